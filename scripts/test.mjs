@@ -1,0 +1,42 @@
+// `npm test`: installs what is missing, then runs every check, as CI does.
+// Words after `--` go to Vitest: `npm test -- --project node contacts`.
+import { execFileSync, spawn } from 'node:child_process';
+import { install, root } from './install.mjs';
+
+install();
+const { chromiumPath } = await import('./chromium.mjs');
+
+if (!chromiumPath()) {
+  const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
+  try {
+    if (!canInstall) throw new Error('not allowed to install packages');
+    console.log('Installing Chromium from the system’s packages …');
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    execFileSync('apt-get', ['update', '-qq'], { stdio: 'ignore', env });
+    execFileSync('apt-get', ['install', '-y', '-qq', 'chromium'], { stdio: 'ignore', env });
+  } catch {
+    console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
+    process.exit(1);
+  }
+}
+
+const bin = (name) => `${root}/node_modules/.bin/${name}`;
+const step = (command, args) =>
+  new Promise((done) => {
+    const child = spawn(command, args, { cwd: root, stdio: 'inherit' });
+    child.on('close', (code) => done(code === 0));
+  });
+
+const only = process.argv.slice(2);
+const checks = only.length
+  ? []
+  : await Promise.all([
+      step(bin('tsc'), ['--noEmit']),
+      step(bin('biome'), ['check', '.']),
+      step(process.execPath, ['scripts/layers.mjs']),
+    ]);
+if (checks.includes(false)) {
+  console.log('0 passed, 1 failed');
+  process.exit(1);
+}
+process.exit((await step(bin('vitest'), ['run', ...only])) ? 0 : 1);

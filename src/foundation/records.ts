@@ -1,0 +1,163 @@
+/**
+ * The records that several subsystems share, with the field names under which they are stored and sent.
+ * Types only; what reads and checks them lies beside their codecs.
+ */
+
+/** "did:quor:" and 32 hex digits for a person; groups, channels and agents have their own middle part. Compare with `sameDid`. */
+export type Did = string;
+/** "did:quor:group:" and 16 hex digits. */
+export type GroupId = string;
+/** Milliseconds since the epoch, unique within a conversation; orders its messages. */
+export type MessageId = number;
+
+export type Identity = { did: Did; nickname: string; createdAt: number };
+
+/** An encrypted attachment whose bytes lie at the gateway. */
+export type MediaDescriptor = {
+  type: 'media_v1';
+  cid: string;
+  mime: string;
+  size: number;
+  name: string;
+  /** 64 hex digits. */
+  key: string;
+  /** 24 hex digits. */
+  iv: string;
+  /** One entry per chunk of a large file. */
+  cids?: string[];
+  ivs?: string[];
+};
+
+export type Contact = {
+  did: Did;
+  name: string;
+  avatarEmoji?: string;
+  avatarRef?: MediaDescriptor;
+  isGroup?: boolean;
+  memberDids?: Did[];
+  /** The user's own label, shown instead of the name. */
+  remark?: string;
+  pinned?: boolean;
+  pinnedAt?: number;
+  muted?: boolean;
+  archived?: boolean;
+  expireAfterSec?: number;
+  groupClosed?: boolean;
+  removedFromGroup?: boolean;
+  muteAll?: boolean;
+  tags?: string[];
+  starred?: boolean;
+  blocked?: boolean;
+  updatedAt?: number;
+  isDeleted?: boolean;
+  /** Somebody who wrote without being a friend yet; absent means confirmed. */
+  unconfirmed?: boolean;
+  /** Known only while the app runs. */
+  isOnline?: boolean;
+  isAi?: boolean;
+  isChannel?: boolean;
+  channelCreatorDid?: Did;
+  channelAdmins?: Did[];
+  subscriberCount?: number;
+};
+
+export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
+export type MessageReaction = { emoji: string; dids: Did[] };
+export type EditRecord = { text: string; editedAt: number };
+export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: number };
+
+export type ChatMessage = {
+  id: MessageId;
+  /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
+  claimedId?: MessageId;
+  sender: string;
+  senderDid: Did;
+  /** As sent or received: plain, or one of the in-message forms. */
+  text: string;
+  time: string;
+  isSelf: boolean;
+  isSystem?: boolean;
+  status?: MessageStatus;
+  expireAt?: number;
+  recalled?: boolean;
+  reactions?: MessageReaction[];
+  pinned?: boolean;
+  readByDids?: Did[];
+  isEdited?: boolean;
+  editedAt?: number;
+  editHistory?: EditRecord[];
+  needsSafetyCheck?: boolean;
+  canResetSession?: boolean;
+  canSyncGroup?: boolean;
+  groupId?: GroupId;
+  causalEntry?: CausalEntry;
+  /** Known only while the app runs. */
+  recalledText?: string;
+  isAi?: boolean;
+  thinkingTrace?: string[];
+  mediaPreviewUrl?: string;
+};
+
+/** Thread key (normalised DID of the peer or group) to messages in order. */
+export type Conversations = Readonly<Record<Did, readonly ChatMessage[]>>;
+
+/** A safety number that the user compared and confirmed. */
+export type VerifiedPeer = { digits: string; verifiedAt: number };
+
+export type GroupNotice = { text: string; updatedAt: number; updatedBy: Did; updatedByName?: string };
+export type InviteLink = { token: string; createdAt: number; expiresAt: number; createdBy: Did; revoked?: boolean };
+
+export type GroupRecord = {
+  id: GroupId;
+  /** Empty for a group without a name of its own. */
+  name: string;
+  /** The others; never the user. */
+  members: Did[];
+  createdBy: Did;
+  createdAt: number;
+  bannedDids: Did[];
+  notice?: GroupNotice;
+  protocolVersion: number;
+  epoch: number;
+  muteAll: boolean;
+  lastCommitSeq?: number;
+  lastCommitTerm?: number;
+  avatarRef?: MediaDescriptor;
+  admins?: Did[];
+  /** 0 = muted for good, else the end in milliseconds. */
+  mutedMembers?: Record<Did, number>;
+  inviteLink?: InviteLink;
+};
+
+/** One open request, as stored and shown. */
+export type FriendRequest = {
+  did: Did;
+  name: string;
+  avatarEmoji: string;
+  quorId?: string;
+  direction: 'in' | 'out';
+  status: 'pending';
+  ts: number;
+};
+
+export type BlockedPeer = { did: Did; name: string };
+
+/** Whatever the crypto core publishes; outside the core only `identity_key` (64 hex digits) is read. */
+export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
+
+/** One encrypted message for one person. The gateway routes by `recipient_did`. */
+export type CipherEnvelope = {
+  type: 'MESSAGE' | 'PREKEY_MESSAGE' | 'SESSION_RESET';
+  sender_did: Did;
+  recipient_did: Did;
+  /** 16 random bytes, base64url; the same on every repeat. */
+  id: string;
+  notify?: boolean;
+  [field: string]: unknown;
+};
+
+/** What proves a login to the gateway. */
+export type AuthProof = { did: Did; identity_key: string; signature: string; ts: number };
+
+export type PresenceMode = 'mutual' | 'fuzzy' | 'hidden';
+export type PresenceState = 'online' | '1h' | 'today' | '3d';

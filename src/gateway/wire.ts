@@ -1,0 +1,65 @@
+/**
+ * Every frame between client and gateway, shared by both. One WebSocket text message holds one JSON object.
+ * Types only: each side reads what it receives through checks of its own.
+ */
+import type {
+  AuthProof,
+  CipherEnvelope,
+  Did,
+  GroupId,
+  PrekeyBundle,
+  PresenceMode,
+  PresenceState,
+} from '../foundation/records';
+
+/** Whatever a relay request carries; the gateway passes it on unchanged. */
+export type RelayEnvelope =
+  | CipherEnvelope
+  | { type: 'GROUP_FANOUT'; sender_did: Did; notify?: boolean; [field: string]: unknown }
+  | { type: 'FRIEND_REQUEST'; sender_did: Did; recipient_did: Did; notify?: boolean; [field: string]: unknown };
+
+export type GatewayAction =
+  | { action: 'Auth'; data: AuthProof }
+  /** `saved` names deliveries whose rows are stored: the gateway keeps the others and sends them again. */
+  | { action: 'Heartbeat'; data: { client_timestamp: number; saved?: string[] } }
+  | { action: 'Relay'; data: { envelope: RelayEnvelope; notify: boolean } }
+  | { action: 'RelayFanout'; data: { recipients: Did[]; envelope: RelayEnvelope; notify: boolean } }
+  | { action: 'PublishBundle'; data: { bundle: PrekeyBundle } }
+  | { action: 'PutBlob'; data: { data_b64: string } }
+  | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
+  | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number } }
+  | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[] } }
+  | { action: 'ListOnline' };
+
+export type InboundDelivery = {
+  envelope: RelayEnvelope;
+  /** When the gateway accepted it: the clock for everything that arrives. */
+  relayed_at: number;
+  /** The same on every repeat. */
+  delivery_id?: string;
+};
+
+export type GroupCommit = { group_id: GroupId; seq: number; term?: number; sender_did?: Did; payload_hex: string };
+export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
+export type PeerPresence = { did: Did; state: PresenceState };
+
+export type GatewayEvent =
+  | { event: 'AUTH_CHALLENGE'; challenge: string; gateway_did: string; ts: number }
+  | { event: 'AUTH_OK'; did?: Did; daemon_token?: string }
+  | { event: 'AUTH_FAIL'; reason: string }
+  | { event: 'BUNDLE_STORED'; did: Did }
+  | { event: 'BUNDLE_REJECTED'; reason: string }
+  | { event: 'HEARTBEAT_PONG'; client_timestamp: number }
+  | { event: 'INCOMING_MESSAGE'; data: InboundDelivery }
+  | { event: 'ONLINE_PEERS'; peers: Did[]; presence?: PeerPresence[] }
+  | { event: 'PEER_ONLINE'; did: Did }
+  | { event: 'PEER_OFFLINE'; did: Did }
+  | { event: 'GROUP_COMMIT'; data: GroupCommit }
+  | ({ event: 'GROUP_SYNC' } & GroupSyncResult)
+  /** `sha256` (hex, of the received bytes) tells which upload a blob answer belongs to. */
+  | { event: 'BLOB_STORED'; cid: string; sha256?: string }
+  | { event: 'BLOB_REJECTED'; reason: string; sha256?: string }
+  | { event: 'RATE_LIMITED'; sha256?: string }
+  | { event: 'MULTI_SESSION_CONFLICT'; active_count: number }
+  | { event: 'OFFLINE_QUEUED'; recipient_did: Did; wake_id: string }
+  | { event: 'MAILBOX_FULL'; recipient_did: Did; dropped: number; stored: boolean };

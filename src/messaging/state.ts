@@ -1,0 +1,93 @@
+/** What the app knows about people and their messages while it runs. Everything here is filled from storage at start-up. */
+import type {
+  BlockedPeer,
+  ChatMessage,
+  Contact,
+  Conversations,
+  Did,
+  FriendRequest,
+  GroupRecord,
+  Identity,
+  MediaDescriptor,
+  MessageId,
+  PresenceMode,
+  PresenceState,
+  VerifiedPeer,
+} from '../foundation/records';
+
+export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'key_fail' | 'load_fail';
+
+export type Composer = {
+  did: Did;
+  text: string;
+  replyTo: ChatMessage | null;
+  editing: ChatMessage | null;
+};
+
+export const emptyComposer: Composer = { did: '', text: '', replyTo: null, editing: null };
+
+export interface MessagingState {
+  /** Null until the keys are loaded. */
+  myIdentity: Identity | null;
+  myAvatar: string;
+  myAvatarPhoto: MediaDescriptor | null;
+  contacts: readonly Contact[];
+  conversations: Conversations;
+  groups: readonly GroupRecord[];
+  /** Normalised DID to count. */
+  unreadByDid: Readonly<Record<Did, number>>;
+  /** Normalised DID to the text that waits in its composer. */
+  drafts: Readonly<Record<Did, string>>;
+  verifiedPeers: Readonly<Record<Did, VerifiedPeer>>;
+  friendReqs: readonly FriendRequest[];
+  blockedPeers: readonly BlockedPeer[];
+  gatewayStatus: GatewayStatus;
+  pendingOutboundCount: number;
+  onlinePeerDids: readonly Did[];
+  presenceByDid: Readonly<Record<Did, PresenceState>>;
+  presenceMode: PresenceMode;
+  /** This tab holds the keys' sessions and the connection. */
+  isCryptoLeader: boolean;
+  peerTyping: Readonly<Record<Did, true>>;
+  httpBase: string;
+  /** The thread that is open, or was open last. */
+  activeContactDid: Did;
+  inThread: boolean;
+  /** What is being written, and for which thread: it never shows in another. */
+  composer: Composer;
+  /** The message the thread scrolls to. */
+  focusMsgId: MessageId | null;
+  /** Nothing is saved before stored state has been read. */
+  storedStateLoaded: boolean;
+}
+
+declare module '../foundation/app' {
+  interface AppState extends MessagingState {}
+}
+
+export const emptyMessagingState: MessagingState = {
+  myIdentity: null,
+  myAvatar: '',
+  myAvatarPhoto: null,
+  contacts: [],
+  conversations: {},
+  groups: [],
+  unreadByDid: {},
+  drafts: {},
+  verifiedPeers: {},
+  friendReqs: [],
+  blockedPeers: [],
+  gatewayStatus: 'wait',
+  pendingOutboundCount: 0,
+  onlinePeerDids: [],
+  presenceByDid: {},
+  presenceMode: 'mutual',
+  isCryptoLeader: true,
+  peerTyping: {},
+  httpBase: '',
+  activeContactDid: '',
+  inThread: false,
+  composer: emptyComposer,
+  focusMsgId: null,
+  storedStateLoaded: false,
+};

@@ -1,0 +1,55 @@
+/** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
+import type { ChatMessage, Did, GroupId } from '../../foundation/records';
+
+export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
+
+export interface ViewState {
+  bootError: string | null;
+  vaultUnlocked: boolean;
+  splashEntered: boolean;
+  activeTab: Tab;
+  appToast: string | null;
+  /** The error line of the open thread. */
+  sendError: string | null;
+  isPersisted: boolean;
+  appLockOn: boolean;
+  appLocked: boolean;
+  contactQuery: string;
+
+  // Open sheets: a flag, or the conversation or message that the sheet belongs to for as long as it is open.
+  showAddFriend: boolean;
+  showFriendReqs: boolean;
+  showSafetyFor: Did | null;
+  showExpireFor: Did | null;
+  showRemarkFor: Did | null;
+  sessionMenuDid: Did | null;
+  messageMenu: { did: Did; message: ChatMessage } | null;
+  showCreateGroup: boolean;
+  showAddMembersFor: GroupId | null;
+}
+
+declare module '../../foundation/app' {
+  interface AppState extends ViewState {}
+}
+
+export const emptyViewState: ViewState = {
+  bootError: null,
+  vaultUnlocked: false,
+  splashEntered: false,
+  activeTab: 'chats',
+  appToast: null,
+  sendError: null,
+  isPersisted: false,
+  appLockOn: false,
+  appLocked: false,
+  contactQuery: '',
+  showAddFriend: false,
+  showFriendReqs: false,
+  showSafetyFor: null,
+  showExpireFor: null,
+  showRemarkFor: null,
+  sessionMenuDid: null,
+  messageMenu: null,
+  showCreateGroup: false,
+  showAddMembersFor: null,
+};
