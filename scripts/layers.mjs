@@ -18,8 +18,8 @@ const allowed = {
   'src/shell': [...common, ...features.map((name) => `src/${name}`)],
   'src/sw': ['src/foundation', 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation'],
-  e2e: ['server', 'src'],
-  bench: ['server', 'src', 'e2e'],
+  e2e: ['server', 'src', 'scripts'],
+  bench: ['server', 'src', 'e2e', 'scripts'],
 };
 const isTest = (file) => /\.(test|browser)\.|testing\//.test(file);
 
