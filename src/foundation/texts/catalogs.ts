@@ -1,0 +1,22 @@
+/** Every text of the interface, in Chinese and English. A full key is `namespace.key`. */
+import { common } from './common';
+import { meta } from './meta';
+import type { Rows } from './rows';
+import { tabs } from './tabs';
+
+const namespaces = { common, meta, tabs };
+
+type Namespaces = typeof namespaces;
+type KnownKey = { [N in keyof Namespaces & string]: `${N}.${keyof Namespaces[N] & string}` }[keyof Namespaces & string];
+export type TextKey = KnownKey | (string & {});
+
+/** The texts of one language: a text, or the texts of a namespace, by name. */
+export type Catalog = { readonly [name: string]: string | Catalog };
+
+const column = (rows: Rows, language: 0 | 1): Catalog =>
+  Object.fromEntries(Object.entries(rows).map(([key, row]) => [key, row[language]]));
+
+const catalogOf = (language: 0 | 1): Catalog =>
+  Object.fromEntries(Object.entries(namespaces).map(([name, rows]) => [name, column(rows, language)]));
+
+export const catalogs = { zh: catalogOf(0), en: catalogOf(1) };

@@ -1,0 +1,31 @@
+import type { Rows } from './rows';
+
+/** Words that all screens share. */
+export const common = {
+  me: ['我', 'Me'],
+  cancel: ['取消', 'Cancel'],
+  confirm: ['确定', 'OK'],
+  copy: ['复制', 'Copy'],
+  copied: ['已复制', 'Copied'],
+  more: ['更多', 'More'],
+  search: ['搜索', 'Search'],
+  delete: ['删除', 'Delete'],
+  save: ['保存', 'Save'],
+  open: ['打开', 'Open'],
+  close: ['关闭', 'Close'],
+  loading: ['正在加载…', 'Loading…'],
+  bootFail: ['启动失败', 'Could not start'],
+  retry: ['重试', 'Retry'],
+  offline: ['未连接', 'Offline'],
+  justNow: ['刚刚', 'Just now'],
+  enabled: ['已开启', 'On'],
+  disabled: ['已关闭', 'Off'],
+  logout: ['退出登录', 'Sign out'],
+  all: ['全部', 'All'],
+  never: ['从不', 'Never'],
+  refresh: ['刷新', 'Refresh'],
+  edit: ['编辑', 'Edit'],
+  download: ['下载', 'Download'],
+  retrying: ['正在重试…', 'Retrying…'],
+  preview: ['预览', 'Preview'],
+} satisfies Rows;

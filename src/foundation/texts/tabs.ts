@@ -1,0 +1,9 @@
+import type { Rows } from './rows';
+
+/** The tab bar. */
+export const tabs = {
+  chats: ['聊天', 'Chats'],
+  contacts: ['通讯录', 'Contacts'],
+  discover: ['发现', 'Discover'],
+  profile: ['我', 'Me'],
+} satisfies Rows;
