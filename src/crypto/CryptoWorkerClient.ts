@@ -1,0 +1,258 @@
+/**
+ * The page's only way to the crypto worker: one method per action, each one request with a time limit.
+ * All keys stay in the worker; what comes back are plain values.
+ */
+import type { AuthProof, CipherEnvelope, Did, GroupId, Identity, PrekeyBundle } from '../foundation/records';
+import { getLocale, type Locale } from '../foundation/translate';
+import type {
+  AccountExport,
+  ActionName,
+  CoreIdentity,
+  DecryptResult,
+  GroupCiphertext,
+  HistoryBackup,
+  Payload,
+  Result,
+  SenderKeyDistribution,
+} from './actions';
+
+/** What the client uses of a `Worker`. */
+export type WorkerPort = {
+  postMessage(message: unknown): void;
+  terminate(): void;
+  onmessage: ((event: MessageEvent) => void) | null;
+  onmessageerror: ((event: MessageEvent) => void) | null;
+  onerror: ((event: ErrorEvent) => void) | null;
+};
+
+type Waiting = { resolve(result: unknown): void; reject(error: Error): void };
+
+const toIdentity = ({ did, nickname, created_at }: CoreIdentity): Identity => ({
+  did,
+  nickname,
+  createdAt: created_at,
+});
+
+const startWorker = (): WorkerPort =>
+  new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: 'halvex-crypto' });
+
+export class CryptoWorkerClient {
+  identity: Identity | null = null;
+  /** The own identity key, 64 hex digits. */
+  ed25519Hex = '';
+  /** Whether this tab leads: it alone changes sessions and holds the gateway's socket. */
+  isLeader = true;
+
+  readonly worker: WorkerPort;
+  private seq = 1;
+  private readonly pending = new Map<number, Waiting>();
+  private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
+  private readonly accountEndListeners = new Set<() => void>();
+
+  constructor(
+    worker: WorkerPort = startWorker(),
+    private readonly isNativeShell: () => boolean = () => false,
+  ) {
+    this.worker = worker;
+    worker.onmessage = ({ data }) => this.receive(data);
+    worker.onerror = (event) => this.rejectAll(event.message || 'crypto worker failed to start');
+    worker.onmessageerror = () => this.rejectAll('crypto worker message error');
+  }
+
+  /** A time limit of 0 means none. A request that timed out may still be carried out; its late answer is dropped. */
+  call<K extends ActionName>(
+    action: K,
+    payload: Payload<K>,
+    timeoutMs = action === 'INIT' ? 45_000 : 30_000,
+  ): Promise<Result<K>> {
+    const id = this.seq++;
+    return new Promise((resolve, reject) => {
+      const timer =
+        timeoutMs > 0
+          ? setTimeout(() => {
+              this.pending.delete(id);
+              reject(new Error(`crypto worker timeout (${action})`));
+            }, timeoutMs)
+          : undefined;
+      this.pending.set(id, {
+        resolve: (result) => {
+          clearTimeout(timer);
+          resolve(result as Result<K>);
+        },
+        reject: (error) => {
+          clearTimeout(timer);
+          reject(error);
+        },
+      });
+      this.worker.postMessage({ id, action, payload });
+    });
+  }
+
+  private receive(message: unknown) {
+    const data = (message ?? {}) as Record<string, unknown>;
+    if (data.type === 'LEADERSHIP') {
+      this.isLeader = Boolean(data.isLeader);
+      notify(this.leadershipListeners, this.isLeader);
+      return;
+    }
+    if (data.type === 'ACCOUNT_ENDED') {
+      this.terminate();
+      notify(this.accountEndListeners, undefined);
+      return;
+    }
+    const waiting = this.pending.get(data.id as number);
+    if (!waiting) return;
+    this.pending.delete(data.id as number);
+    if (data.ok) waiting.resolve(data.result);
+    else waiting.reject(new Error(String(data.error || 'crypto worker error')));
+  }
+
+  private rejectAll(why: string) {
+    const waiting = [...this.pending.values()];
+    this.pending.clear();
+    for (const { reject } of waiting) reject(new Error(why));
+  }
+
+  onLeadershipChange(listener: (isLeader: boolean) => void): () => void {
+    this.leadershipListeners.add(listener);
+    return () => void this.leadershipListeners.delete(listener);
+  }
+
+  /**
+   * Another tab signed out, wiped the device or installed another account. This tab's worker has ended by then;
+   * the listener disconnects from the gateway and reloads the page.
+   */
+  onAccountEnded(listener: () => void): () => void {
+    this.accountEndListeners.add(listener);
+    return () => void this.accountEndListeners.delete(listener);
+  }
+
+  terminate() {
+    this.rejectAll('Crypto worker terminated');
+    this.worker.terminate();
+  }
+
+  async init(
+    httpBase: string,
+    nickname?: string,
+    seedHex?: string,
+    options: { requireStored?: boolean } = {},
+  ): Promise<{ identity: Identity; bundle: PrekeyBundle; ed25519: string; isLeader: boolean; spkRotated: boolean }> {
+    const answer = await this.call('INIT', {
+      httpBase,
+      nickname,
+      seedHex,
+      requireStored: options.requireStored === true,
+      locale: getLocale(),
+      nativeShell: this.isNativeShell(),
+    });
+    const identity = toIdentity(answer.identity);
+    this.identity = identity;
+    this.ed25519Hex = answer.ed25519;
+    this.isLeader = answer.isLeader;
+    return { ...answer, identity, spkRotated: Boolean(answer.spkRotated) };
+  }
+
+  setUiLocale = (locale: Locale) => this.call('SET_LOCALE', { locale });
+
+  signAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
+    this.call('SIGN_AUTH', { challenge, gatewayDid, ts });
+
+  async stealLeadership(): Promise<boolean> {
+    const { isLeader } = await this.call('STEAL_LEADERSHIP', {});
+    this.isLeader = isLeader;
+    return isLeader;
+  }
+
+  publicBundle = (): Promise<{ bundle: PrekeyBundle; spkRotated: boolean }> => this.call('PUBLIC_BUNDLE', {});
+
+  encrypt = (peerDid: Did, plaintext: string, peerBundle?: PrekeyBundle): Promise<CipherEnvelope> =>
+    this.call('ENCRYPT', { peerDid, plaintext, peerBundle });
+
+  setPeerBundle = (peerDid: Did, bundle: PrekeyBundle) => this.call('SET_PEER_BUNDLE', { peerDid, bundle });
+
+  prefetchBundles = (dids: Did[]) => this.call('PREFETCH_BUNDLES', { dids });
+
+  /**
+   * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
+   * text; only after that is a repeat a "duplicate message".
+   */
+  decrypt = (envelope: CipherEnvelope): Promise<DecryptResult> => this.call('DECRYPT', { envelope });
+
+  /**
+   * The rows of these envelopes are stored (or the page is done with them, as with a receipt). Takes the `id` of
+   * pairwise envelopes and of group ciphertexts; unknown ids are fine.
+   */
+  confirmSaved = (envelopeIds: string[]) => this.call('CONFIRM_SAVED', { envelopeIds });
+
+  resetSession = (peerDid: Did, reason = 'BROKEN_STATE'): Promise<CipherEnvelope> =>
+    this.call('RESET_SESSION', { peerDid, reason });
+
+  evictBundle = (peerDid: Did) => this.call('EVICT_BUNDLE', { peerDid });
+
+  dropSession = (peerDid: Did) => this.call('DROP_SESSION', { peerDid });
+
+  groupSenderDistribution = (groupId: GroupId): Promise<SenderKeyDistribution> =>
+    this.call('GROUP_SENDER_DISTRIBUTION', { groupId });
+
+  groupAdvanceEpoch = (groupId: GroupId, epoch: number): Promise<SenderKeyDistribution> =>
+    this.call('GROUP_ADVANCE_EPOCH', { groupId, epoch });
+
+  groupAcceptDistribution = (distribution: SenderKeyDistribution) =>
+    this.call('GROUP_ACCEPT_DISTRIBUTION', { distribution });
+
+  groupEncrypt = (groupId: GroupId, plaintext: string): Promise<GroupCiphertext> =>
+    this.call('GROUP_ENCRYPT', { groupId, plaintext });
+
+  /** Kept until `confirmSaved`, as with `decrypt`. */
+  groupDecrypt = (ciphertext: GroupCiphertext): Promise<string> => this.call('GROUP_DECRYPT', { ciphertext });
+
+  createBackup = (passphrase: string, history: unknown): Promise<HistoryBackup> =>
+    this.call('CREATE_BACKUP', { passphrase, history });
+
+  openBackup = (passphrase: string, backup: unknown): Promise<unknown> =>
+    this.call('OPEN_BACKUP', { passphrase, backup });
+
+  createAccountExport = (passphrase: string): Promise<AccountExport> =>
+    this.call('CREATE_ACCOUNT_EXPORT', { passphrase });
+
+  /** `identity` stays as it was: the page reloads after this. */
+  installAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity> =>
+    this.call('INSTALL_ACCOUNT_EXPORT', { passphrase, export: accountExport });
+
+  generatePassphrase = (): Promise<string> => this.call('GENERATE_PASSPHRASE', {});
+
+  exportPrivateKey = (): Promise<string> => this.call('EXPORT_PRIVATE_KEY', {});
+
+  async importPrivateKey(
+    privkey: string,
+    nickname: string,
+  ): Promise<{ identity: Identity; bundle: PrekeyBundle; ed25519: string }> {
+    const answer = await this.call('IMPORT_PRIVATE_KEY', { privkey, nickname });
+    const identity = toIdentity(answer.identity);
+    this.identity = identity;
+    this.ed25519Hex = answer.ed25519;
+    return { ...answer, identity };
+  }
+
+  async setNickname(nickname: string): Promise<Identity> {
+    const identity = toIdentity(await this.call('SET_NICKNAME', { nickname }));
+    this.identity = identity;
+    return identity;
+  }
+
+  safetyNumber = (peerDid: Did, peerIdentityKey = ''): Promise<string> =>
+    this.call('SAFETY_NUMBER', { peerDid, peerIdentityKey });
+
+  getSessionFingerprint = this.safetyNumber;
+}
+
+function notify<T>(listeners: ReadonlySet<(value: T) => void>, value: T) {
+  for (const listener of [...listeners]) {
+    try {
+      listener(value);
+    } catch (error) {
+      console.error('[CryptoWorkerClient] listener failed', error);
+    }
+  }
+}
