@@ -1,0 +1,125 @@
+/**
+ * Every indexed database is opened and deleted here. An open never hangs, and each connection is known, so that an upgrade,
+ * a deletion in another tab or a wipe can close it.
+ */
+import type { DatabaseName } from './persistedNames';
+
+type Connection = { db: IDBDatabase; onClosed?: () => void };
+const connections = new Map<string, Set<Connection>>();
+
+/** Closing a connection ourselves fires no event on it, so the registry is cleared in the same step. */
+function drop(name: string, connection: Connection): void {
+  if (!connections.get(name)?.delete(connection)) return;
+  connection.db.close();
+  connection.onClosed?.();
+}
+
+/** `onClosed` runs once, whoever closed the connection: forget it there. */
+export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClosed?: () => void): void {
+  const connection = { db, onClosed };
+  const open = connections.get(name) ?? new Set();
+  connections.set(name, open.add(connection));
+  db.onversionchange = db.onclose = () => drop(name, connection);
+}
+
+/** Closes the connections of one database, or of all. Whoever needs one afterwards opens it anew. */
+export function closeIdbConnections(name?: DatabaseName): void {
+  for (const [key, open] of name ? [[name, connections.get(name) ?? []] as const] : connections)
+    for (const connection of [...open]) drop(key, connection);
+}
+
+export function openIdb(
+  name: DatabaseName,
+  version: number,
+  upgrade?: (db: IDBDatabase) => void,
+  onClosed?: () => void,
+  limitMs = 5_000,
+): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    if (!globalThis.indexedDB) throw new Error('IndexedDB not supported in this runtime');
+    let settled = false;
+    let upgradeError: unknown;
+    const settle = (finish: () => void) => {
+      if (settled) return;
+      settled = true;
+      clearTimeout(timer);
+      finish();
+    };
+    const timer =
+      limitMs > 0
+        ? setTimeout(() => settle(() => reject(new Error(`Timed out opening IndexedDB "${name}"`))), limitMs)
+        : undefined;
+
+    const request = indexedDB.open(name, version);
+    request.onupgradeneeded = () => {
+      try {
+        upgrade?.(request.result);
+      } catch (error) {
+        // Without this the version would be kept without its stores, and every later open would fail.
+        upgradeError = error;
+        request.transaction?.abort();
+      }
+    };
+    request.onblocked = () => closeIdbConnections(name);
+    request.onerror = () =>
+      settle(() => reject(upgradeError ?? request.error ?? new Error(`Failed opening IndexedDB "${name}"`)));
+    request.onsuccess = () => {
+      if (settled) return request.result.close();
+      settle(() => {
+        registerIdbConnection(name, request.result, onClosed);
+        resolve(request.result);
+      });
+    };
+  });
+}
+
+/** Never fails and never waits longer than the limit; a deletion that others block goes on by itself. */
+export function deleteIdbDatabase(name: DatabaseName, limitMs = 1_500): Promise<void> {
+  closeIdbConnections(name);
+  return new Promise((done) => {
+    if (!globalThis.indexedDB) return done();
+    const timer = setTimeout(done, limitMs);
+    const finish = () => {
+      clearTimeout(timer);
+      done();
+    };
+    try {
+      const request = indexedDB.deleteDatabase(name);
+      request.onsuccess = request.onerror = finish;
+      request.onblocked = () => {
+        closeIdbConnections(name);
+        setTimeout(finish, 120);
+      };
+    } catch {
+      finish();
+    }
+  });
+}
+
+/** An opener that hands out one connection for all callers, and opens a new one after it was closed. */
+export function sharedIdb(
+  name: DatabaseName,
+  version: number,
+  upgrade: (db: IDBDatabase) => void,
+): () => Promise<IDBDatabase> {
+  let current: Promise<IDBDatabase> | null = null;
+  return () => {
+    if (current) return current;
+    const forget = () => {
+      if (current === opening) current = null;
+    };
+    const opening = openIdb(name, version, upgrade, forget);
+    opening.catch(forget);
+    current = opening;
+    return opening;
+  };
+}
+
+export const createStores =
+  (...stores: string[]) =>
+  (db: IDBDatabase): void => {
+    for (const store of stores) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store);
+  };
+
+/** The database of the key-value store. */
+export const openAppDb = sharedIdb('halvex-app-v1', 1, createStores('kv'));

@@ -1,0 +1,136 @@
+/**
+ * The records that the app keeps: one per store or queue, or one per thread or peer under the store's key and a suffix.
+ * Whatever changes a record does so by `update`, which reads, changes and writes in one transaction, so that two tabs never
+ * write over each other's work.
+ */
+import { openAppDb } from './idb';
+import type { KvKey } from './persistedNames';
+
+export type KvRecordKey = KvKey | `${KvKey}:${string}`;
+/** Certain keys, or every key that begins so. */
+export type KvSelection = readonly KvRecordKey[] | { prefix: KvRecordKey };
+export type KvRecords = ReadonlyMap<KvRecordKey, unknown>;
+export type KvChanges = Iterable<readonly [KvRecordKey, unknown]>;
+
+export type Kv = {
+  /** Null when there is none. Stored by an older version perhaps: check it. */
+  get(key: KvRecordKey): Promise<unknown>;
+  getMany(selection: KvSelection): Promise<KvRecords>;
+  /** Replaces a record whatever it holds. */
+  put(key: KvRecordKey, value: unknown): Promise<void>;
+  delete(selection: KvRecordKey | KvSelection): Promise<void>;
+  /**
+   * `change` gets the stored value, or null, and returns the next one: null deletes the record, undefined leaves it alone.
+   * It must not wait for anything. When it throws nothing is written, and the call fails with that error.
+   */
+  update<T>(key: KvRecordKey, change: (stored: unknown) => T): Promise<T>;
+  /** The same for several records at once: `change` gets those that exist and returns the ones to write, null to delete. */
+  updateMany(selection: KvSelection, change: (stored: KvRecords) => KvChanges): Promise<void>;
+};
+
+const isPrefix = (selection: KvSelection): selection is { prefix: KvRecordKey } => 'prefix' in selection;
+const rangeOf = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);
+
+/** Calls `then` inside the transaction, from the callback of the last read. */
+function read(store: IDBObjectStore, selection: KvSelection, then: (records: Map<KvRecordKey, unknown>) => void): void {
+  const records = new Map<KvRecordKey, unknown>();
+  if (isPrefix(selection)) {
+    const keys = store.getAllKeys(rangeOf(selection.prefix));
+    const values = store.getAll(rangeOf(selection.prefix));
+    values.onsuccess = () => {
+      for (const [i, key] of keys.result.entries()) records.set(key as KvRecordKey, values.result[i]);
+      then(records);
+    };
+    return;
+  }
+  if (!selection.length) then(records);
+  for (const [i, key] of selection.entries()) {
+    const request = store.get(key);
+    request.onsuccess = () => {
+      if (request.result !== undefined) records.set(key, request.result);
+      if (i === selection.length - 1) then(records);
+    };
+  }
+}
+
+export function createKv(open: () => Promise<IDBDatabase>): Kv {
+  /** Reads, then runs `work`, and settles with the transaction: only a finished one has kept anything. */
+  async function transact(
+    mode: IDBTransactionMode,
+    selection: KvSelection,
+    work: (records: KvRecords, store: IDBObjectStore) => void,
+  ): Promise<void> {
+    const begin = async () => (await open()).transaction('kv', mode);
+    // The connection may be closed while this call waits for it; the next one is new.
+    const transaction = await begin().catch((error) => {
+      if (error?.name !== 'InvalidStateError') throw error;
+      return begin();
+    });
+    return new Promise((resolve, reject) => {
+      let failure: unknown;
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(failure ?? transaction.error ?? new Error('The transaction was aborted'));
+      const store = transaction.objectStore('kv');
+      read(store, selection, (records) => {
+        try {
+          work(records, store);
+        } catch (error) {
+          failure = error;
+          transaction.abort();
+        }
+      });
+    });
+  }
+
+  const write = (store: IDBObjectStore, key: KvRecordKey, value: unknown) => {
+    if (value === null) store.delete(key);
+    else if (value !== undefined) store.put(value, key);
+  };
+
+  return {
+    async get(key) {
+      let value: unknown = null;
+      await transact('readonly', [key], (records) => {
+        value = records.get(key) ?? null;
+      });
+      return value;
+    },
+    async getMany(selection) {
+      let found: KvRecords = new Map();
+      await transact('readonly', selection, (records) => {
+        found = records;
+      });
+      return found;
+    },
+    put: (key, value) => transact('readwrite', [], (_, store) => write(store, key, value)),
+    delete: (selection) =>
+      transact('readwrite', [], (_, store) => {
+        if (typeof selection === 'string') store.delete(selection);
+        else if (isPrefix(selection)) store.delete(rangeOf(selection.prefix));
+        else for (const key of selection) store.delete(key);
+      }),
+    async update(key, change) {
+      let next!: ReturnType<typeof change>;
+      await transact('readwrite', [key], (records, store) => {
+        next = change(records.get(key) ?? null);
+        write(store, key, next);
+      });
+      return next;
+    },
+    updateMany: (selection, change) =>
+      transact('readwrite', selection, (records, store) => {
+        for (const [key, value] of change(records)) write(store, key, value);
+      }),
+  };
+}
+
+/** The app's own store. Services take it as a dependency of type `Kv`. */
+export const kv: Kv = createKv(openAppDb);
+export const {
+  get: kvGet,
+  getMany: kvGetMany,
+  put: kvPut,
+  delete: kvDelete,
+  update: kvUpdate,
+  updateMany: kvUpdateMany,
+} = kv;

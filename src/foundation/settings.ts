@@ -1,0 +1,12 @@
+/** What is fixed when the app is built, from `VITE_…` variables of the build's environment. */
+const env: Partial<Record<string, string>> = import.meta.env ?? {};
+
+export const settings = {
+  /**
+   * The gateway that the phone app uses, and where a missing attachment is looked for once more: an https origin without a
+   * path. Empty: the page's own origin, and no second look elsewhere.
+   */
+  prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
+  /** Push through Google's service in the phone app. */
+  enableFcm: env.VITE_ENABLE_FCM === 'true',
+} as const;

@@ -1,0 +1,29 @@
+/** Events on the window, with their details. An owner of further ones adds them by declaration merging. */
+export interface WindowEvents {
+  /** The contact list was written. */
+  'halvex:contacts:saved': undefined;
+  'halvex:scheduled_changed': { count: number };
+  /** The gateway reports this account online in several places. */
+  'halvex:multi-session-conflict': { activeCount: number };
+  /** A push woke the phone's shell. */
+  'halvex:native-wake': { w?: string };
+  'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
+  /** The gateway refused a handle that somebody else has. */
+  'quorid:conflict': { quorId: string };
+}
+
+type Name = keyof WindowEvents;
+
+export function dispatchWindowEvent<N extends Name>(
+  name: N,
+  ...[detail]: WindowEvents[N] extends undefined ? [] : [detail: WindowEvents[N]]
+): void {
+  globalThis.dispatchEvent?.(new CustomEvent(name, { detail }));
+}
+
+/** Returns the undo. */
+export function onWindowEvent<N extends Name>(name: N, handler: (detail: WindowEvents[N]) => void): () => void {
+  const listener = (event: Event) => handler((event as CustomEvent<WindowEvents[N]>).detail);
+  globalThis.addEventListener?.(name, listener);
+  return () => globalThis.removeEventListener?.(name, listener);
+}
