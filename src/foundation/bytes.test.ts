@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import {
+  checksum32,
+  fromBase64,
+  fromBase64Url,
+  fromHex,
+  fromUtf8,
+  hmacSha256Hex,
+  randomBytes,
+  randomHex,
+  randomIntBelow,
+  sha256Hex,
+  sha256HexAsync,
+  toBase64,
+  toBase64Url,
+  toHex,
+  utf8,
+} from './bytes';
+
+test('bytes of every length come back from every text form', () => {
+  for (const length of [0, 1, 2, 3, 4, 31, 100_001]) {
+    const bytes = randomBytes(length);
+    const copies = [fromHex(toHex(bytes)), fromBase64(toBase64(bytes)), fromBase64Url(toBase64Url(bytes))];
+    for (const copy of copies) expect(Buffer.compare(copy!, bytes)).toBe(0);
+  }
+  expect(toBase64Url(Uint8Array.of(251, 255))).toBe('-_8');
+  expect(fromUtf8(utf8('\ufeff你好 🔥'))).toBe('\ufeff你好 🔥');
+});
+
+test.each([
+  ['half a hex digit pair', fromHex, 'abc'],
+  ['a letter beyond f', fromHex, '0g'],
+  ['missing fill', fromBase64, 'aGk'],
+  ['fill in the middle', fromBase64, 'aG==aGk='],
+  ['a blank', fromBase64, 'aG k'],
+  ['spare bits that are set', fromBase64, 'aGl='],
+  ['fill where none belongs', fromBase64Url, 'aGk='],
+  ['the standard alphabet', fromBase64Url, '+/8'],
+  ['one character too many', fromBase64Url, 'aGkxa'],
+])('refuses %s', (_what, read, text) => {
+  expect(read(text)).toBe(null);
+});
+
+test('a text cut inside a character is no text', () => expect(fromUtf8(utf8('你').subarray(0, 2))).toBe(null));
+
+test('hashes agree with the published vectors', async () => {
+  const abc = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
+  expect([sha256Hex('abc'), sha256Hex(utf8('abc')), await sha256HexAsync('abc')]).toEqual([abc, abc, abc]);
+  // RFC 4231, case 2
+  expect(hmacSha256Hex('Jefe', 'what do ya want for nothing?')).toBe(
+    '5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843',
+  );
+  expect(['', 'abc', 'bac'].map(checksum32)).toEqual([0, 4_294_967_199, 4_294_967_199]);
+});
+
+test('random values keep their bounds', () => {
+  expect([randomHex().length, randomHex(8).length, randomIntBelow(1)]).toEqual([32, 16, 0]);
+  const draws = new Set(Array.from({ length: 200 }, () => randomIntBelow(3)));
+  expect([...draws].sort()).toEqual([0, 1, 2]);
+  for (const bound of [0, 2.5, 2 ** 32]) expect(() => randomIntBelow(bound)).toThrow(`Invalid maxExclusive: ${bound}`);
+});

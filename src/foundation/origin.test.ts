@@ -1,0 +1,44 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import {
+  getCustomGatewayOrigin,
+  normalizeGatewayOrigin,
+  resolveBlobHttpBase,
+  resolveHttpBase,
+  resolveWsUrl,
+  setCustomGatewayOrigin,
+} from './origin';
+import { stubPage } from './testing/stubPage';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  ['localhost:8080', 'https://localhost:8080'],
+  ['HTTP://LocalHost:8080/x?y#z', 'http://localhost:8080'],
+  ['http://[::1]:9000', 'http://[::1]:9000'],
+  ['http://127.0.0.1', 'http://127.0.0.1'],
+  ['https://me:pass@gate.example:443/path', 'https://gate.example'],
+  ['http://gate.example', null],
+  ['   ', null],
+  ['https://', null],
+])('%j typed as a gateway means %j', (typed, origin) => expect(normalizeGatewayOrigin(typed)).toBe(origin));
+
+test('a gateway of the user’s own serves everything, and a mistyped one changes nothing', () => {
+  stubPage('https://halvex.example/app');
+  expect(resolveHttpBase()).toBe('https://halvex.example');
+  expect(setCustomGatewayOrigin('http://127.0.0.1:8080/')).toBe('http://127.0.0.1:8080');
+  expect(() => setCustomGatewayOrigin('http://gate.example')).toThrow('无效的网关地址');
+  expect([resolveHttpBase(), resolveBlobHttpBase('https://other.example/'), resolveWsUrl()]).toEqual([
+    'http://127.0.0.1:8080',
+    'http://127.0.0.1:8080',
+    'ws://127.0.0.1:8080/ws',
+  ]);
+  localStorage.setItem('halvex_custom_gateway_origin_v1', 'http://broken.example');
+  expect([getCustomGatewayOrigin(), resolveHttpBase()]).toEqual([null, 'https://halvex.example']);
+});
+
+test('a page over plain http from elsewhere gets no connection', () => {
+  stubPage('http://halvex.example/');
+  expect(resolveWsUrl).toThrow('Insecure gateway WebSocket scheme forbidden outside localhost');
+  stubPage('https://localhost:9000/');
+  expect(resolveWsUrl()).toBe('wss://localhost:9000/ws');
+});

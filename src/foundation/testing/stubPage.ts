@@ -1,0 +1,22 @@
+import { vi } from 'vitest';
+
+/** Local storage that lives in memory. */
+export function memoryStorage(): Storage {
+  const items = new Map<string, string>();
+  return {
+    get length() {
+      return items.size;
+    },
+    clear: () => items.clear(),
+    key: (index) => [...items.keys()][index] ?? null,
+    getItem: (key) => items.get(key) ?? null,
+    setItem: (key, value) => void items.set(key, String(value)),
+    removeItem: (key) => void items.delete(key),
+  };
+}
+
+/** A page's address and empty local storage for tests in Node. Undo it with `vi.unstubAllGlobals()`. */
+export function stubPage(address = 'https://halvex.example/'): void {
+  vi.stubGlobal('location', new URL(address));
+  vi.stubGlobal('localStorage', memoryStorage());
+}
