@@ -1,0 +1,59 @@
+/** Looking people and groups up, and adding them to the contact list. */
+import { normalizeDid, sameDid } from '../foundation/did';
+import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
+
+export const findContact = (contacts: readonly Contact[], did: Did): Contact | undefined =>
+  contacts.find((contact) => sameDid(contact.did, did));
+
+export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
+  groups.find((group) => sameDid(group.id, groupId));
+
+/** Group ids in their written forms, older ones included. */
+const GROUP_ID = /^(did:quor:group:|group:|did:group:)/;
+
+/** Adds a person or group that is not there yet. */
+export function ensureContact(
+  contacts: readonly Contact[],
+  did: Did,
+  name: string,
+  emoji = '🙂',
+  more: Partial<Contact> = {},
+): readonly Contact[] {
+  if (!did || findContact(contacts, did)) return contacts;
+  const isGroup = GROUP_ID.test(did);
+  const contact: Contact = {
+    did: normalizeDid(did) || did,
+    name,
+    avatarEmoji: isGroup ? '👥' : emoji,
+    isOnline: true,
+    ...(isGroup && { isGroup }),
+    ...more,
+  };
+  return [...contacts, contact];
+}
+
+/** The list with one entry changed; the same list when there is none or nothing changed. */
+export function updateContact(
+  contacts: readonly Contact[],
+  did: Did,
+  change: (contact: Contact) => Contact,
+): readonly Contact[] {
+  const index = contacts.findIndex((contact) => sameDid(contact.did, did));
+  const next = index < 0 ? undefined : change(contacts[index]!);
+  return next && next !== contacts[index] ? contacts.with(index, next) : contacts;
+}
+
+export function upsertGroupContact(contacts: readonly Contact[], group: GroupRecord): readonly Contact[] {
+  const did = normalizeDid(group.id) || group.id;
+  const { name, members: memberDids, avatarRef } = group;
+  const entry = { did, avatarEmoji: '👥', isOnline: true, isGroup: true };
+  if (!findContact(contacts, did)) return [...contacts, { ...entry, name, avatarRef, memberDids }];
+  return updateContact(contacts, did, (old) => ({
+    ...old,
+    ...entry,
+    name: name || old.name,
+    // Whoever was removed keeps seeing who was there.
+    memberDids: old.removedFromGroup ? old.memberDids : memberDids,
+    avatarRef: avatarRef ?? old.avatarRef,
+  }));
+}

@@ -1,0 +1,98 @@
+/**
+ * The map of all conversations and the operations on it, free of side effects. Each returns a new map, or the same object when
+ * nothing changed. Keys are normalised DIDs; lookups also find older keys in another letter case.
+ */
+import { normalizeDid } from '../foundation/did';
+import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
+import { CausalClock } from './CausalClock';
+import { advanceStatus } from './messageReducers';
+
+export const MAX_MESSAGES_PER_CONVERSATION = 1000;
+
+/** The key under which a conversation lies, or will lie. */
+export function resolveConversationKey(conversations: Conversations, did: Did): Did {
+  if (Object.hasOwn(conversations, did)) return did;
+  const normal = normalizeDid(did);
+  if (Object.hasOwn(conversations, normal)) return normal;
+  return Object.keys(conversations).find((key) => normalizeDid(key) === normal) ?? normal;
+}
+
+export const messagesOf = (conversations: Conversations, did: Did): readonly ChatMessage[] =>
+  conversations[resolveConversationKey(conversations, did)] ?? [];
+
+/** Puts a list back in place of the old one; nothing happens for a conversation that does not exist. */
+export function updateMessages(
+  conversations: Conversations,
+  did: Did,
+  change: (messages: readonly ChatMessage[]) => readonly ChatMessage[],
+): Conversations {
+  const key = resolveConversationKey(conversations, did);
+  const messages = conversations[key];
+  const next = messages && change(messages);
+  return next && next !== messages ? { ...conversations, [key]: next } : conversations;
+}
+
+/** New messages are put in order; of known ones, when nothing is new, only the status changes. */
+export function appendMessages(
+  conversations: Conversations,
+  did: Did,
+  messageOrList: ChatMessage | readonly ChatMessage[],
+): Conversations {
+  const incoming = 'id' in messageOrList ? [messageOrList] : messageOrList;
+  if (!incoming.length) return conversations;
+  const key = resolveConversationKey(conversations, did);
+  const existing = conversations[key] ?? [];
+  const ids = new Set(existing.map((message) => message.id));
+  const fresh = incoming.filter((message) => !ids.has(message.id));
+
+  if (!fresh.length) {
+    let changed = false;
+    const list = existing.map((message) => {
+      const status = incoming.find(({ id }) => id === message.id)?.status;
+      if (!status || status === message.status) return message;
+      changed = true;
+      return { ...message, status };
+    });
+    return changed ? { ...conversations, [key]: list } : conversations;
+  }
+  const merged = CausalClock.mergeCausalStreams(existing, fresh);
+  return { ...conversations, [key]: merged.slice(-MAX_MESSAGES_PER_CONVERSATION) };
+}
+
+/** Whole conversations of a backup replace those of the same DID. */
+export function mergeConversationMaps(current: Conversations, incoming: Conversations): Conversations {
+  const merged: Record<Did, readonly ChatMessage[]> = { ...current };
+  for (const [did, messages] of Object.entries(incoming)) {
+    const key = normalizeDid(did) || did;
+    const old = resolveConversationKey(merged, key);
+    if (old !== key) delete merged[old];
+    merged[key] = messages;
+  }
+  return merged;
+}
+
+/** Leaves an empty conversation, so that the chat stays in the list. */
+export const clearConversation = (conversations: Conversations, did: Did): Conversations => ({
+  ...removeDidEntry(conversations, did),
+  [normalizeDid(did)]: [],
+});
+
+/** For any map keyed by DID. */
+export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Readonly<Record<Did, T>> {
+  const rest = Object.entries(map).filter(([key]) => normalizeDid(key) !== normalizeDid(did));
+  return rest.length === Object.keys(map).length ? map : Object.fromEntries(rest);
+}
+
+/** What became of an own message. A late report never lowers its status. */
+export const setOutgoingStatus = (
+  conversations: Conversations,
+  did: Did,
+  msgId: MessageId,
+  status: MessageStatus,
+): Conversations =>
+  updateMessages(conversations, did, (messages) => {
+    const index = messages.findIndex((message) => message.id === msgId);
+    const message = messages[index];
+    const next = message && advanceStatus(message.status, status);
+    return message && next !== message.status ? messages.with(index, { ...message, status: next }) : messages;
+  });

@@ -1,0 +1,102 @@
+/** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
+import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
+import type { ChatMessage, Did, MessageId, MessageStatus } from '../foundation/records';
+
+type Messages = readonly ChatMessage[];
+
+/** The id by which both sides know a message: reactions, replies, recalls, edits and receipts name this one. */
+export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
+
+/** A message by the id that a peer or the screen names it by. */
+const indexOfMessage = (messages: Messages, msgId: MessageId, fits: (message: ChatMessage) => boolean): number => {
+  const shared = messages.findIndex((message) => sharedIdOf(message) === msgId && fits(message));
+  return shared >= 0 ? shared : messages.findIndex((message) => message.id === msgId && fits(message));
+};
+
+function changeMessage(
+  messages: Messages,
+  msgId: MessageId,
+  fits: (message: ChatMessage) => boolean,
+  change: (message: ChatMessage) => ChatMessage,
+): Messages {
+  const index = indexOfMessage(messages, msgId, fits);
+  return index < 0 ? messages : messages.with(index, change(messages[index]!));
+}
+
+/** Each person has one reaction at most; the empty emoji takes it back. */
+export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, emoji: string): Messages {
+  const me = normalizeDid(did);
+  if (!me) return messages;
+  return changeMessage(
+    messages,
+    msgId,
+    () => true,
+    (message) => {
+      const reactions = (message.reactions ?? [])
+        .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, me) }))
+        .filter((reaction) => reaction.dids.length);
+      const same = reactions.find((reaction) => reaction.emoji === emoji);
+      if (same) same.dids.push(me);
+      else if (emoji) reactions.push({ emoji, dids: [me] });
+      return { ...message, reactions: reactions.length ? reactions : undefined };
+    },
+  );
+}
+
+const isOpenTo = (editor: Did) => (message: ChatMessage) => !message.recalled && sameDid(message.senderDid, editor);
+
+/** Only the sender's own message, and never an unsent one. */
+export const applyMessageEdit = (
+  messages: Messages,
+  msgId: MessageId,
+  newText: string,
+  editedAt: number | undefined,
+  editorDid: Did,
+): Messages =>
+  changeMessage(messages, msgId, isOpenTo(editorDid), (message) => {
+    const editHistory = [...(message.editHistory ?? [])];
+    if (message.text && message.text !== newText)
+      editHistory.push({
+        text: message.text,
+        editedAt: message.editedAt ?? (message.id > 1e9 ? message.id : Date.now()),
+      });
+    return {
+      ...message,
+      text: newText,
+      isEdited: true,
+      editedAt: editedAt || Date.now(),
+      editHistory: editHistory.length ? editHistory : undefined,
+    };
+  });
+
+/** Own text is kept until the app closes, for writing it anew. */
+export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: Did): Messages =>
+  changeMessage(messages, msgId, isOpenTo(recallerDid), (message) => ({
+    ...message,
+    recalledText: message.isSelf ? (message.text ?? '') : undefined,
+    text: '',
+    recalled: true,
+    reactions: undefined,
+    pinned: false,
+    mediaPreviewUrl: undefined,
+    thinkingTrace: undefined,
+  }));
+
+const PROGRESS: Record<MessageStatus, number> = { failed: 0, sending: 0, sent: 1, delivered: 2, read: 3 };
+
+/** The one rule for the status of own messages: what the peer has cannot become unsent, and only a failed one starts anew. */
+export function advanceStatus(old: MessageStatus | undefined, next: MessageStatus): MessageStatus {
+  return old && PROGRESS[next] < PROGRESS[old] ? old : next;
+}
+
+/** Whether two copies hold the same message, though one was encrypted anew or took another id here. */
+export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
+  sameDid(a.senderDid, b.senderDid) && sharedIdOf(a) === sharedIdOf(b) && a.text === b.text;
+
+/** The first id from this one on that no message holds. */
+export function freeMessageId(messages: Messages, id: MessageId): MessageId {
+  const taken = new Set(messages.map((message) => message.id));
+  let free = id;
+  while (taken.has(free)) free++;
+  return free;
+}
