@@ -8,37 +8,42 @@ import type { KvKey } from './persistedNames';
 
 export type KvRecordKey = KvKey | `${KvKey}:${string}`;
 /** Certain keys, or every key that begins so. */
-export type KvSelection = readonly KvRecordKey[] | { prefix: KvRecordKey };
-export type KvRecords = ReadonlyMap<KvRecordKey, unknown>;
-export type KvChanges = Iterable<readonly [KvRecordKey, unknown]>;
+export type KvSelection<K extends string = KvRecordKey> = readonly K[] | { prefix: K };
+export type KvRecords<K extends string = KvRecordKey> = ReadonlyMap<K, unknown>;
+export type KvChanges<K extends string = KvRecordKey> = Iterable<readonly [K, unknown]>;
 
-export type Kv = {
+/** `K` are the keys of the database: the app's, unless another one is named. */
+export type Kv<K extends string = KvRecordKey> = {
   /** Null when there is none. Stored by an older version perhaps: check it. */
-  get(key: KvRecordKey): Promise<unknown>;
-  getMany(selection: KvSelection): Promise<KvRecords>;
+  get(key: K): Promise<unknown>;
+  getMany(selection: KvSelection<K>): Promise<KvRecords<K>>;
   /** Replaces a record whatever it holds. */
-  put(key: KvRecordKey, value: unknown): Promise<void>;
-  delete(selection: KvRecordKey | KvSelection): Promise<void>;
+  put(key: K, value: unknown): Promise<void>;
+  delete(selection: K | KvSelection<K>): Promise<void>;
   /**
    * `change` gets the stored value, or null, and returns the next one: null deletes the record, undefined leaves it alone.
    * It must not wait for anything. When it throws nothing is written, and the call fails with that error.
    */
-  update<T>(key: KvRecordKey, change: (stored: unknown) => T): Promise<T>;
+  update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
   /** The same for several records at once: `change` gets those that exist and returns the ones to write, null to delete. */
-  updateMany(selection: KvSelection, change: (stored: KvRecords) => KvChanges): Promise<void>;
+  updateMany(selection: KvSelection<K>, change: (stored: KvRecords<K>) => KvChanges<K>): Promise<void>;
 };
 
-const isPrefix = (selection: KvSelection): selection is { prefix: KvRecordKey } => 'prefix' in selection;
+const isPrefix = <K extends string>(selection: KvSelection<K>): selection is { prefix: K } => 'prefix' in selection;
 const rangeOf = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);
 
 /** Calls `then` inside the transaction, from the callback of the last read. */
-function read(store: IDBObjectStore, selection: KvSelection, then: (records: Map<KvRecordKey, unknown>) => void): void {
-  const records = new Map<KvRecordKey, unknown>();
+function read<K extends string>(
+  store: IDBObjectStore,
+  selection: KvSelection<K>,
+  then: (records: Map<K, unknown>) => void,
+): void {
+  const records = new Map<K, unknown>();
   if (isPrefix(selection)) {
     const keys = store.getAllKeys(rangeOf(selection.prefix));
     const values = store.getAll(rangeOf(selection.prefix));
     values.onsuccess = () => {
-      for (const [i, key] of keys.result.entries()) records.set(key as KvRecordKey, values.result[i]);
+      for (const [i, key] of keys.result.entries()) records.set(key as K, values.result[i]);
       then(records);
     };
     return;
@@ -53,14 +58,18 @@ function read(store: IDBObjectStore, selection: KvSelection, then: (records: Map
   }
 }
 
-export function createKv(open: () => Promise<IDBDatabase>): Kv {
+/** With "strict" durability a finished change survives even a power cut, which costs some milliseconds a change. */
+export function createKv<K extends string = KvRecordKey>(
+  open: () => Promise<IDBDatabase>,
+  durability: IDBTransactionDurability = 'default',
+): Kv<K> {
   /** Reads, then runs `work`, and settles with the transaction: only a finished one has kept anything. */
   async function transact(
     mode: IDBTransactionMode,
-    selection: KvSelection,
-    work: (records: KvRecords, store: IDBObjectStore) => void,
+    selection: KvSelection<K>,
+    work: (records: KvRecords<K>, store: IDBObjectStore) => void,
   ): Promise<void> {
-    const begin = async () => (await open()).transaction('kv', mode);
+    const begin = async () => (await open()).transaction('kv', mode, { durability });
     // The connection may be closed while this call waits for it; the next one is new.
     const transaction = await begin().catch((error) => {
       if (error?.name !== 'InvalidStateError') throw error;
@@ -82,7 +91,7 @@ export function createKv(open: () => Promise<IDBDatabase>): Kv {
     });
   }
 
-  const write = (store: IDBObjectStore, key: KvRecordKey, value: unknown) => {
+  const write = (store: IDBObjectStore, key: K, value: unknown) => {
     if (value === null) store.delete(key);
     else if (value !== undefined) store.put(value, key);
   };
@@ -96,7 +105,7 @@ export function createKv(open: () => Promise<IDBDatabase>): Kv {
       return value;
     },
     async getMany(selection) {
-      let found: KvRecords = new Map();
+      let found: KvRecords<K> = new Map();
       await transact('readonly', selection, (records) => {
         found = records;
       });

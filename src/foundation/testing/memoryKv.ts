@@ -1,16 +1,16 @@
 import type { Kv, KvRecordKey, KvSelection } from '../kv';
 
 /** The key-value store for tests in Node: values are copied in and out and changes are all or nothing, as in a database. */
-export function createMemoryKv(initial: Partial<Record<KvRecordKey, unknown>> = {}): Kv {
-  let records = new Map(Object.entries(initial)) as Map<KvRecordKey, unknown>;
+export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<Record<K, unknown>> = {}): Kv<K> {
+  let records = new Map(Object.entries(initial)) as Map<K, unknown>;
 
-  const select = (selection: KvSelection) => {
+  const select = (selection: KvSelection<K>) => {
     const chosen = [...records].filter(([key]) =>
       'prefix' in selection ? key.startsWith(selection.prefix) : selection.includes(key),
     );
     return new Map(structuredClone(chosen.sort(([a], [b]) => (a < b ? -1 : 1))));
   };
-  const updateMany: Kv['updateMany'] = async (selection, change) => {
+  const updateMany: Kv<K>['updateMany'] = async (selection, change) => {
     const next = new Map(records);
     for (const [key, value] of change(select(selection))) {
       if (value === null) next.delete(key);
