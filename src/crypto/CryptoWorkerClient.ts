@@ -2,6 +2,7 @@
  * The page's only way to the crypto worker: one method per action, each one request with a time limit.
  * All keys stay in the worker; what comes back are plain values.
  */
+import { isNativeShell } from '../foundation/nativeBridge';
 import type { AuthProof, CipherEnvelope, Did, GroupId, Identity, PrekeyBundle } from '../foundation/records';
 import { getLocale, type Locale } from '../foundation/translate';
 import type {
@@ -49,10 +50,7 @@ export class CryptoWorkerClient {
   private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
   private readonly accountEndListeners = new Set<() => void>();
 
-  constructor(
-    worker: WorkerPort = startWorker(),
-    private readonly isNativeShell: () => boolean = () => false,
-  ) {
+  constructor(worker: WorkerPort = startWorker()) {
     this.worker = worker;
     worker.onmessage = ({ data }) => this.receive(data);
     worker.onerror = (event) => this.rejectAll(event.message || 'crypto worker failed to start');
@@ -144,7 +142,7 @@ export class CryptoWorkerClient {
       seedHex,
       requireStored: options.requireStored === true,
       locale: getLocale(),
-      nativeShell: this.isNativeShell(),
+      nativeShell: isNativeShell(),
     });
     const identity = toIdentity(answer.identity);
     this.identity = identity;
