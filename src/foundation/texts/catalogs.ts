@@ -1,10 +1,36 @@
 /** Every text of the interface, in Chinese and English. A full key is `namespace.key`. */
+import { addFriend } from './addFriend';
+import { chats } from './chats';
 import { common } from './common';
+import { conn } from './conn';
+import { contacts } from './contacts';
+import { friends } from './friends';
+import { identity } from './identity';
+import { lang } from './lang';
 import { meta } from './meta';
+import { presence } from './presence';
 import type { Rows } from './rows';
+import { shell } from './shell';
 import { tabs } from './tabs';
+import { thread } from './thread';
+import { time } from './time';
 
-const namespaces = { common, meta, tabs };
+const namespaces = {
+  addFriend,
+  chats,
+  common,
+  conn,
+  contacts,
+  friends,
+  identity,
+  lang,
+  meta,
+  presence,
+  shell,
+  tabs,
+  thread,
+  time,
+};
 
 type Namespaces = typeof namespaces;
 type KnownKey = { [N in keyof Namespaces & string]: `${N}.${keyof Namespaces[N] & string}` }[keyof Namespaces & string];

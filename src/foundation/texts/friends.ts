@@ -1,0 +1,16 @@
+import type { Rows } from './rows';
+
+/** Friend requests. */
+export const friends = {
+  title: ['新的朋友', 'New friends'],
+  hint: [
+    '通过后对方会出现在通讯录，就可以聊天了。',
+    'They appear in Contacts only after accepting, then you can chat.',
+  ],
+  empty: ['还没有好友申请', 'No friend requests yet'],
+  pending: ['待处理', 'Pending'],
+  sent: ['已发送', 'Sent'],
+  accept: ['接受', 'Accept'],
+  decline: ['拒绝', 'Decline'],
+  waiting: ['等待对方通过', 'Waiting for acceptance'],
+} satisfies Rows;
