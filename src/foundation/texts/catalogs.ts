@@ -14,6 +14,7 @@ import { shell } from './shell';
 import { tabs } from './tabs';
 import { thread } from './thread';
 import { time } from './time';
+import { ui } from './ui';
 
 const namespaces = {
   addFriend,
@@ -30,6 +31,7 @@ const namespaces = {
   tabs,
   thread,
   time,
+  ui,
 };
 
 type Namespaces = typeof namespaces;

@@ -1,0 +1,47 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useT } from '../foundation/LocaleProvider';
+import styles from './Banner.module.css';
+
+export type BannerTone = 'info' | 'success' | 'warning' | 'danger';
+
+export type BannerProps = {
+  tone?: BannerTone;
+  /** Instead of the tone's own icon. */
+  icon?: ReactNode;
+  title?: ReactNode;
+  children?: ReactNode;
+  action?: { label: string; onPress(): void };
+  onClose?(): void;
+};
+
+const icons: Record<BannerTone, ReactNode> = {
+  info: <Info size={20} />,
+  success: <CircleCheck size={20} />,
+  warning: <TriangleAlert size={20} />,
+  danger: <CircleAlert size={20} />,
+};
+
+/** Part of the page's flow: it pushes the rest down and covers nothing. */
+export function Banner({ tone = 'info', icon = icons[tone], title, children, action, onClose }: BannerProps) {
+  const t = useT();
+  return (
+    <div className={styles.banner} data-tone={tone} role={tone === 'danger' ? 'alert' : 'status'}>
+      <span className={styles.icon}>{icon}</span>
+      <div className={styles.text}>
+        {title && <strong>{title}</strong>}
+        {children && <div>{children}</div>}
+      </div>
+      {action && (
+        <button type="button" className={styles.action} onClick={action.onPress}>
+          {action.label}
+        </button>
+      )}
+      {onClose && (
+        <button type="button" className={styles.close} aria-label={t('common.close')} onClick={onClose}>
+          <X size={18} />
+        </button>
+      )}
+    </div>
+  );
+}

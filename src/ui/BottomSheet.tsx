@@ -1,0 +1,54 @@
+import { Drawer } from '@base-ui/react/drawer';
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useT } from '../foundation/LocaleProvider';
+import styles from './BottomSheet.module.css';
+import { IconButton } from './IconButton';
+import { CloseLayerContext, useLayer } from './useLayer';
+
+export type BottomSheetProps = {
+  title: ReactNode;
+  /** One line under the title. */
+  second?: ReactNode;
+  /** At the right of the title, before the close button. */
+  actions?: ReactNode;
+  children: ReactNode;
+  /** Stays in sight while the rest scrolls: the button that finishes. */
+  footer?: ReactNode;
+  /** As high as the screen allows from the start, for lists that load or are searched. */
+  tall?: boolean;
+  /** Called when the sheet has gone after a swipe, Escape, Back, its close button or a tap above it. */
+  onClose(): void;
+};
+
+/** Comes from below, for choices and small tasks. It is open as long as it is mounted. */
+export function BottomSheet({ title, second, actions, children, footer, tall, onClose }: BottomSheetProps) {
+  const t = useT();
+  const layer = useLayer('sheet', onClose);
+  return (
+    <CloseLayerContext value={layer.close}>
+      <Drawer.Root {...layer.root}>
+        <Drawer.Portal {...layer.portal}>
+          <Drawer.Backdrop className={styles.backdrop} forceRender />
+          <Drawer.Viewport className={styles.viewport}>
+            <Drawer.Popup ref={layer.popup} className={styles.popup} data-tall={tall || undefined} finalFocus={false}>
+              <div className={styles.grip} aria-hidden="true" />
+              <header className={styles.header}>
+                <div className={styles.heading}>
+                  <Drawer.Title className={styles.title}>{title}</Drawer.Title>
+                  {second && <Drawer.Description className={styles.second}>{second}</Drawer.Description>}
+                </div>
+                {actions}
+                <IconButton label={t('common.close')} onClick={layer.close}>
+                  <X size={22} />
+                </IconButton>
+              </header>
+              <Drawer.Content className={styles.body}>{children}</Drawer.Content>
+              {footer && <footer className={styles.footer}>{footer}</footer>}
+            </Drawer.Popup>
+          </Drawer.Viewport>
+        </Drawer.Portal>
+      </Drawer.Root>
+    </CloseLayerContext>
+  );
+}

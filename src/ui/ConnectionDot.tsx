@@ -1,0 +1,11 @@
+import styles from './ConnectionDot.module.css';
+
+export type ConnectionDotProps = {
+  state: 'ok' | 'wait' | 'bad';
+  /** Says the state in words. */
+  label: string;
+};
+
+export function ConnectionDot({ state, label }: ConnectionDotProps) {
+  return <span role="img" aria-label={label} title={label} className={styles.dot} data-state={state} />;
+}

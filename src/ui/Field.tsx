@@ -1,0 +1,47 @@
+import { type ReactNode, useId } from 'react';
+import { classes } from './classes';
+import styles from './Field.module.css';
+
+/** What all text fields share. */
+export type FieldProps = {
+  label: string;
+  /** The label is only read aloud, where the place of the field already says what it is for. */
+  hideLabel?: boolean;
+  hint?: ReactNode;
+  error?: ReactNode;
+};
+
+type Props = FieldProps & {
+  className?: string;
+  /** Draws the input itself, with the attributes that tie it to label, hint and error. */
+  children(
+    input: { id: string; className?: string; 'aria-invalid'?: true; 'aria-describedby'?: string },
+    boxClassName?: string,
+  ): ReactNode;
+};
+
+export function Field({ label, hideLabel, hint, error, className, children }: Props) {
+  const id = useId();
+  const below = error || hint;
+  return (
+    <div className={classes(styles.field, className)}>
+      <label htmlFor={id} className={hideLabel ? 'visually-hidden' : styles.label}>
+        {label}
+      </label>
+      {children(
+        {
+          id,
+          className: styles.input,
+          'aria-invalid': error ? true : undefined,
+          'aria-describedby': below ? `${id}-below` : undefined,
+        },
+        classes(styles.box, Boolean(error) && styles.wrong),
+      )}
+      {below && (
+        <div id={`${id}-below`} className={error ? styles.error : styles.hint} role={error ? 'alert' : undefined}>
+          {below}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { Dialog as Base } from '@base-ui/react/dialog';
+import type { ReactNode } from 'react';
+import { classes } from './classes';
+import styles from './FullScreenLayer.module.css';
+import { CloseLayerContext, useLayer } from './useLayer';
+
+export type FullScreenLayerProps = {
+  /** Its name for screen readers. */
+  label: string;
+  /** Called when the layer has gone after Escape or Back. Without it, neither closes it. */
+  onClose?(): void;
+  /** The whole window, always dark: pictures, camera, calls. Otherwise it is as wide as the app's column. */
+  stage?: boolean;
+  children: ReactNode;
+};
+
+/** Covers the app: viewers, scanner, calls, feed. It is open as long as it is mounted. */
+export function FullScreenLayer({ label, onClose, stage, children }: FullScreenLayerProps) {
+  const layer = useLayer('fullScreen', onClose);
+  return (
+    <CloseLayerContext value={layer.close}>
+      <Base.Root {...layer.root}>
+        <Base.Portal {...layer.portal}>
+          <Base.Popup
+            ref={layer.popup}
+            className={classes(styles.popup, stage && styles.stage)}
+            aria-label={label}
+            finalFocus={false}
+          >
+            <div className={styles.column}>{children}</div>
+          </Base.Popup>
+        </Base.Portal>
+      </Base.Root>
+    </CloseLayerContext>
+  );
+}

@@ -1,0 +1,28 @@
+import type { ButtonHTMLAttributes, ReactNode } from 'react';
+import { classes } from './classes';
+import styles from './IconButton.module.css';
+
+export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type' | 'aria-label' | 'title'> & {
+  /** What it does: read aloud, and shown on hover. */
+  label: string;
+  /** The icon, 22 px unless there is a reason. */
+  children: ReactNode;
+  variant?: 'plain' | 'filled' | 'primary' | 'danger';
+  /** For a button that stays down, such as mute. */
+  pressed?: boolean;
+};
+
+export function IconButton({ label, variant = 'plain', pressed, className, children, ...rest }: IconButtonProps) {
+  return (
+    <button
+      {...rest}
+      type="button"
+      aria-label={label}
+      title={label}
+      aria-pressed={pressed}
+      className={classes(styles.button, styles[variant], className)}
+    >
+      {children}
+    </button>
+  );
+}

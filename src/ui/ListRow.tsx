@@ -1,0 +1,64 @@
+import type { ReactNode } from 'react';
+import { classes } from './classes';
+import styles from './ListRow.module.css';
+import { useLongPress } from './useLongPress';
+
+export type ListRowProps = {
+  avatar?: ReactNode;
+  title: ReactNode;
+  /** Small icons and tags after the title: muted, verified, group. */
+  marks?: ReactNode;
+  /** One line, cut at the end. */
+  second?: ReactNode;
+  /** The time, and under it a badge: an array of two stands one above the other. */
+  right?: ReactNode;
+  onPress?(): void;
+  /** Also the right mouse button and the menu key. */
+  onLongPress?(): void;
+  /** In a list to choose from. */
+  selected?: boolean;
+  /** Buttons of their own, beside the part that is pressed. */
+  actions?: ReactNode;
+  /** Raised a little, for pinned conversations. */
+  pinned?: boolean;
+};
+
+export function ListRow({
+  avatar,
+  title,
+  marks,
+  second,
+  right,
+  onPress,
+  onLongPress,
+  selected,
+  actions,
+  pinned,
+}: ListRowProps) {
+  const longPress = useLongPress(onLongPress);
+  const content = (
+    <>
+      {avatar}
+      <span className={styles.text}>
+        <span className={styles.first}>
+          <span className={styles.title}>{title}</span>
+          {marks && <span className={styles.marks}>{marks}</span>}
+        </span>
+        {second && <span className={styles.second}>{second}</span>}
+      </span>
+      {right && <span className={styles.right}>{right}</span>}
+    </>
+  );
+  return (
+    <div className={classes(styles.row, pinned && styles.pinned, selected && styles.selected)}>
+      {onPress || onLongPress ? (
+        <button type="button" className={styles.main} aria-pressed={selected} onClick={onPress} {...longPress}>
+          {content}
+        </button>
+      ) : (
+        <div className={styles.main}>{content}</div>
+      )}
+      {actions && <div className={styles.actions}>{actions}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import './base.css';
+import { waitForBack } from './backButton';
+import styles from './OverlayRoot.module.css';
+import type { Overlays } from './overlays';
+import { QuestionHost } from './QuestionHost';
+import { OverlayContext } from './useOverlayContext';
+
+export type OverlayRootProps = {
+  overlays: Overlays;
+  /** The lock screen while the app is locked. All below it is then out of reach. */
+  lock?: ReactNode;
+  /** Above the lock: offline strip, toast, privacy shield. */
+  above?: ReactNode;
+  children: ReactNode;
+};
+
+/** The app's frame: one column with the screens and, above them, everything that opens. */
+export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProps) {
+  const { layers } = overlays;
+  const [container, setContainer] = useState<HTMLElement | null>(null);
+  const locked = Boolean(lock);
+  const value = useMemo(() => ({ layers, container, locked }), [layers, container, locked]);
+
+  useEffect(() => {
+    function onKeyDown(event: KeyboardEvent) {
+      // While Chinese is being composed, Escape belongs to the input method. (Safari says so by code 229 only.)
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || event.keyCode === 229) return;
+      if (layers.closeTop()) event.preventDefault();
+    }
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, [layers]);
+
+  useEffect(() => waitForBack(layers), [layers]);
+
+  useLayoutEffect(() => {
+    if (!locked) return;
+    const before = document.activeElement;
+    const layer = layers.lock();
+    return () => {
+      layer.leave();
+      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    };
+  }, [layers, locked]);
+
+  return (
+    <OverlayContext value={value}>
+      <div className={styles.frame}>
+        <div className={styles.below} inert={locked}>
+          {children}
+          <div ref={setContainer} />
+          <QuestionHost questions={overlays.questions} />
+        </div>
+        {locked && <div className={styles.lock}>{lock}</div>}
+        {above}
+      </div>
+    </OverlayContext>
+  );
+}

@@ -1,0 +1,59 @@
+import type { ComponentProps } from 'react';
+import { Field, type FieldProps } from './Field';
+import styles from './PinField.module.css';
+
+export type PinFieldProps = FieldProps &
+  Pick<ComponentProps<'input'>, 'autoFocus' | 'disabled' | 'ref' | 'onKeyDown'> & {
+    value: string;
+    /** Gets digits only, never more than `length`. */
+    onChange(pin: string): void;
+    length?: number;
+    /** Called with the last digit. */
+    onComplete?(pin: string): void;
+  };
+
+/** One masked input, drawn as a row of places that fill up. */
+export function PinField({
+  label,
+  hideLabel,
+  hint,
+  error,
+  value,
+  onChange,
+  length = 6,
+  onComplete,
+  ...rest
+}: PinFieldProps) {
+  function type(text: string) {
+    // Chinese keyboards may type full-width digits.
+    const pin = text.normalize('NFKC').replace(/\D/g, '').slice(0, length);
+    if (pin === value) return;
+    onChange(pin);
+    if (pin.length === length) onComplete?.(pin);
+  }
+  return (
+    <Field {...{ label, hideLabel, hint, error }} className={styles.field}>
+      {(input) => (
+        <div className={styles.places} data-wrong={error ? true : undefined}>
+          <input
+            {...rest}
+            {...input}
+            type="password"
+            inputMode="numeric"
+            autoComplete="off"
+            className={styles.input}
+            value={value}
+            onChange={(event) => type(event.target.value)}
+          />
+          {Array.from({ length }, (_, place) => (
+            <span
+              key={place}
+              data-filled={place < value.length || undefined}
+              data-next={place === value.length || undefined}
+            />
+          ))}
+        </div>
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,27 @@
+import styles from './ProgressBar.module.css';
+
+export type ProgressBarProps = {
+  /** From 0 to 1; missing while nobody knows how far it is. */
+  value?: number;
+  /** What is making progress, for screen readers. */
+  label: string;
+};
+
+export function ProgressBar({ value, label }: ProgressBarProps) {
+  const share = value === undefined ? undefined : Math.min(1, Math.max(0, value));
+  return (
+    <div
+      role="progressbar"
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={share === undefined ? undefined : Math.round(share * 100)}
+      className={styles.bar}
+    >
+      <span
+        className={share === undefined ? styles.sweep : styles.fill}
+        style={share === undefined ? undefined : { transform: `scaleX(${share})` }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,13 @@
+import type { ReactNode } from 'react';
+import styles from './Section.module.css';
+
+export type SectionProps = { title?: ReactNode; hint?: ReactNode; children: ReactNode };
+
+/** A card around rows that belong together, with its heading above and an explanation below. */
+export const Section = ({ title, hint, children }: SectionProps) => (
+  <section className={styles.section}>
+    {title && <h2 className={styles.title}>{title}</h2>}
+    <div className={styles.card}>{children}</div>
+    {hint && <p className={styles.hint}>{hint}</p>}
+  </section>
+);

@@ -1,0 +1,46 @@
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import styles from './SegmentedControl.module.css';
+
+export type SegmentedControlProps<T extends string> = {
+  options: readonly { value: T; label: ReactNode }[];
+  value: T;
+  onChange(value: T): void;
+  /** What is being chosen, for screen readers. */
+  label: string;
+};
+
+/** One of two to four short choices. The arrow keys move between them. */
+export function SegmentedControl<T extends string>({ options, value, onChange, label }: SegmentedControlProps<T>) {
+  const group = useRef<HTMLDivElement>(null);
+
+  function onKeyDown(event: KeyboardEvent) {
+    const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const at = options.findIndex((option) => option.value === value);
+    const next = (at + step + options.length) % options.length;
+    const option = options[next];
+    if (!option) return;
+    onChange(option.value);
+    (group.current?.children[next] as HTMLElement | undefined)?.focus();
+  }
+
+  return (
+    <div ref={group} role="radiogroup" aria-label={label} className={styles.group} onKeyDown={onKeyDown}>
+      {options.map((option) => (
+        // biome-ignore lint/a11y/useSemanticElements: a button looks the same in every browser
+        <button
+          key={option.value}
+          type="button"
+          role="radio"
+          aria-checked={option.value === value}
+          tabIndex={option.value === value ? 0 : -1}
+          className={styles.option}
+          onClick={() => onChange(option.value)}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}

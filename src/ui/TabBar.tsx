@@ -1,0 +1,32 @@
+import type { ReactNode } from 'react';
+import { CountBadge } from './CountBadge';
+import styles from './TabBar.module.css';
+
+export type TabBarProps<T extends string> = {
+  tabs: readonly { id: T; label: string; icon: ReactNode; count?: number }[];
+  active: T;
+  /** Called for the active tab, too: it then scrolls up or goes back to its first screen. */
+  onSelect(id: T): void;
+};
+
+export function TabBar<T extends string>({ tabs, active, onSelect }: TabBarProps<T>) {
+  return (
+    <nav className={styles.bar}>
+      {tabs.map(({ id, label, icon, count = 0 }) => (
+        <button
+          key={id}
+          type="button"
+          className={styles.tab}
+          aria-current={id === active ? 'page' : undefined}
+          onClick={() => onSelect(id)}
+        >
+          <span className={styles.icon}>
+            {icon}
+            <CountBadge count={count} className={styles.badge} />
+          </span>
+          <span className={styles.label}>{label}</span>
+        </button>
+      ))}
+    </nav>
+  );
+}

@@ -1,0 +1,42 @@
+import type { ComponentProps } from 'react';
+import { classes } from './classes';
+import { Field, type FieldProps } from './Field';
+import styles from './TextArea.module.css';
+
+export type TextAreaProps = FieldProps &
+  Omit<ComponentProps<'textarea'>, keyof FieldProps | 'value' | 'onChange' | 'children' | 'rows'> & {
+    value: string;
+    onChange(value: string): void;
+    minRows?: number;
+    /** Beyond these it scrolls. */
+    maxRows?: number;
+  };
+
+/** Grows with its text. */
+export function TextArea({
+  label,
+  hideLabel,
+  hint,
+  error,
+  className,
+  value,
+  onChange,
+  minRows = 1,
+  maxRows = 8,
+  ...rest
+}: TextAreaProps) {
+  return (
+    <Field {...{ label, hideLabel, hint, error, className }}>
+      {(input, boxClassName) => (
+        // An unseen copy of the text in the same grid cell gives the height, so no key press has to measure.
+        <div
+          className={classes(boxClassName, styles.grow)}
+          data-copy={`${value} `}
+          style={{ '--min-rows': minRows, '--max-rows': maxRows } as object}
+        >
+          <textarea {...rest} {...input} rows={1} value={value} onChange={(event) => onChange(event.target.value)} />
+        </div>
+      )}
+    </Field>
+  );
+}

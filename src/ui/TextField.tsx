@@ -1,0 +1,48 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { classes } from './classes';
+import { Field, type FieldProps } from './Field';
+import styles from './TextField.module.css';
+
+export type TextFieldProps = FieldProps &
+  Omit<ComponentProps<'input'>, keyof FieldProps | 'value' | 'onChange' | 'children'> & {
+    value: string;
+    onChange(value: string): void;
+    /** For codes and DIDs. */
+    mono?: boolean;
+    /** Inside the box, before and after the text. */
+    before?: ReactNode;
+    after?: ReactNode;
+  };
+
+export function TextField({
+  label,
+  hideLabel,
+  hint,
+  error,
+  className,
+  value,
+  onChange,
+  mono,
+  before,
+  after,
+  ...rest
+}: TextFieldProps) {
+  return (
+    <Field {...{ label, hideLabel, hint, error, className }}>
+      {(input, boxClassName) => (
+        <div className={boxClassName}>
+          {before}
+          <input
+            type="text"
+            {...rest}
+            {...input}
+            className={classes(input.className, mono && styles.mono)}
+            value={value}
+            onChange={(event) => onChange(event.target.value)}
+          />
+          {after}
+        </div>
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,33 @@
+import styles from './Toast.module.css';
+
+export type ToastProps = {
+  /** Nothing shows without a text. */
+  text: string | null;
+  /** A tap anywhere on the toast does it, too. */
+  action?: { label: string; onPress(): void };
+};
+
+/** One line at the top of the frame, above everything but the privacy shield. */
+export function Toast({ text, action }: ToastProps) {
+  if (!text) return null;
+  return (
+    <div className={styles.place}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button inside is there for the keyboard */}
+      <div role="alert" className={styles.toast} onClick={action?.onPress} data-action={action ? true : undefined}>
+        <span className={styles.text}>{text}</span>
+        {action && (
+          <button
+            type="button"
+            className={styles.action}
+            onClick={(event) => {
+              event.stopPropagation();
+              action.onPress();
+            }}
+          >
+            {action.label}
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+/**
+ * What is open above the screens, from bottom to top. One stack decides what lies above what, and what Escape and
+ * the phone's Back close: always the topmost thing, one at a time.
+ */
+export const LAYERS = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
+export type LayerLevel = keyof typeof LAYERS;
+
+export type OpenLayer = { readonly zIndex: number; leave(): void };
+
+export type LayerStack = ReturnType<typeof createLayerStack>;
+
+export function createLayerStack() {
+  const entries: { close(): void; zIndex: number; isLock: boolean }[] = [];
+  const listeners = new Set<() => void>();
+  const changed = () => {
+    for (const listener of [...listeners]) listener();
+  };
+
+  function enter(close: () => void, level: number, isLock = false): OpenLayer {
+    // The lock covers what opens while it is there, too.
+    const lockAt = entries.findIndex((entry) => entry.isLock);
+    const at = lockAt < 0 ? entries.length : lockAt;
+    const below = entries[at - 1]?.zIndex ?? 0;
+    // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
+    const zIndex = level && level <= below ? below + 1 : Math.max(level, below);
+    const entry = { close, zIndex, isLock };
+    entries.splice(at, 0, entry);
+    changed();
+    return {
+      zIndex,
+      leave() {
+        const index = entries.indexOf(entry);
+        if (index < 0) return;
+        entries.splice(index, 1);
+        changed();
+      },
+    };
+  }
+
+  return {
+    open: (level: LayerLevel, close: () => void) => enter(close, LAYERS[level]),
+    /** Something without a layer of its own that Escape leaves, such as a search or a selection. */
+    listen: (close: () => void) => enter(close, 0),
+    /** Escape and Back do nothing until it leaves. */
+    lock: () => enter(() => {}, 0, true),
+    /** False when nothing was open. */
+    closeTop(): boolean {
+      const top = entries.at(-1);
+      top?.close();
+      return top !== undefined;
+    },
+    /** Whether there is anything for Back to close. */
+    canClose: () => entries.length > 0 && !entries.at(-1)?.isLock,
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
