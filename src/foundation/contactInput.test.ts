@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { buildInviteUrl, type ContactTarget, parseContactInput } from './contactInput';
+
+const hex = '21fe31dfa154a261626bf854046fd227';
+const did = `did:quor:${hex}`;
+
+test('an invitation is read back as it was made', () => {
+  const link = buildInviteUrl('https://halvex.example', did, 'A B&c', '@@al_1');
+  expect(link).toBe(`https://halvex.example/?chatWith=did%3Aquor%3A${hex}&name=A+B%26c&quorId=al_1&code=${hex}`);
+  expect(parseContactInput(` ${link} `)).toEqual({ did, name: 'A B&c', quorId: 'al_1', isGroup: false, rawUrl: link });
+  expect(buildInviteUrl('https://halvex.example/?name=old', did, 'new')).not.toContain('old');
+});
+
+test.each<[input: string, target: ContactTarget | null]>([
+  ['', null],
+  [`?code=${hex.toUpperCase()}`, { did, isGroup: false, rawUrl: `?code=${hex.toUpperCase()}` }],
+  ['https://x.example/?chatWith=did:quor:A&type=group', { did: 'did:quor:a', isGroup: true, rawUrl: '' }],
+  ['https://x.example/', null],
+  ['https://[broken/?code=abc', null],
+  ['@Al_1', { did: '', quorId: 'al_1', name: '@al_1' }],
+  ['@ab', null],
+  ['abc', { did: '', quorId: 'abc', name: '@abc' }],
+  ['a_word_of_21_letters_', null],
+  ['你好你好', null],
+  [hex.toUpperCase(), { did }],
+  ['group:0123456789abcdef', { did: 'group:0123456789abcdef', isGroup: true }],
+  ['DID:QUOR:GROUP:1', { did: 'did:quor:group:1', isGroup: false }],
+])('%j', (input, target) => {
+  const expected = target?.rawUrl === '' ? { ...target, rawUrl: input } : target;
+  expect(parseContactInput(input)).toEqual(expected);
+});

@@ -1,0 +1,59 @@
+/** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
+import { didShortCode, handleToDid, normalizeDid } from './did';
+import type { Did } from './records';
+
+export type ContactTarget = {
+  /** Empty when only a handle is known; the directory then tells whose it is. */
+  did: Did;
+  name?: string;
+  /** Lower-case, without "@". */
+  quorId?: string;
+  isGroup?: boolean;
+  /** The input, when it was a link. */
+  rawUrl?: string;
+};
+
+const withoutAt = (handle: string) => handle.replace(/^@+/, '');
+
+export function buildInviteUrl(base: string, did: Did, name: string, quorId?: string | null): string {
+  const url = new URL(base.endsWith('/') ? base : `${base}/`);
+  url.searchParams.set('chatWith', did);
+  url.searchParams.set('name', name);
+  if (quorId) url.searchParams.set('quorId', withoutAt(quorId));
+  url.searchParams.set('code', didShortCode(did));
+  return url.href;
+}
+
+function parseInviteLink(text: string): ContactTarget | null {
+  if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
+  let params: URLSearchParams;
+  try {
+    // Only the parameters count, so any origin does for a link that has none.
+    params = new URL(text, 'https://halvex.invalid').searchParams;
+  } catch {
+    return null;
+  }
+  const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
+  const name = params.get('name') || undefined;
+  const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;
+  if (target) {
+    const isGroup = params.get('type') === 'group' || target.includes('group:');
+    return { did: normalizeDid(target), name, quorId, isGroup, rawUrl: text };
+  }
+  return code ? { did: handleToDid(code), name, quorId, isGroup: false, rawUrl: text } : null;
+}
+
+const handleTarget = (text: string): ContactTarget | null => {
+  const quorId = text.trim().toLowerCase();
+  return /^[a-z0-9_]{3,20}$/.test(quorId) ? { did: '', quorId, name: `@${quorId}` } : null;
+};
+
+export function parseContactInput(input: string): ContactTarget | null {
+  const text = input.trim();
+  const link = parseInviteLink(text);
+  if (link) return link;
+  if (text.startsWith('@')) return handleTarget(text.slice(1));
+  const isGroup = /^(did:quor:|did:)?group:/.test(text);
+  if (isGroup || /^did:/i.test(text)) return { did: normalizeDid(text), isGroup };
+  return /^[0-9a-f]{32,128}$/i.test(text) ? { did: handleToDid(text) } : handleTarget(text);
+}

@@ -1,0 +1,60 @@
+/** The names that people, groups and senders are shown by. Texts are in the interface language of the moment. */
+import { didShortCode, normalizeDid, sameDid } from './did';
+import type { Contact, Did, Identity } from './records';
+import { translate } from './translate';
+
+const DEFAULT_NICK_PATTERN = /^QuorUser(?:-([0-9a-f]{1,8}))?$/i;
+const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
+/** Stored as the name of a group that nobody named. */
+const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
+
+export function isDefaultNickname(name: string | null | undefined): boolean {
+  const trimmed = (name ?? '').trim();
+  return !trimmed || DEFAULT_NICK_PATTERN.test(trimmed) || CHINESE_DEFAULT_NICK_PATTERN.test(trimmed);
+}
+
+export function displayNickname(name: string | null | undefined): string {
+  const trimmed = (name ?? '').trim();
+  const standard = DEFAULT_NICK_PATTERN.exec(trimmed);
+  if (standard?.[1]) return translate('identity.defaultNickSuffix', { code: standard[1] });
+  return standard || !trimmed ? translate('identity.defaultNick') : trimmed;
+}
+
+/** For somebody whose name is unknown. */
+export function didFallbackName(did: string): string {
+  const code = didShortCode(did).slice(0, 6);
+  return code ? translate('groupSys.userFallback', { code }) : translate('groupSys.someone');
+}
+
+/** A DID is nobody's name: it shows as the label of its owner. */
+export function formatDisplayName(name: string | null | undefined, did?: string): string {
+  const trimmed = (name ?? '').trim();
+  return !trimmed || /^did:/i.test(trimmed) ? didFallbackName(did || trimmed) : displayNickname(trimmed);
+}
+
+export function groupDisplayName(name: string | null | undefined): string {
+  const trimmed = (name ?? '').trim();
+  return DEFAULT_GROUP_NAMES.includes(trimmed) ? translate('groupSys.defaultName') : trimmed;
+}
+
+type Named = Pick<Contact, 'did' | 'name' | 'remark' | 'isGroup'>;
+
+/** The user's own remark comes first. */
+export const contactDisplayName = (contact: Named): string =>
+  contact.remark?.trim() || (contact.isGroup ? groupDisplayName(contact.name) : displayNickname(contact.name));
+
+export const contactOrDidName = (contact: Named | null | undefined, did: string): string =>
+  contact ? contactDisplayName(contact) : didFallbackName(did);
+
+export function senderDisplayName(
+  did: Did,
+  contacts: readonly Named[],
+  me?: Pick<Identity, 'did' | 'nickname'> | null,
+): string {
+  if (me && sameDid(me.did, did)) return displayNickname(me.nickname);
+  const normal = normalizeDid(did);
+  return contactOrDidName(
+    contacts.find((contact) => normalizeDid(contact.did) === normal),
+    did,
+  );
+}

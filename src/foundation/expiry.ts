@@ -1,0 +1,36 @@
+/** Disappearing messages: the timers to choose from, when a message goes, and the sentences about it. */
+import { readWhole } from './readers';
+import { translate } from './translate';
+
+/** 0 is off. */
+export const EXPIRE_TIMER_OPTIONS = [0, 30, 300, 3_600, 86_400, 604_800] as const;
+export const MAX_EXPIRE_SECONDS = 604_800;
+
+/** 0 for anything that is no time. */
+export const clampExpireSeconds = (value: unknown): number =>
+  Math.min(MAX_EXPIRE_SECONDS, Math.max(0, readWhole(value) ?? 0));
+
+/** The expiry stamped on an outgoing message. */
+export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefined {
+  const seconds = clampExpireSeconds(ttlSec);
+  return seconds ? now + seconds * 1_000 : undefined;
+}
+
+export const dropExpiredMessages = <M extends { expireAt?: number }>(messages: readonly M[], now: number): M[] =>
+  messages.filter(({ expireAt }) => expireAt === undefined || expireAt > now);
+
+export function expireDurationLabel(seconds: number): string {
+  if (seconds <= 0) return translate('expire.off');
+  if (seconds < 60) return translate('expire.sec', { n: Math.round(seconds) });
+  if (seconds < 3_600) return translate('expire.min', { n: Math.round(seconds / 60) });
+  if (seconds < 86_400) return translate('expire.hour', { n: Math.round(seconds / 3_600) });
+  return translate('expire.day', { n: Math.round(seconds / 86_400) });
+}
+
+/** Who changed the timer, and to what. */
+export function expireNoticeText(seconds: number, byPeer: boolean, isGroup = false): string {
+  const who = `${isGroup ? 'Group' : ''}${byPeer ? 'Peer' : 'Self'}` as const;
+  return seconds <= 0
+    ? translate(`expire.off${who}`)
+    : translate(`expire.on${who}`, { label: expireDurationLabel(seconds) });
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import {
+  clampMessageId,
+  decodeEnvelope,
+  ENVELOPE_PREFIX,
+  encodeRichMessage,
+  type RichMessage,
+  withinRecallWindow,
+} from './messageEnvelope';
+
+const reply = { id: 4, senderDid: 'did:quor:a', senderName: 'Bo', text: 'x'.repeat(200) };
+
+test.each<[message: RichMessage, text: string]>([
+  [{ body: 'hi' }, 'hi'],
+  [{ body: 'hi', mentions: [''] }, 'hi'],
+  [{ body: 'hi', id: 0 }, `${ENVELOPE_PREFIX}{"b":"hi","i":0}`],
+  [{ body: 'hi', id: Number.NaN }, `${ENVELOPE_PREFIX}{"b":"hi"}`],
+  [
+    { body: 'hi', id: 1_700_000_000_123.9, expireAt: 1_700_000_060_000, mentions: [''], forward: { senderName: 'Al' } },
+    '__hv:msg:v1:{"b":"hi","i":1700000000123,"x":1700000060000,"f":{"sn":"Al"}}',
+  ],
+  [
+    { body: 'hi', reply, mentions: ['did:quor:b'], forward: { senderName: 'y'.repeat(80) } },
+    `${ENVELOPE_PREFIX}{"b":"hi","r":{"id":4,"sd":"did:quor:a","sn":"Bo","t":"${'x'.repeat(160)}"},"m":["did:quor:b"],"f":{"sn":"${'y'.repeat(64)}"}}`,
+  ],
+])('writes %j', (message, text) => expect(encodeRichMessage(message)).toBe(text));
+
+const decode = (fields: unknown) => decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(fields));
+
+test('reads what it can and drops the rest', () => {
+  expect(decode({ b: 'hi', i: 5.9, x: '7', m: [' DID:quor:B ', 3, ''], f: { sn: ' ' } })).toEqual({
+    body: 'hi',
+    id: 5,
+    mentions: ['did:quor:b'],
+  });
+  expect(decode({ b: 'hi', r: { id: 1, sd: 'DID:Quor:A', sn: 'Did:quor:a' } }).reply).toEqual({
+    id: 1,
+    senderDid: 'did:quor:a',
+    senderName: '',
+    text: '',
+  });
+  expect(decode({ b: 'hi', r: { id: '1', sd: 'did:quor:a' } }).reply).toBeUndefined();
+});
+
+test.each(['plain', `${ENVELOPE_PREFIX}{"b":`, `${ENVELOPE_PREFIX}null`, `${ENVELOPE_PREFIX}{"i":5}`])(
+  '%s is its own body',
+  (text) => expect(decodeEnvelope(text).body).toBe(text),
+);
+
+test('a claimed id counts only near the time at which the message was taken', () => {
+  const takenAt = 1_700_000_000_000;
+  const claims = [takenAt + 300_000, takenAt - 299_999.5, takenAt + 300_001, '5', undefined];
+  expect(claims.map((id) => clampMessageId(id, takenAt) - takenAt)).toEqual([300_000, -300_000, 0, 0, 0]);
+  const ages = [0, 120_000, 120_001, -1, Number.NaN];
+  expect(ages.map((age) => withinRecallWindow(takenAt - age, takenAt))).toEqual([true, true, false, false, false]);
+});

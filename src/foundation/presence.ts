@@ -1,0 +1,54 @@
+/** Who may see that the user is online, who is online among the contacts, and how that reads. */
+import { includesDid, isPersonDid, normalizeDid, toDidSet } from './did';
+import { readLocal, writeLocal } from './localStore';
+import type { LocalKey } from './persistedNames';
+import { readOneOf } from './readers';
+import type { Contact, Did, PresenceMode, PresenceState } from './records';
+import { translate } from './translate';
+
+export const PRESENCE_MODE_KEY: LocalKey = 'halvex_presence_v1';
+
+export const loadPresenceMode = (): PresenceMode =>
+  readOneOf(readLocal(PRESENCE_MODE_KEY), ['fuzzy', 'hidden']) ?? 'mutual';
+
+export const savePresenceMode = (mode: PresenceMode): void => void writeLocal(PRESENCE_MODE_KEY, mode);
+
+const MODE_KEYS = {
+  fuzzy: 'profile.presenceFuzzy',
+  hidden: 'profile.presenceHidden',
+  mutual: 'profile.presenceMutual',
+} as const;
+
+export const presenceModeLabel = (mode: PresenceMode): string => translate(MODE_KEYS[mode] ?? MODE_KEYS.mutual);
+
+const STATE_KEYS = {
+  online: 'presence.online',
+  '1h': 'presence.withinHour',
+  today: 'presence.today',
+  '3d': 'presence.within3d',
+} as const;
+
+/** `lastSeenPrefix` makes a sentence of it, unless the person is online. */
+export function presenceLabel(
+  status: PresenceState | undefined,
+  online = false,
+  { lastSeenPrefix = false } = {},
+): string {
+  const state = status ?? (online ? 'online' : undefined);
+  const when = translate(state && Object.hasOwn(STATE_KEYS, state) ? STATE_KEYS[state] : 'common.offline');
+  return lastSeenPrefix && state !== 'online' ? translate('thread.lastSeenPrefix', { when }) : when;
+}
+
+type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup' | 'isOnline'>;
+
+/** The people who may be told that the user is online. */
+export function presenceAudienceDids(contacts: readonly Peer[], excludedDids: readonly Did[] = []): Did[] {
+  const excluded = toDidSet(excludedDids);
+  return contacts
+    .filter((contact) => !contact.isAi && !contact.isGroup && isPersonDid(contact.did))
+    .map((contact) => normalizeDid(contact.did))
+    .filter((did) => !excluded.has(did));
+}
+
+export const isContactOnline = (contact: Peer, onlineDids: readonly Did[]): boolean =>
+  !contact.isAi && !contact.isGroup && (contact.isOnline === true || includesDid(onlineDids, contact.did));

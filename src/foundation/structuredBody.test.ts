@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { encodeCardBody, encodeLocationBody, parseStructuredBody } from './structuredBody';
+
+test('places and cards come back as they were written', () => {
+  const place = encodeLocationBody({ lat: 90, lon: -180, label: '' });
+  expect(place).toBe('{"type":"location_v1","lat":90,"lon":-180}');
+  expect(parseStructuredBody(place)).toEqual({ type: 'location_v1', lat: 90, lon: -180 });
+  const card = encodeCardBody({ did: 'DID:QUOR:A', nickname: 'did:quor:a' });
+  expect(parseStructuredBody(card)).toEqual({ type: 'card_v1', did: 'did:quor:a', nickname: '' });
+});
+
+test('what a card lacks is filled in, with the right types', () => {
+  expect(parseStructuredBody('{"type":"alpha_strategy_v1","symbol":"btc","score":"9"}')).toMatchObject({
+    symbol: 'BTC',
+    action: 'LONG',
+    score: 95,
+    entryPrice: '现价',
+    maxLoss: '-5%',
+  });
+  expect(parseStructuredBody('{"type":"p2p_file_offer_v1","manifest":{"fileName":{},"fileSize":3}}')).toMatchObject({
+    manifest: { fileName: '', fileSize: 3 },
+  });
+});
+
+test.each([
+  ['a latitude beyond the pole', '{"type":"location_v1","lat":90.5,"lon":0}'],
+  ['a latitude as text', '{"type":"location_v1","lat":"1","lon":0}'],
+  ['a blank before the identifier', '{"type":"card_v1","did":" did:quor:a"}'],
+  ['an amount as text', '{"type":"red_packet_v1","packetId":"p","tokenSymbol":"X","totalAmount":"1"}'],
+  ['a file offer without its manifest', '{"type":"p2p_file_offer_v1","manifest":[]}'],
+  ['a kind that is only mentioned', '{"type":"other","note":"card_v1"}'],
+  ['a blank in front', ' {"type":"card_v1","did":"did:quor:a"}'],
+])('refuses %s', (_what, body) => expect(parseStructuredBody(body)).toBe(null));
