@@ -19,11 +19,7 @@ export type RelayEnvelope =
   | { type: 'FRIEND_REQUEST'; sender_did: Did; recipient_did: Did; notify?: boolean; [field: string]: unknown };
 
 export type GatewayAction =
-  /**
-   * `saved` tells from the start that this client names the deliveries it has stored (see Heartbeat), and names those that it
-   * could not name before the last connection ended. Read only after the proof was accepted.
-   */
-  | { action: 'Auth'; data: AuthProof & { saved?: string[] } }
+  | { action: 'Auth'; data: AuthProof }
   /** `saved` names deliveries whose rows are stored: the gateway keeps the others and sends them again. */
   | { action: 'Heartbeat'; data: { client_timestamp: number; saved?: string[] } }
   | { action: 'Relay'; data: { envelope: RelayEnvelope; notify: boolean } }
