@@ -89,13 +89,14 @@ export function advanceStatus(old: MessageStatus | undefined, next: MessageStatu
   return old && PROGRESS[next] < PROGRESS[old] ? old : next;
 }
 
-/** Whether two copies hold the same message, though one was encrypted anew or took another id here. */
+/** Whether two copies hold the same message, though one was encrypted anew, changed since, or took another id here. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
-  sameDid(a.senderDid, b.senderDid) && sharedIdOf(a) === sharedIdOf(b) && a.text === b.text;
+  sameDid(a.senderDid, b.senderDid) &&
+  sharedIdOf(a) === sharedIdOf(b) &&
+  (a.text === b.text || [a, b].some((message) => message.isEdited || message.recalled));
 
-/** The first id from this one on that no message holds. */
-export function freeMessageId(messages: Messages, id: MessageId): MessageId {
-  const taken = new Set(messages.map((message) => message.id));
+/** The first id from this one on that no message of the conversation holds. */
+export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {
   let free = id;
   while (taken.has(free)) free++;
   return free;

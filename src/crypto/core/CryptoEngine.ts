@@ -6,6 +6,42 @@
  * Everything is synchronous but the four operations that stretch a passphrase.
  */
 
+import { type Bytes, toHex } from '../../foundation/bytes';
+import { normalizeDid } from '../../foundation/did';
+import type { Did, GroupId } from '../../foundation/records';
+import { type Account, describeAccount, printAccount, readAccount } from './account';
+import { createAccountExport, createBackup, generatePassphrase, openAccountExport, openBackup } from './backup';
+import { printBundle, readBundle } from './bundle';
+import { CoreError, guarded } from './CoreError';
+import { count, groupId, parse, personDid, print } from './codec';
+import { identityFromSeed, seedFromText, seedToText, signLogin } from './identity';
+import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
+import { createPrekeys, markUsed, type Prekeys, refresh, rotate, unused } from './prekeys';
+import type { RandomBytes } from './primitives';
+import { safetyNumber } from './safetyNumber';
+import {
+  acceptDistribution,
+  createOwnKey,
+  distributionCodec,
+  distributionOf,
+  groupCiphertextCodec,
+  type OwnKey,
+  openFromGroup,
+  sealForGroup,
+} from './senderKeys';
+import {
+  closeSessions,
+  envelopeCodec,
+  forgetExpired,
+  hasSession,
+  openMessage,
+  type Peer,
+  sealMessage,
+  startSession,
+  stranger,
+} from './sessions';
+import { createStateRecords, joinRecords } from './stateRecords';
+
 /** What changed since the last `take_changes`, ready to be stored. */
 export type StateChanges = {
   /** The new `export_identity`, when it changed. */
@@ -70,14 +106,192 @@ export type CryptoEngine = {
   sign_auth(challenge: string, gatewayDid: string, ts: number): string;
 };
 
-export type RandomBytes = (length: number) => Uint8Array<ArrayBuffer>;
 export type CryptoEngineDeps = { random: RandomBytes; now(): number };
 
-export declare function createCryptoEngine(deps: CryptoEngineDeps): CryptoEngine;
+export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEngine {
+  let loaded: Account | null = null;
+  let peerKeys: PeerKeys = new Map();
+  const records = createStateRecords();
+  /** What the outside has of the two. */
+  let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
+
+  function account(): Account {
+    if (!loaded) throw new CoreError('crypto engine missing');
+    return loaded;
+  }
+  const me = () => account().identity;
+
+  function become(next: Account): string {
+    // Sessions and group keys belong to the identity that made them.
+    if (loaded && loaded.identity.did !== next.identity.did) records.load(joinRecords([]));
+    loaded = next;
+    return describeAccount(next);
+  }
+  const becomeSeed = (seed: Bytes, nickname: string) =>
+    become({ identity: identityFromSeed(seed), nickname, createdAt: now(), prekeys: null });
+
+  function prekeys(): Prekeys {
+    return account().prekeys ?? setPrekeys(createPrekeys(random, now()));
+  }
+  function setPrekeys(next: Prekeys): Prekeys {
+    loaded = { ...account(), prekeys: next };
+    return next;
+  }
+
+  const peerOf = (did: Did): Peer => records.get('peer', did) ?? stranger;
+  function notePeer(did: Did, key: Bytes) {
+    if (!peerKeys.has(did)) peerKeys = new Map(peerKeys).set(did, key);
+  }
+
+  function newSession(peer: Peer, did: Did, bundleText: string): Peer {
+    const bundle = readBundle(bundleText, did);
+    const next = startSession(peer, me(), bundle, random);
+    notePeer(did, bundle.identity_key);
+    return next;
+  }
+  function send(peer: Peer, message: { recipient: Did; plaintext: string; isReset?: boolean }): string {
+    const sealed = sealMessage(peer, { sender: me().did, ...message }, random);
+    records.set('peer', message.recipient, sealed.peer);
+    return print(envelopeCodec, sealed.envelope);
+  }
+
+  function ownKey(group: GroupId): OwnKey {
+    return records.get('own', group) ?? setOwnKey(group, createOwnKey(1, random));
+  }
+  function setOwnKey(group: GroupId, key: OwnKey): OwnKey {
+    records.set('own', group, key);
+    return key;
+  }
+  const distribute = (group: GroupId, key: OwnKey) => print(distributionCodec, distributionOf(key, group, me()));
+
+  return guarded<CryptoEngine>({
+    generate_identity: (nickname) => becomeSeed(random(32), nickname),
+    import_private_key: (key, nickname) => becomeSeed(seedFromText(key), nickname),
+    load_identity(secretExport) {
+      const described = become(readAccount(secretExport));
+      stored = { ...stored, account: loaded };
+      return described;
+    },
+    set_nickname: (nickname) => become({ ...account(), nickname }),
+    public_identity: () => describeAccount(account()),
+    export_identity() {
+      prekeys();
+      return printAccount(account());
+    },
+    export_private_key: () => seedToText(me().seed),
+    identity_ed25519_hex: () => toHex(me().signing.public),
+
+    public_bundle: () => printBundle(me(), prekeys()),
+    ensure_prekeys() {
+      for (const [did, peer] of records.peers()) {
+        const kept = forgetExpired(peer, now());
+        if (kept !== peer) records.set('peer', did, kept);
+      }
+      const before = prekeys();
+      return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
+    },
+    opk_count: () => unused(prekeys()).length,
+    rotate_signed_prekey: () => void setPrekeys(rotate(prekeys(), random, now())),
+
+    export_peer_keys: () => printPeerKeys(peerKeys),
+    import_peer_keys(text) {
+      peerKeys = readPeerKeys(text);
+      stored = { ...stored, peerKeys };
+    },
+    export_sessions: () => records.print(),
+    import_sessions: (text) => records.load(text),
+    take_changes(everything = false) {
+      if (loaded) prekeys();
+      const changes: StateChanges = { sessions: records.takeChanges(everything) };
+      if (loaded && (everything || loaded !== stored.account)) changes.identity = printAccount(loaded);
+      if (everything || peerKeys !== stored.peerKeys) changes.peer_keys = printPeerKeys(peerKeys);
+      stored = { account: loaded, peerKeys };
+      return changes;
+    },
+
+    has_session: (did) => hasSession(peerOf(normalizeDid(did))),
+    drop_session(did) {
+      const known = records.get('peer', normalizeDid(did));
+      if (known && hasSession(known)) records.set('peer', normalizeDid(did), closeSessions(known, now()));
+    },
+    note_peer_identity(did, keyHex) {
+      const key = keyOf(normalizeDid(did), keyHex);
+      if (key) notePeer(normalizeDid(did), key);
+    },
+    encrypt(did, bundle, plaintext) {
+      const recipient = personDid.read(normalizeDid(did));
+      const known = peerOf(recipient);
+      const peer = hasSession(known) || !bundle ? known : newSession(known, recipient, bundle);
+      return send(peer, { recipient, plaintext });
+    },
+    decrypt(text) {
+      const envelope = parse(envelopeCodec, text);
+      if (envelope.recipient_did !== me().did) throw new CoreError('decryption failure or authentication tag mismatch');
+      const { sender_did: sender } = envelope;
+      const { peer, plaintext, accepted } = openMessage(peerOf(sender), envelope, me(), prekeys);
+      records.set('peer', sender, peer);
+      if (accepted) {
+        notePeer(sender, accepted.peerKey);
+        setPrekeys(markUsed(prekeys(), accepted.oneTime, accepted.tag, now()));
+      }
+      return plaintext;
+    },
+    reset_session(did, bundle, reason) {
+      const recipient = personDid.read(normalizeDid(did));
+      const peer = newSession(closeSessions(peerOf(recipient), now()), recipient, bundle);
+      return send(peer, { recipient, plaintext: reason, isReset: true });
+    },
+    safety_number(did, keyHex) {
+      const peer = normalizeDid(did);
+      const identityKey = keyOf(peer, keyHex) ?? peerKeys.get(peer);
+      if (!identityKey) throw new CoreError('session not established');
+      return safetyNumber({ did: me().did, identityKey: me().signing.public }, { did: peer, identityKey });
+    },
+
+    group_sender_distribution(id) {
+      const group = groupId.read(normalizeDid(id));
+      return distribute(group, ownKey(group));
+    },
+    group_advance_epoch(id, epoch) {
+      const group = groupId.read(normalizeDid(id));
+      return distribute(group, setOwnKey(group, createOwnKey(count.read(epoch), random)));
+    },
+    group_accept_distribution(text) {
+      const distribution = parse(distributionCodec, text);
+      const member = `${distribution.group_id} ${distribution.sender_did}`;
+      const known = records.get('member', member) ?? [];
+      const next = acceptDistribution(known, distribution);
+      if (next !== known) records.set('member', member, next);
+    },
+    group_encrypt(id, plaintext) {
+      const group = groupId.read(normalizeDid(id));
+      const { own, ciphertext } = sealForGroup(ownKey(group), { group, me: me(), plaintext }, random);
+      setOwnKey(group, own);
+      return print(groupCiphertextCodec, ciphertext);
+    },
+    group_decrypt(text) {
+      const message = parse(groupCiphertextCodec, text);
+      const member = `${message.group_id} ${message.sender_did}`;
+      const { known, plaintext } = openFromGroup(records.get('member', member) ?? [], message);
+      records.set('member', member, known);
+      return plaintext;
+    },
+
+    create_backup: (passphrase, history) => createBackup(passphrase, history, random),
+    open_backup: openBackup,
+    create_account_export: (passphrase) =>
+      createAccountExport(passphrase, printAccount({ ...account(), prekeys: null }), random),
+
+    sign_auth: (challenge, gatewayDid, ts) => signLogin(me(), challenge, gatewayDid, ts),
+  });
+}
 
 /** Puts stored records together into the text that `import_sessions` takes. */
-export declare function join_sessions(records: Readonly<Record<string, string>>): string;
+export const join_sessions = (records: Readonly<Record<string, string>>): string =>
+  joinRecords(Object.entries(records));
 
 /** Gives the secret export that `load_identity` takes. */
-export declare function open_account_export(passphrase: string, accountExport: string): Promise<string>;
-export declare function generate_backup_passphrase(random: RandomBytes): string;
+export const { open_account_export, generate_backup_passphrase } = guarded({
+  open_account_export: openAccountExport,
+  generate_backup_passphrase: generatePassphrase,
+});

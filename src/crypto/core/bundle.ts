@@ -1,0 +1,52 @@
+/** The public keys that a person publishes, under one signature: nobody can exchange or leave out a single one. */
+import { didFromIdentityKey } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+import { CoreError } from './CoreError';
+import { bytes, hexBytes, list, parseJson, print, record, SUITE, suite, type Value } from './codec';
+import { frame } from './frame';
+import type { Identity } from './identity';
+import { type Prekeys, unused } from './prekeys';
+import { KEM, kemKeys, sign, verifies } from './primitives';
+
+const bundle = record({
+  suite,
+  identity_key: hexBytes(32),
+  agreement_key: bytes(32),
+  prekey: bytes(32),
+  kem_key: bytes(KEM.publicKey),
+  one_time_keys: list(bytes(32), 1_000),
+  signature: bytes(64),
+});
+export type Bundle = Value<typeof bundle>;
+
+const signedPart = (keys: Omit<Bundle, 'signature'>) =>
+  frame('halvex/bundle/1', keys.suite, keys.agreement_key, keys.prekey, keys.kem_key, ...keys.one_time_keys);
+
+export function printBundle(identity: Identity, own: Prekeys): string {
+  const [newest] = own.prekeys;
+  const keys = {
+    suite: SUITE,
+    identity_key: identity.signing.public,
+    agreement_key: identity.agreement.public,
+    prekey: newest!.agreement.public,
+    kem_key: kemKeys(newest!.kemSeed).public,
+    one_time_keys: unused(own).map((key) => key.keys.public),
+  } as const;
+  return print(bundle, { ...keys, signature: sign(identity.signing, signedPart(keys)) });
+}
+
+/** The DID is the hash of the identity key, so a bundle proves whose it is; there is no trust on first use. */
+export function readBundle(text: string, owner: Did): Bundle {
+  let keys: Bundle;
+  try {
+    keys = bundle.read(parseJson(text));
+  } catch (error) {
+    if (error instanceof CoreError && error.message.includes('suite mismatch')) throw error;
+    throw new CoreError('prekey bundle invalid: unreadable');
+  }
+  if (didFromIdentityKey(keys.identity_key) !== owner) throw new CoreError('prekey bundle invalid: another identity');
+  if (!verifies(keys.signature, signedPart(keys), keys.identity_key))
+    throw new CoreError('prekey bundle invalid: signature');
+  if (!keys.one_time_keys.length) throw new CoreError('prekey bundle invalid: no one-time keys');
+  return keys;
+}

@@ -1,0 +1,82 @@
+/**
+ * The cryptographic building blocks, each with its standard. Nothing else in this folder calls a library, and none of
+ * these lets a library's own message out.
+ */
+import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
+import { ed25519, x25519 } from '@noble/curves/ed25519.js';
+import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';
+import { hmac as nobleHmac } from '@noble/hashes/hmac.js';
+import { sha256 as nobleSha256 } from '@noble/hashes/sha2.js';
+import { concatBytes } from '@noble/hashes/utils.js';
+import { ml_kem768 } from '@noble/post-quantum/ml-kem.js';
+import { type Bytes, utf8 } from '../../foundation/bytes';
+import { CoreError, type FailureText } from './CoreError';
+import { bytes, record, type Value } from './codec';
+
+export type RandomBytes = (length: number) => Bytes;
+
+export const keyPair = record({ secret: bytes(32), public: bytes(32) });
+export type KeyPair = Value<typeof keyPair>;
+
+/** For values that are public: it stops at the first difference. */
+export const equal = (a: Uint8Array, b: Uint8Array): boolean =>
+  a.length === b.length && a.every((byte, i) => byte === b[i]);
+
+export const concat = (...parts: readonly Uint8Array[]): Bytes => concatBytes(...parts) as Bytes;
+
+/** FIPS 180-4. */
+export const sha256 = (data: Uint8Array): Bytes => nobleSha256(data);
+
+/** RFC 2104 with SHA-256. */
+export const hmac = (key: Uint8Array, data: Uint8Array): Bytes => nobleHmac(nobleSha256, key, data);
+
+/** RFC 5869 with SHA-256. No salt means 32 bytes of value 0. */
+export const hkdf = (input: Uint8Array, salt: Uint8Array | undefined, info: string | Uint8Array, length: number) =>
+  nobleHkdf(nobleSha256, input, salt, typeof info === 'string' ? utf8(info) : info, length) as Bytes;
+
+/** RFC 7748, X25519. */
+export const agreementKeys = (secret: Bytes): KeyPair => ({ secret, public: x25519.getPublicKey(secret) });
+
+/** RFC 7748, section 6.1. Points of small order, which give 0 for every secret, are refused. */
+export function agree(secret: Uint8Array, publicKey: Uint8Array): Bytes {
+  return attempt('decryption failure or authentication tag mismatch', () => x25519.getSharedSecret(secret, publicKey));
+}
+
+/** RFC 8032, Ed25519. */
+export const signingKeys = (secret: Bytes): KeyPair => ({ secret, public: ed25519.getPublicKey(secret) });
+export const sign = (keys: KeyPair, message: Uint8Array): Bytes => ed25519.sign(message, keys.secret);
+/** Strict: only canonical points, and no key of small order, for which one signature would fit many messages. */
+export const verifies = (signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean =>
+  ed25519.verify(signature, message, publicKey, { zip215: false });
+
+/** FIPS 203, ML-KEM-768. The 64 bytes of seed are the secret key in its short form. */
+export const KEM = { seed: 64, publicKey: 1184, ciphertext: 1088 } as const;
+export const kemKeys = (seed: Uint8Array): KeyPair => {
+  const { publicKey, secretKey } = ml_kem768.keygen(seed);
+  return { public: publicKey as Bytes, secret: secretKey as Bytes };
+};
+export function encapsulate(publicKey: Uint8Array, random: RandomBytes): { ciphertext: Bytes; secret: Bytes } {
+  const { cipherText, sharedSecret } = attempt('prekey bundle invalid: keys', () =>
+    ml_kem768.encapsulate(publicKey, random(32)),
+  );
+  return { ciphertext: cipherText as Bytes, secret: sharedSecret as Bytes };
+}
+/** A changed ciphertext gives another secret, not an error. */
+export const decapsulate = (secretKey: Uint8Array, ciphertext: Uint8Array): Bytes =>
+  ml_kem768.decapsulate(ciphertext, secretKey) as Bytes;
+
+/** RFC 8439, ChaCha20-Poly1305. A box is 32 bytes of key and 12 of nonce, used for one text only. */
+export const BOX_LENGTH = 44;
+const cipher = (box: Uint8Array, aad: Uint8Array) => chacha20poly1305(box.subarray(0, 32), box.subarray(32), aad);
+export const seal = (box: Uint8Array, aad: Uint8Array, plain: Uint8Array): Bytes =>
+  cipher(box, aad).encrypt(plain) as Bytes;
+export const open = (box: Uint8Array, aad: Uint8Array, sealed: Uint8Array): Bytes =>
+  attempt('decryption failure or authentication tag mismatch', () => cipher(box, aad).decrypt(sealed) as Bytes);
+
+function attempt<T>(failure: FailureText, step: () => T): T {
+  try {
+    return step();
+  } catch {
+    throw new CoreError(failure);
+  }
+}

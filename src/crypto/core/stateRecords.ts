@@ -1,0 +1,87 @@
+/**
+ * Sessions and group keys in memory, one record for each peer, own group key and group member. They remember which of
+ * them the outside has not seen yet, so that a message costs the storing of one record.
+ */
+import { type Codec, parseJson, print, unreadable } from './codec';
+import { type MemberKeys, memberKeysCodec, type OwnKey, ownKeyCodec } from './senderKeys';
+import { type Peer, peerCodec } from './sessions';
+
+type Kinds = { peer: Peer; own: OwnKey; member: MemberKeys };
+type Kind = keyof Kinds;
+const codecs: { [K in Kind]: Codec<Kinds[K]> } = { peer: peerCodec, own: ownKeyCodec, member: memberKeysCodec };
+
+/** A record's name is its kind and its key. The text is made when it is first asked for. */
+type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
+
+export const STATE_VERSION = 1;
+
+export const joinRecords = (records: Iterable<readonly [name: string, text: string]>): string => {
+  const members = Array.from(records, ([name, text]) => `${JSON.stringify(name)}:${text}`);
+  return `{"version":${STATE_VERSION},"sessions":{${members.join(',')}}}`;
+};
+
+function readEntry(name: string, json: unknown): Entry | null {
+  const kind = name.slice(0, name.indexOf(' ')) as Kind;
+  if (!Object.hasOwn(codecs, kind)) return null;
+  try {
+    return { kind, value: codecs[kind].read(json) };
+  } catch {
+    return null;
+  }
+}
+
+const textOf = (entry: Entry): string => {
+  entry.text ??= print(codecs[entry.kind] as Codec<Kinds[Kind]>, entry.value);
+  return entry.text;
+};
+
+export function createStateRecords() {
+  let entries = new Map<string, Entry>();
+  const changed = new Set<string>();
+
+  return {
+    get: <K extends Kind>(kind: K, key: string) => entries.get(`${kind} ${key}`)?.value as Kinds[K] | undefined,
+
+    set<K extends Kind>(kind: K, key: string, value: Kinds[K] | null) {
+      const name = `${kind} ${key}`;
+      if (value) entries.set(name, { kind, value });
+      else entries.delete(name);
+      changed.add(name);
+    },
+
+    peers: () =>
+      Array.from(entries).flatMap(([name, { kind, value }]): [did: string, peer: Peer][] =>
+        kind === 'peer' ? [[name.slice('peer '.length), value as Peer]] : [],
+      ),
+
+    /** A record that cannot be read is left out: its peer heals by a new session, and the others are not harmed. */
+    load(text: string) {
+      const state = parseJson(text) as { version?: unknown; sessions?: unknown } | null;
+      const sessions = state?.sessions;
+      if ((state?.version ?? STATE_VERSION) !== STATE_VERSION || typeof sessions !== 'object' || !sessions)
+        unreadable();
+      const loaded = new Map<string, Entry>();
+      for (const [name, json] of Object.entries(sessions)) {
+        const entry = readEntry(name, json);
+        if (entry) loaded.set(name, entry);
+      }
+      changed.clear();
+      for (const name of [...entries.keys(), ...Object.keys(sessions)]) if (!loaded.has(name)) changed.add(name);
+      entries = loaded;
+    },
+
+    print: () => joinRecords(Array.from(entries, ([name, entry]) => [name, textOf(entry)] as const)),
+
+    /** Null for a record that is gone. */
+    takeChanges(everything: boolean): Record<string, string | null> {
+      const names = everything ? [...entries.keys(), ...changed] : [...changed];
+      changed.clear();
+      return Object.fromEntries(
+        names.map((name) => {
+          const entry = entries.get(name);
+          return [name, entry ? textOf(entry) : null];
+        }),
+      );
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import type { Rows } from './rows';
+
+/** Questions before something that cannot be taken back. */
+export const confirm = {
+  deleteChat: [
+    '删除本设备上与“{name}”的聊天？聊天记录会被清空，对方不会收到通知。',
+    'Delete the chat with “{name}” on this device? History will be cleared. They will not be notified.',
+  ],
+  clearChat: [
+    '清空本设备上与“{name}”的聊天记录？联系人会保留，对方不会收到通知。',
+    'Clear chat history with “{name}” on this device? The contact stays. They will not be notified.',
+  ],
+  block: [
+    '拉黑“{name}”？你将看不到对方的消息，对方也看不到你的在线状态。对方不会收到通知。',
+    'Block “{name}”? You will not see their messages, and they will not see your online status. They will not be notified.',
+  ],
+  leaveGroup: [
+    '退出这个群聊？之后你将无法接收和解密新消息（前向安全密钥更新已启用）。继续吗？',
+    'Leave this group? You will not receive or decrypt new messages (Forward-secure Epoch Ratchet active). Continue?',
+  ],
+  dissolveGroup: [
+    '为所有人解散这个群聊？旧消息会留在本设备上。继续吗？',
+    'Dissolve this group for everyone? Old messages stay on this device. Continue?',
+  ],
+  unblockToAdd: [
+    '你已拉黑此人。解除拉黑并发送好友申请？',
+    'This person is blocked. Unblock and send a friend request?',
+  ],
+  kickMember: [
+    '移出“{name}”？对方将无法解密之后的消息（前向安全密钥更新已启用）。继续吗？',
+    'Remove “{name}”? They will not be able to decrypt future messages (Forward-secure Epoch Ratchet active). Continue?',
+  ],
+} satisfies Rows;

@@ -1,0 +1,50 @@
+import type { Rows } from './rows';
+
+/** The rest of the screens that open, create and restore the account, and why the cloud copy did not open. */
+export const gate = {
+  randomId: ['🎲 随机生成靓号', '🎲 Pick a random one'],
+  nextPassword: ['下一步：设置密码与昵称', 'Next: password and nickname'],
+  scanCardTitle: ['扫码换机 / 相册通行证登录', 'Scan to switch phones / sign in with a saved pass'],
+  scanCardHint: [
+    '扫描旧手机二维码，或从相册导入通行证卡片',
+    'Scan the QR code on your old phone, or import a pass card from your photos',
+  ],
+  passLoaded: ['✓ 已载入加密安全通行证', '✓ Encrypted pass loaded'],
+  passLoadedHint: [
+    '在下方输入该账号的登录密码即可一键恢复身份与好友',
+    "Enter this account's password below to restore your identity and friends",
+  ],
+  clearPass: ['清除', 'Clear'],
+  idLabel: ['QuorID 账号 ', 'QuorID account '],
+  idPlaceholder: ['输入您的专属 QuorID', 'Enter your QuorID'],
+  passwordLabel: ['登录密码 / 安全码', 'Password / security code'],
+  passwordPlaceholder: [
+    '输入您注册时设定的密码（至少 6 位）',
+    'The password you chose when you signed up (at least 6 characters)',
+  ],
+  openLegacy: ['旧版账号？使用 12 位助记词恢复', 'Older account? Restore with your 12 words'],
+  closeLegacy: ['收起传统助记词恢复', 'Hide the 12-word form'],
+  signIn: ['立即登录并同步好友', 'Sign in and sync friends'],
+  passScanned: [
+    '已识别加密通行证二维码，请输入您的密码直接解锁恢复',
+    'Encrypted pass recognized. Enter your password to restore your account',
+  ],
+  passWrongPassword: ['密码错误，无法解密该安全通行证', 'Wrong password — this pass cannot be opened'],
+  cloudIdInvalid: ['请输入有效的 QuorID 账号（至少 3 个字符）', 'Enter a valid QuorID (at least 3 characters)'],
+  cloudPasswordShort: ['密码长度至少为 6 位', 'The password needs at least 6 characters'],
+  cloudNotFound: [
+    '未找到该账号的云端加密备份，请确认 QuorID 是否正确，或使用通行证卡片/扫码恢复',
+    'No encrypted cloud copy of this account was found. Check the QuorID, or restore with a pass card or by scanning',
+  ],
+  cloudWrongPassword: [
+    '登录密码错误，无法解密该账号的安全保险箱',
+    'Wrong password — the vault of this account cannot be opened',
+  ],
+  cloudTooManyTries: ['密码尝试次数过多，请稍后再试', 'Too many attempts. Please try again later'],
+  cloudUnreachable: [
+    '连接服务器拉取加密备份失败，请检查网络',
+    'Could not fetch the encrypted copy. Check your network',
+  ],
+  cloudDataInvalid: ['云端备份数据无效', 'The cloud copy is not valid'],
+  cloudKeyInvalid: ['解密后的密钥格式校验失败', 'The decrypted key is not valid'],
+} satisfies Rows;

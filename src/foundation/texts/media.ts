@@ -1,0 +1,33 @@
+import type { Rows } from './rows';
+
+/** Pictures, recordings and files in a conversation, and the gallery of them. */
+export const media = {
+  loadFail: ['媒体加载失败', 'Could not load media'],
+  quotaBlocked: ['存储空间不足，没有自动下载媒体', 'Low storage — media was not auto-downloaded'],
+  blobHttp: ['媒体下载失败（{status}）', 'Could not download media ({status})'],
+  downloading: ['正在下载…', 'Downloading…'],
+  tapLoad: ['点击加载 {name}', 'Tap to load {name}'],
+  loading: ['正在加载…', 'Loading…'],
+  image: ['图片', 'Photo'],
+  voice: ['语音', 'Voice message'],
+  file: ['文件', 'File'],
+  tapDownload: ['点击下载', 'Tap to download'],
+  save: ['保存', 'Save'],
+  savedToAlbum: ['已保存到相册', 'Saved to photos'],
+  resetZoom: ['还原大小', 'Reset zoom'],
+  play: ['播放', 'Play'],
+  pause: ['暂停', 'Pause'],
+  galleryTitle: ['图片与文件', 'Media & Files'],
+  tabPhotos: ['图片和视频', 'Photos & Videos'],
+  tabFiles: ['文件', 'Files'],
+  tabLinks: ['链接', 'Links'],
+  noMedia: ['还没有图片或视频', 'No media messages'],
+  noFiles: ['还没有传过文件', 'No files transferred'],
+  noLinks: ['还没有分享过链接', 'No links shared'],
+  offlineToast: ['当前离线，联网后会自动发送', 'Offline — media will send when connected'],
+  rotate: ['旋转', 'Rotate'],
+  uploading: ['正在上传', 'Uploading'],
+  uploadFailed: ['上传失败', 'Upload failed'],
+  queued: ['等待发送', 'Waiting to send'],
+  playbackRate: ['播放速度', 'Playback speed'],
+} satisfies Rows;

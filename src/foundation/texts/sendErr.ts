@@ -1,0 +1,52 @@
+import type { Rows } from './rows';
+
+/** Why a message was not sent. */
+export const sendErr = {
+  forwardBad: ['无法转发到这个聊天', 'Cannot forward to this chat'],
+  forwardOffline: ['当前离线，转发仅保存在本设备', 'Offline — forward saved on this device only'],
+  forwardFail: ['转发失败', 'Forward failed'],
+  originalMissing: [
+    '本设备上找不到原消息（可能已被删除）',
+    'Original message is not on this device (it may have been deleted)',
+  ],
+  keyNotReady: [
+    '密钥仍在发布，普通消息可能发送失败，但可以先发好友申请。',
+    'Keys are still publishing — normal messages may fail. Friend requests can still be tried.',
+  ],
+  groupDissolved: ['该群聊已解散', 'This group was dissolved'],
+  groupDissolvedComposer: ['该群聊已解散，无法发送消息', 'This group was dissolved — you cannot send messages'],
+  groupRemovedComposer: [
+    '你已不在该群聊中，无法发送消息',
+    'You are no longer in this group — you cannot send messages',
+  ],
+  notInGroup: ['你已不在该群聊中', 'You are no longer in this group'],
+  aiNoAttach: ['AI 聊天暂不支持附件', 'Attachments are not supported in AI chat yet'],
+  noGeo: ['当前环境无法获取位置', 'Location is not available here'],
+  gatewayDown: ['未连接', 'Not connected'],
+  keyPublishFail: [
+    '加密密钥发布失败。为了安全，不允许明文发送。',
+    'Could not publish encryption keys. For safety, plaintext send is not allowed.',
+  ],
+  attachFail: ['附件发送失败', 'Could not send attachment'],
+  aiNoLocation: ['AI 聊天暂不支持位置', 'Location is not supported in AI chat yet'],
+  aiNoCard: ['AI 聊天暂不支持名片', 'Contact cards are not supported in AI chat yet'],
+  identityNotReady: ['身份尚未就绪', 'Identity not ready'],
+  encryptFail: ['加密发送失败', 'Encrypted send failed'],
+  resendGenericFail: ['重发失败', 'Resend failed'],
+  mailboxFull: [
+    '{name} 的离线信箱已满，这条消息可能没有存下，请稍后再试',
+    "{name}'s offline mailbox is full — this message may not have been stored. Try again later",
+  ],
+  mailboxFullNotStored: [
+    '{name} 的离线信箱已满，这条消息没有存下，请稍后再试',
+    "{name}'s offline mailbox is full — this message was not stored. Try again later",
+  ],
+  mailboxFullDropped: [
+    '{name} 的离线信箱已满，{n} 条较早的消息被丢弃，请稍后再试',
+    "{name}'s offline mailbox is full — {n} older message(s) were dropped. Try again later",
+  ],
+  fileTooLarge: ['文件大小超出限制', 'File size exceeds limit'],
+  duplicateBlocked: ['已拦截重复消息', 'Duplicate message blocked'],
+  outboxSaturated: ['待发送消息过多，请稍后重试', 'Outbox queue full, please retry shortly'],
+  rateLimited: ['发送太快，请慢一点', 'Sending too fast, please slow down'],
+} satisfies Rows;

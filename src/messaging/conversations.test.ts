@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage, MessageStatus } from '../foundation/records';
+import { CausalClock } from './CausalClock';
+import { ensureContact, updateContact, upsertGroupContact } from './contactList';
+import {
+  appendMessages,
+  clearConversation,
+  mergeConversationMaps,
+  removeDidEntry,
+  resolveConversationKey,
+  setOutgoingStatus,
+} from './conversations';
+import { createMessageClock } from './messageClock';
+import { advanceStatus, applyMessageEdit, applyRecall, toggleReaction } from './messageReducers';
+import { BEA, CAL, GROUP, ME, message, person, T } from './testing/fixtures';
+
+const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
+
+test('a conversation is found under any written form of its key', () => {
+  const alias = BEA.toUpperCase();
+  expect(resolveConversationKey({ [BEA]: [] }, alias)).toBe(BEA);
+  expect(resolveConversationKey({ [alias]: [] }, BEA)).toBe(alias);
+  expect(resolveConversationKey({}, alias)).toBe(BEA);
+  expect(Object.keys(appendMessages({ [alias]: [] }, BEA, message(T)))).toEqual([alias]);
+});
+
+test('messages are appended in order, each id once, the newest thousand', () => {
+  const one = appendMessages({}, BEA, [message(T + 2), message(T), message(T + 2, 'later copy')]);
+  expect(one[BEA]?.map(({ text }) => text)).toEqual([`text ${T}`, 'later copy']);
+  expect(appendMessages(one, BEA, [])).toBe(one);
+
+  const full = appendMessages(
+    {},
+    BEA,
+    Array.from({ length: 1000 }, (_, i) => message(T + i)),
+  );
+  expect(ids(appendMessages(full, BEA, message(T - 1))[BEA])?.[0]).toBe(T);
+  expect(ids(appendMessages(full, BEA, message(T + 1000))[BEA])?.[0]).toBe(T + 1);
+  const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
+  expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
+  expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1000);
+});
+
+test('of a known message only the status changes, and only when nothing is new', () => {
+  const before = { [BEA]: [message(T, 'hi', { status: 'sending' })] };
+  const known = message(T, 'other', { status: 'sent' });
+  expect(appendMessages(before, BEA, known)[BEA]).toEqual([message(T, 'hi', { status: 'sent' })]);
+  expect(appendMessages(before, BEA, message(T, 'hi', { status: 'sending' }))).toBe(before);
+  expect(appendMessages(before, BEA, [known, message(T + 1)])[BEA]?.[0]?.status).toBe('sending');
+});
+
+test('order: time, then counter, then sender, then id; small ids are no times', () => {
+  const stamped = (id: number, logicalCounter: number, senderDid: string) =>
+    message(id, '', { causalEntry: { wallTime: T, logicalCounter, senderDid } });
+  const sorted = [message(5), message(7), message(T - 1), stamped(9, 0, CAL), stamped(8, 1, BEA), stamped(10, 1, BEA)];
+  expect(ids(CausalClock.sortMessagesCausally([...sorted].reverse()))).toEqual(ids(sorted));
+});
+
+test('restored conversations replace whole ones; cleared ones stay empty; a missing entry changes nothing', () => {
+  const current = { [BEA.toUpperCase()]: [message(T)], [CAL]: [message(T)] };
+  expect(mergeConversationMaps(current, { [BEA]: [message(T + 1)] })).toEqual({
+    [BEA]: [message(T + 1)],
+    [CAL]: [message(T)],
+  });
+  expect(clearConversation(current, BEA)).toEqual({ [BEA]: [], [CAL]: [message(T)] });
+  expect(removeDidEntry(current, ME)).toBe(current);
+});
+
+test('each person has one reaction, and the empty emoji takes it back', () => {
+  const react = (list: readonly ChatMessage[], did: string, emoji: string) => toggleReaction(list, T, did, emoji);
+  const both = react(react([message(T)], BEA, '👍'), ME, '👍');
+  expect(both[0]?.reactions).toEqual([{ emoji: '👍', dids: [BEA, ME] }]);
+  expect(react(both, BEA.toUpperCase(), '🙏')[0]?.reactions).toEqual([
+    { emoji: '👍', dids: [ME] },
+    { emoji: '🙏', dids: [BEA] },
+  ]);
+  expect(react(react(both, BEA, ''), ME, '')[0]?.reactions).toBeUndefined();
+});
+
+test('only the sender edits or unsends, and never an unsent message', () => {
+  const list = [message(T, 'helo', { reactions: [{ emoji: '👍', dids: [ME] }], pinned: true })];
+  expect(applyMessageEdit(list, T, 'x', T, ME)).toBe(list);
+  const twice = applyMessageEdit(applyMessageEdit(list, T, 'hello', T + 10, BEA), T, 'hello!', T + 20, BEA);
+  expect(twice[0]).toMatchObject({ text: 'hello!', isEdited: true, editedAt: T + 20 });
+  expect(twice[0]?.editHistory).toEqual([
+    { text: 'helo', editedAt: T },
+    { text: 'hello', editedAt: T + 10 },
+  ]);
+
+  expect(applyRecall(list, T, ME)).toBe(list);
+  const recalled = applyRecall(list, T, BEA);
+  expect(recalled[0]).toMatchObject({ text: '', recalled: true, pinned: false });
+  expect(recalled[0]?.reactions ?? recalled[0]?.recalledText).toBeUndefined();
+  expect(applyMessageEdit(recalled, T, 'x', T, BEA)).toBe(recalled);
+  expect(applyRecall([message(T, 'mine', { isSelf: true })], T, ME)[0]?.recalledText).toBe('mine');
+});
+
+test('peers name a message by the id its sender gave it', () => {
+  const waited = message(T + 500, 'late', { claimedId: T });
+  const other = message(T, 'in its place', { isSelf: true });
+  expect(applyRecall([other, waited], T, BEA)).toEqual([other, expect.objectContaining({ recalled: true })]);
+});
+
+test('a late report never lowers a status, and only a failed message starts anew', () => {
+  const cases: [MessageStatus | undefined, MessageStatus, MessageStatus][] = [
+    [undefined, 'sending', 'sending'],
+    ['sending', 'failed', 'failed'],
+    ['failed', 'sending', 'sending'],
+    ['failed', 'sent', 'sent'],
+    ['read', 'sent', 'read'],
+    ['delivered', 'failed', 'delivered'],
+    ['sent', 'read', 'read'],
+  ];
+  for (const [old, next, result] of cases) expect(advanceStatus(old, next), `${old} → ${next}`).toBe(result);
+
+  const read = { [BEA]: [message(T, 'hi', { isSelf: true, status: 'read' })] };
+  expect(setOutgoingStatus(read, BEA, T, 'sent')).toBe(read);
+  expect(setOutgoingStatus(read, CAL, T, 'sent')).toBe(read);
+});
+
+test('own ids rise by at least one, also when the clock stands still or goes back', () => {
+  const times = [100, 100, 100, 101, 50, 200];
+  const next = createMessageClock(() => times.shift()!);
+  expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);
+});
+
+test('people and groups are added once; a removed member keeps the member list', () => {
+  const contacts = ensureContact([], BEA.toUpperCase(), 'Bea');
+  expect(contacts).toEqual([{ did: BEA, name: 'Bea', avatarEmoji: '🙂', isOnline: true }]);
+  expect(ensureContact(contacts, BEA, 'Other')).toBe(contacts);
+  expect(updateContact(contacts, CAL, () => person(CAL, 'Cal'))).toBe(contacts);
+
+  const group = { id: GROUP, name: 'Hikers', members: [BEA, CAL] } as Parameters<typeof upsertGroupContact>[1];
+  const [added] = upsertGroupContact([], group);
+  expect(added).toMatchObject({ did: GROUP, name: 'Hikers', isGroup: true, avatarEmoji: '👥', memberDids: [BEA, CAL] });
+  const left = [{ ...added!, removedFromGroup: true }];
+  expect(upsertGroupContact(left, { ...group, name: '', members: [] })[0]).toMatchObject({
+    name: 'Hikers',
+    memberDids: [BEA, CAL],
+  });
+});

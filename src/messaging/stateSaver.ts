@@ -1,0 +1,142 @@
+/**
+ * Keeps what is stored up with the state: conversations and contacts are written shortly after they changed, and at once when
+ * the page is hidden or closed. Tabs tell each other what they wrote, so that all show the same.
+ */
+import type { Store } from '../foundation/app';
+import type { Did } from '../foundation/records';
+import { onWindowEvent } from '../foundation/windowEvents';
+import { joinContacts } from './contactStore';
+import type { HistoryStore } from './historyStore';
+import { inTurn } from './inTurn';
+import { joinConversations } from './storedConversations';
+
+const SAVE_DELAY_MS = 400;
+/** A stream of messages must not put saving off for ever. */
+const LONGEST_DELAY_MS = 2_000;
+const RETRY_DELAY_MS = 5_000;
+const CHANNEL_NAME = 'halvex-stored-state-v1';
+
+/** What another tab has just written. */
+type Written = { threads?: Did[]; contacts?: true };
+
+type Deps = {
+  store: Store;
+  historyStore: Pick<HistoryStore, 'saveConversations' | 'saveContacts' | 'onThreadsWritten'>;
+};
+
+export function createStateSaver({ store, historyStore }: Deps) {
+  const next = inTurn();
+  let { conversations: savedConversations, contacts: savedContacts } = store.get();
+  const staleThreads = new Set<Did>();
+  let staleContacts = false;
+  let waiting: (() => void)[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let changedAt = 0;
+
+  function schedule() {
+    changedAt ||= Date.now();
+    clearTimeout(timer);
+    // Timers of hidden pages come late, and the page may be ended meanwhile.
+    if (document.hidden) return void save();
+    timer = setTimeout(save, Math.min(SAVE_DELAY_MS, changedAt + LONGEST_DELAY_MS - Date.now()));
+  }
+
+  async function saveContacts() {
+    const { contacts } = store.get();
+    if (contacts === savedContacts && !staleContacts) return;
+    staleContacts = false;
+    const joined = await historyStore.saveContacts(contacts);
+    savedContacts = joined;
+    store.set('contacts', (now) => (now === contacts ? joined : joinContacts(contacts, joined, now)));
+  }
+
+  async function saveConversations() {
+    const { conversations } = store.get();
+    if (conversations === savedConversations && !staleThreads.size) return;
+    const alsoRead = [...staleThreads];
+    staleThreads.clear();
+    const joined = await historyStore.saveConversations(conversations, alsoRead).catch((error) => {
+      for (const did of alsoRead) staleThreads.add(did);
+      throw error;
+    });
+    savedConversations = joined;
+    store.set('conversations', (now) => joinConversations(conversations, joined, now));
+  }
+
+  async function pass() {
+    clearTimeout(timer);
+    changedAt = 0;
+    if (!store.get().storedStateLoaded) return;
+    const stored = waiting;
+    waiting = [];
+    try {
+      await Promise.all([saveConversations(), saveContacts()]);
+      for (const then of stored) then();
+    } catch (error) {
+      console.error('[StateSaver] not saved, trying again', error);
+      waiting = [...stored, ...waiting];
+      timer = setTimeout(save, RETRY_DELAY_MS);
+    }
+  }
+
+  let queued: Promise<void> | null = null;
+  /** Resolves when everything that the state held at the call is stored, or could not be. */
+  function save(): Promise<void> {
+    queued ??= next(() => {
+      queued = null;
+      return pass();
+    });
+    return queued;
+  }
+
+  return {
+    save,
+
+    /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
+    onSaved(then: () => void): void {
+      waiting.push(then);
+      schedule();
+    },
+
+    /** Returns the undo, which leaves nothing unsaved. */
+    start(): () => void {
+      const channel = new BroadcastChannel(CHANNEL_NAME);
+      const tell = (written: Written) => channel.postMessage(written);
+      channel.onmessage = ({ data }: MessageEvent<Written>) => {
+        for (const did of data.threads ?? []) staleThreads.add(did);
+        staleContacts ||= data.contacts === true;
+        schedule();
+      };
+      const whenHidden = () => void (document.hidden && save());
+      const whenClosed = () => void save();
+      document.addEventListener('visibilitychange', whenHidden);
+      window.addEventListener('pagehide', whenClosed);
+      const undo = [
+        historyStore.onThreadsWritten((threads) => tell({ threads: Object.keys(threads) })),
+        onWindowEvent('halvex:contacts:saved', () => tell({ contacts: true })),
+        store.subscribe(() => {
+          const { conversations, contacts, storedStateLoaded } = store.get();
+          const isChanged = conversations !== savedConversations || contacts !== savedContacts;
+          if (storedStateLoaded && (isChanged || waiting.length)) schedule();
+        }),
+      ];
+      return () => {
+        document.removeEventListener('visibilitychange', whenHidden);
+        window.removeEventListener('pagehide', whenClosed);
+        void save().finally(() => {
+          clearTimeout(timer);
+          for (const stop of undo) stop();
+          channel.close();
+        });
+      };
+    },
+  };
+}
+
+export type StateSaver = ReturnType<typeof createStateSaver>;
+
+declare module '../foundation/app' {
+  interface Services {
+    stateSaver: StateSaver;
+  }
+}

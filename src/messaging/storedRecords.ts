@@ -1,0 +1,114 @@
+/**
+ * Several tabs hold the same records in memory and store them. None writes its copy over another tab's work: it takes over what
+ * the others changed since it last read or wrote, and stores the result. So it needs three lists: what it knew `before`, what is
+ * stored now (`theirs`) and what it holds now (`mine`).
+ */
+
+/** How each stored field is written. What is not in the table lives only while the app runs. */
+export type StoredFields<T> = { readonly [F in keyof T]?: (value: T[F]) => T[F] | undefined };
+
+export const asIs = <V>(value: V): V => value;
+export const whenTrue = (value: boolean | undefined): boolean | undefined => value || undefined;
+export const whenFilled = <V extends { length: number } | undefined>(value: V): V | undefined =>
+  value?.length ? value : undefined;
+
+type Values = Record<string, unknown>;
+
+/** Values as they are stored: texts, numbers and small plain objects. */
+const isSame = (a: unknown, b: unknown): boolean =>
+  a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
+
+export type StoredRecords<T> = {
+  /** The fields that have a value, in the order of the table. */
+  toStored(record: T): T;
+  /** `mine` with everything that the others did; the same list when they did nothing. A deletion beats a change. */
+  join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
+  /** Whether both lists are stored alike, in whatever order. */
+  isAlike(a: readonly T[], b: readonly T[]): boolean;
+};
+
+export function storedRecords<T extends object>(
+  fields: StoredFields<T>,
+  keyOf: (record: T) => string | number,
+  /** Has the last word on a record that changed here and elsewhere. */
+  settle: (joined: T, mine: T) => T = asIs,
+): StoredRecords<T> {
+  const rules = Object.entries(fields) as [string, (value: unknown) => unknown][];
+  const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
+
+  const changedFields = (from: T, to: T): string[] => {
+    if (from === to) return [];
+    const changed: string[] = [];
+    for (const [name, rule] of rules)
+      if (!isSame(rule((from as Values)[name]), rule((to as Values)[name]))) changed.push(name);
+    return changed;
+  };
+
+  return {
+    toStored(record) {
+      const stored: Values = {};
+      for (const [name, rule] of rules) {
+        const value = rule((record as Values)[name]);
+        if (value !== undefined) stored[name] = value;
+      }
+      return stored as T;
+    },
+
+    join(before, theirs, mine) {
+      if (theirs === before) return mine;
+      const known = byKey(before);
+      const joined = byKey(mine);
+      let changed = false;
+      for (const their of theirs) {
+        const key = keyOf(their);
+        const old = known.get(key);
+        const my = joined.get(key);
+        known.delete(key);
+        if (!my) {
+          if (old) continue;
+          joined.set(key, their);
+          changed = true;
+          continue;
+        }
+        const names = changedFields(old ?? my, their);
+        if (!names.length) continue;
+        const news: Values = {};
+        // Added in both places: what they do not say is no news.
+        for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
+        const next = settle({ ...my, ...news }, my);
+        if (!changedFields(my, next).length) continue;
+        joined.set(key, next);
+        changed = true;
+      }
+      // What is left was deleted elsewhere.
+      for (const key of known.keys()) changed = joined.delete(key) || changed;
+      return changed ? [...joined.values()] : mine;
+    },
+
+    isAlike(a, b) {
+      if (a === b) return true;
+      if (a.length !== b.length) return false;
+      const others = byKey(b);
+      return a.every((record) => {
+        const other = others.get(keyOf(record));
+        return other !== undefined && !changedFields(record, other).length;
+      });
+    },
+  };
+}
+
+/** For a map of plain values: `stored` with the entries that changed from `before` to `mine`. */
+export function applyOwnChanges<V>(
+  before: Readonly<Record<string, V>>,
+  mine: Readonly<Record<string, V>>,
+  stored: Readonly<Record<string, V>>,
+): Record<string, V> {
+  const next = { ...stored };
+  for (const key of new Set([...Object.keys(before), ...Object.keys(mine)])) {
+    const value = mine[key];
+    if (isSame(before[key], value)) continue;
+    if (value === undefined) delete next[key];
+    else next[key] = value;
+  }
+  return next;
+}

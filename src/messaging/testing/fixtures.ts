@@ -1,0 +1,28 @@
+/** People, messages and a store for the tests of this folder. */
+import { type AppState, createStore, type Store } from '../../foundation/app';
+import type { ChatMessage, Contact, MessageId } from '../../foundation/records';
+import { emptyMessagingState } from '../state';
+
+export const ME = `did:quor:${'a'.repeat(32)}`;
+export const BEA = `did:quor:${'b'.repeat(32)}`;
+export const CAL = `did:quor:${'c'.repeat(32)}`;
+export const GROUP = `did:quor:group:${'1'.repeat(16)}`;
+
+/** 2026-01-01 in the morning: ids are times. */
+export const T = 1_767_254_400_000;
+
+export const message = (id: MessageId, text = `text ${id}`, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  sender: more.isSelf ? 'Me' : 'Bea',
+  senderDid: more.isSelf ? ME : BEA,
+  text,
+  time: '08:00',
+  isSelf: false,
+  ...more,
+});
+
+export const person = (did: string, name: string, more: Partial<Contact> = {}): Contact => ({ did, name, ...more });
+
+/** Only what messaging reads and writes. */
+export const messagingStore = (state: Partial<AppState> = {}): Store =>
+  createStore({ ...emptyMessagingState, myIdentity: { did: ME, nickname: 'Me', createdAt: 0 }, ...state } as AppState);
