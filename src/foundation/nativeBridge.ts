@@ -15,42 +15,28 @@ export interface NativePlugins {
   Share: SharePlugin;
 }
 
-export type NativePlatform = 'android' | 'ios' | 'web';
-
-type Methods<P> = Omit<
-  { [M in keyof P as P[M] extends (...args: never[]) => Promise<unknown> ? M : never]: P[M] },
-  'addListener'
->;
+type Listening = 'addListener' | 'removeAllListeners';
+type Operation = (...args: never[]) => Promise<unknown>;
+/** The names of a plugin's operations. */
+type OperationOf<P> = Exclude<{ [M in keyof P]: P[M] extends Operation ? M : never }[keyof P], Listening>;
 type Args<F> = F extends (...args: infer A) => unknown ? A : never;
 type Answer<F> = F extends (...args: never[]) => Promise<infer R> ? R : never;
 
 export type NativeBridge = {
   isNative(): boolean;
-  platform(): NativePlatform;
-  /** Fails with `NOT_NATIVE` on the web, and with code "UNIMPLEMENTED" where the shell lacks the operation. */
-  call<N extends keyof NativePlugins, M extends keyof Methods<NativePlugins[N]>>(
+  /** Fails outside the shell, and with the code "UNIMPLEMENTED" where the shell lacks the operation. */
+  call<N extends keyof NativePlugins, M extends OperationOf<NativePlugins[N]>>(
     plugin: N,
-    method: M,
+    operation: M,
     ...args: Args<NativePlugins[N][M]>
   ): Promise<Answer<NativePlugins[N][M]>>;
-  /** Returns the undo, which also holds while the shell is still registering the listener. */
+  /** Returns the undo, which holds at once, even while the shell is still registering the listener. */
   listen<T>(plugin: keyof NativePlugins, event: string, handler: (data: T) => void): () => void;
 };
-
-export const NOT_NATIVE = 'Not inside the native shell';
 
 /** What the shell puts on the page before the page's own scripts run. */
 type ShellGlobal = { isNativePlatform?(): boolean; getPlatform?(): string };
 const shell = () => (globalThis as { Capacitor?: ShellGlobal }).Capacitor;
-
-function platform(): NativePlatform {
-  try {
-    const name = shell()?.getPlatform?.();
-    return name === 'android' || name === 'ios' ? name : 'web';
-  } catch {
-    return 'web';
-  }
-}
 
 /** The shell serves the page at an address of its own, which counts even where its bridge does not answer. */
 const isShellAddress = ({ protocol, hostname, port }: Location) =>
@@ -58,9 +44,45 @@ const isShellAddress = ({ protocol, hostname, port }: Location) =>
 
 export function isNativeShell(): boolean {
   try {
-    if (shell()?.isNativePlatform?.()) return true;
+    if (shell()?.isNativePlatform?.() || /^(android|ios)$/.test(shell()?.getPlatform?.() ?? '')) return true;
   } catch {
-    // A bridge that fails says nothing; the other signs decide.
+    // A bridge that fails says nothing; the address decides.
   }
-  return platform() !== 'web' || (globalThis.location !== undefined && isShellAddress(location));
+  return globalThis.location !== undefined && isShellAddress(location);
 }
+
+type Plugin = { [operation: string]: (...args: unknown[]) => Promise<never> } & {
+  addListener(event: string, handler: (data: never) => void): Promise<{ remove(): Promise<void> }>;
+};
+const plugins = new Map<string, Plugin>();
+
+/** In a box, because a plugin answers to every name, "then" included, and so cannot be awaited. */
+async function load(name: string): Promise<{ plugin: Plugin }> {
+  if (!isNativeShell()) throw new Error(`${name} needs the native shell`);
+  const { registerPlugin } = await import('@capacitor/core');
+  const plugin = plugins.get(name) ?? registerPlugin<Plugin>(name);
+  plugins.set(name, plugin);
+  return { plugin };
+}
+
+export const nativeBridge: NativeBridge = {
+  isNative: isNativeShell,
+  async call(name, operation, ...args) {
+    const { plugin } = await load(name);
+    return plugin[operation as string]!(...args);
+  },
+  listen(name, event, handler) {
+    let active = true;
+    const listener = load(name).then(({ plugin }) =>
+      plugin.addListener(event, (data) => {
+        if (active) handler(data);
+      }),
+    );
+    // Outside the shell, or without the plugin, no event ever comes.
+    listener.catch(() => {});
+    return () => {
+      active = false;
+      listener.then(({ remove }) => remove()).catch(() => {});
+    };
+  },
+};

@@ -13,6 +13,7 @@ export const LOCAL_KEYS = {
   halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],
   halvex_daemon_tokens_v1: ['foundation: the same, older form', 'clear'],
   halvex_keep_alive_enabled_v1: ['foundation: the phone’s background service is wanted', 'keep'],
+  halvex_phantom_ack_kills_v1: ['foundation: stops of the background service that the user knows of', 'keep'],
   halvex_presence_v1: ['foundation: who may see that I am online', 'keep'],
   halvex_vault_v2: ['crypto/vault: the account, encrypted', 'keep'],
   halvex_vault_pin_bridge_v1: ['crypto/vault: the vault password under the PIN', 'clear'],

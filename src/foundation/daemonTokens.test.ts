@@ -1,0 +1,24 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { authHeadersForDid, getDaemonToken, saveDaemonToken } from './daemonTokens';
+import { stubPage } from './testing/stubPage';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('each gateway’s token is kept under that gateway, whichever is in force', () => {
+  stubPage('https://halvex.example/');
+  saveDaemonToken(' DID:quor:A ', ' home ');
+  saveDaemonToken('did:quor:a', 'away', 'wss://other.example/ws');
+  saveDaemonToken('did:quor:a', '  ', 'wss://other.example/ws');
+  expect(authHeadersForDid('did:quor:a')).toEqual({ Authorization: 'Bearer home' });
+  expect(getDaemonToken('did:quor:A', 'https://other.example')).toBe('away');
+  expect([getDaemonToken('did:quor:a', 'https://third.example'), getDaemonToken('')]).toEqual([null, null]);
+  expect(authHeadersForDid('did:quor:b')).toEqual({});
+});
+
+test.each(['{broken', '[]', '"text"'])('a store that reads %s starts afresh', (text) => {
+  stubPage();
+  localStorage.setItem('halvex_daemon_tokens_v2', text);
+  expect(getDaemonToken('did:quor:a')).toBe(null);
+  saveDaemonToken('did:quor:a', 'new');
+  expect(getDaemonToken('did:quor:a')).toBe('new');
+});

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { formatRelativeTime } from './formatRelativeTime';
+
+const now = new Date(2026, 2, 20, 12).getTime();
+const HOUR = 3_600_000;
+
+test.each([
+  [-HOUR, 'Just now', '刚刚'],
+  [59 * 60_000, '59m ago', '59分钟前'],
+  [24 * HOUR - 1, '23h ago', '23小时前'],
+  [36 * HOUR, 'Yesterday', '昨天'],
+  [6.5 * 24 * HOUR, '6d ago', '6天前'],
+  [15 * 24 * HOUR, 'Mar 5', '3月5日'],
+])('%i ms ago is %s', (elapsed, english, chinese) => {
+  expect([formatRelativeTime(now - elapsed, 'en', now), formatRelativeTime(now - elapsed, 'zh', now)]).toEqual([
+    english,
+    chinese,
+  ]);
+});

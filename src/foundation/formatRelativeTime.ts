@@ -1,0 +1,21 @@
+/** How long ago something was posted. */
+import type { Locale } from './translate';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+/** A time in the future counts as now: clocks differ. */
+export function formatRelativeTime(timeMs: number, locale: Locale = 'zh', now = Date.now()): string {
+  const english = locale === 'en';
+  const elapsed = Math.max(0, now - timeMs);
+  const count = (unit: number) => Math.floor(elapsed / unit);
+  if (elapsed < MINUTE) return english ? 'Just now' : '刚刚';
+  if (elapsed < HOUR) return count(MINUTE) + (english ? 'm ago' : '分钟前');
+  if (elapsed < DAY) return count(HOUR) + (english ? 'h ago' : '小时前');
+  if (elapsed < 2 * DAY) return english ? 'Yesterday' : '昨天';
+  if (elapsed < 7 * DAY) return count(DAY) + (english ? 'd ago' : '天前');
+  const date = new Date(timeMs);
+  if (english) return date.toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
+  return `${date.getMonth() + 1}月${date.getDate()}日`;
+}

@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { isNativeShell, nativeBridge } from './nativeBridge';
+import { stubPage } from './testing/stubPage';
+
+/** What the Android shell puts on a page, as the bridge library finds it. */
+const asked: unknown[][] = [];
+let send: ((data: unknown) => void) | undefined;
+const shell = {
+  isNativePlatform: () => true,
+  PluginHeaders: [
+    {
+      name: 'App',
+      methods: [
+        { name: 'getInfo', rtype: 'promise' },
+        { name: 'addListener', rtype: 'callback' },
+        { name: 'removeListener', rtype: 'callback' },
+      ],
+    },
+  ],
+  nativePromise: async (...call: unknown[]) => {
+    asked.push(call);
+    return { version: '2' };
+  },
+  nativeCallback: async (_plugin: string, operation: string, options: unknown, callback: typeof send) => {
+    asked.push([operation, options]);
+    if (operation === 'addListener') send = callback;
+    return 'callback-1';
+  },
+};
+
+beforeAll(() => stubPage());
+afterAll(() => vi.unstubAllGlobals());
+
+test('a page counts as the shell by its bridge or by its address', () => {
+  const addresses = {
+    'https://halvex.example/': false,
+    'https://localhost/': true,
+    'https://127.0.0.1/': true,
+    'https://localhost:8080/': false,
+    'http://localhost/': false,
+  };
+  for (const [address, native] of Object.entries(addresses)) {
+    stubPage(address);
+    expect(isNativeShell(), address).toBe(native);
+  }
+  stubPage();
+  vi.stubGlobal('Capacitor', { getPlatform: () => 'ios' });
+  expect(isNativeShell()).toBe(true);
+  vi.stubGlobal('Capacitor', undefined);
+});
+
+test('on the web a call is refused and a listener hears nothing', async () => {
+  await expect(nativeBridge.call('App', 'getInfo')).rejects.toThrow('App needs the native shell');
+  nativeBridge.listen('App', 'resume', () => {})();
+});
+
+test('in the shell, calls and events pass through', async () => {
+  vi.stubGlobal('androidBridge', {});
+  vi.stubGlobal('Capacitor', shell);
+  expect(await nativeBridge.call('App', 'getInfo')).toEqual({ version: '2' });
+  await expect(nativeBridge.call('App', 'exitApp')).rejects.toMatchObject({ code: 'UNIMPLEMENTED' });
+
+  const heard: unknown[] = [];
+  const stop = nativeBridge.listen('App', 'backButton', (data) => heard.push(data));
+  await vi.waitFor(() => expect(send).toBeDefined());
+  send?.('first');
+  stop();
+  send?.('late');
+  expect(heard).toEqual(['first']);
+  await vi.waitFor(() =>
+    expect(asked.at(-1)).toEqual(['removeListener', { eventName: 'backButton', callbackId: 'callback-1' }]),
+  );
+});

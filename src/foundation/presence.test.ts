@@ -1,0 +1,29 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { isContactOnline, loadPresenceMode, presenceAudienceDids, savePresenceMode } from './presence';
+import { stubPage } from './testing/stubPage';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('only people who are not excluded may see the user online', () => {
+  const contacts = [
+    { did: 'DID:quor:a' },
+    { did: 'did:quor:blocked' },
+    { did: 'did:quor:helper', isAi: true },
+    { did: 'did:quor:agent:guide' },
+    { did: 'did:quor:group:1', isGroup: true },
+    { did: 'did:quor:channel:1_abc' },
+    { did: 'did:web:b' },
+  ];
+  expect(presenceAudienceDids(contacts, ['DID:QUOR:Blocked'])).toEqual(['did:quor:a']);
+  expect(isContactOnline({ did: 'did:quor:A' }, ['did:quor:a'])).toBe(true);
+  expect(isContactOnline({ did: 'did:quor:a', isGroup: true, isOnline: true }, ['did:quor:a'])).toBe(false);
+});
+
+test('a mode that nobody knows is the usual one', () => {
+  expect(loadPresenceMode()).toBe('mutual');
+  stubPage();
+  savePresenceMode('hidden');
+  expect(loadPresenceMode()).toBe('hidden');
+  localStorage.setItem('halvex_presence_v1', 'Hidden');
+  expect(loadPresenceMode()).toBe('mutual');
+});

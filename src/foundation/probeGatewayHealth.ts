@@ -1,0 +1,48 @@
+/** Is there a working gateway at the address that the user entered? */
+import { fetchWithTimeout } from './fetchWithTimeout';
+import { normalizeGatewayOrigin } from './origin';
+import { readFields, readNumber, readText } from './readers';
+
+export type GatewayHealth = {
+  ok: boolean;
+  origin?: string;
+  gatewayDid?: string;
+  nodeVersion?: string;
+  federationActive: boolean;
+  federationPeers: number;
+  iceConfigured: boolean;
+  latencyMs: number;
+  /** For the user; only when `ok` is false. */
+  error?: string;
+};
+
+const PROBE_LIMIT_MS = 6_000;
+const unknown = { ok: false, federationActive: false, federationPeers: 0, iceConfigured: false };
+
+export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS): Promise<GatewayHealth> {
+  const origin = normalizeGatewayOrigin(typed);
+  if (!origin) return { ...unknown, latencyMs: 0, error: '地址格式无效' };
+  const startedAt = performance.now();
+  const elapsed = () => Math.round(performance.now() - startedAt);
+  try {
+    const response = await fetchWithTimeout(`${origin}/health`, { cache: 'no-store' }, limitMs);
+    const latencyMs = elapsed();
+    if (!response.ok) return { ...unknown, origin, latencyMs, error: `HTTP ${response.status}` };
+    const answer = readFields(await response.json());
+    if (answer?.status !== 'healthy') return { ...unknown, origin, latencyMs, error: '节点状态异常' };
+    return {
+      ok: true,
+      origin,
+      gatewayDid: readText(answer.gateway_did),
+      nodeVersion: readText(answer.node_version),
+      federationActive: Boolean(answer.federation_active),
+      federationPeers: readNumber(answer.federation_peers) ?? 0,
+      iceConfigured: Boolean(answer.ice_configured),
+      latencyMs,
+    };
+  } catch (failure) {
+    const { name, message } = failure as Error;
+    const error = name === 'AbortError' ? '连接超时 (6s)' : message || '网络不可达';
+    return { ...unknown, origin, latencyMs: elapsed(), error };
+  }
+}

@@ -1,0 +1,29 @@
+import { afterEach, expect, test } from 'vitest';
+import { deleteIdbDatabase } from './idb';
+import { openSwContactsDb, syncContactsToServiceWorker, syncLocaleToServiceWorker } from './serviceWorkerContacts';
+
+afterEach(() => deleteIdbDatabase('halvex-sw-contacts-v1'));
+
+async function contents(store: string) {
+  const objects = (await openSwContactsDb()).transaction(store).objectStore(store);
+  const [keys, values] = [objects.getAllKeys(), objects.getAll()];
+  await new Promise((done) => {
+    values.onsuccess = done;
+  });
+  return Object.fromEntries(keys.result.map((key, i) => [key, values.result[i]]));
+}
+
+test('the service worker finds exactly the people given, and the language', async () => {
+  await syncContactsToServiceWorker([
+    { did: ' DID:quor:A ', name: 'Al', muted: false },
+    { did: 'did:quor:b', name: '', muted: true },
+    { did: ' ', name: 'Nobody', muted: true },
+  ]);
+  expect([await contents('names'), await contents('muted')]).toEqual([{ 'did:quor:a': 'Al' }, { 'did:quor:b': 1 }]);
+
+  await syncLocaleToServiceWorker('zh');
+  expect(await contents('prefs')).toEqual({ locale: 'zh' });
+  await syncLocaleToServiceWorker('en');
+  await syncContactsToServiceWorker([]);
+  expect([await contents('names'), await contents('muted')]).toEqual([{}, {}]);
+});
