@@ -6,84 +6,302 @@
  * false when it waits in memory for the next login; either way the client sends it, again if the connection broke. It is gone
  * only with the page. For what must survive that, keep a record, call `deliverEnvelope` or `deliverFanout`, and remove the record
  * once they answer true: then the gateway has it. False means that nothing was kept here: try the same envelope again later;
- * the gateway and the receivers drop repeats. Call them for many messages at once: they keep the order of the calls.
+ * the gateway and the receivers drop repeats. The answer waits while a broken connection is replaced. Call them for many
+ * messages at once: they keep the order of the calls.
  *
  * What "saved" means. The gateway keeps every delivery until `confirmSaved` names its `delivery_id`, and sends the others again
  * after the next login. Name a delivery once its row is stored, or once it was dropped for good, repeats included.
  */
-import type { AuthProof, Did, GroupId, PrekeyBundle, PresenceMode } from '../foundation/records';
-import type { GroupCommit, GroupSyncResult, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
+import type { Did, GroupId, PrekeyBundle, PresenceMode } from '../foundation/records';
+import { translate } from '../foundation/translate';
+import type { AuthSigner } from './GatewayEventParser';
+import type { GatewayPool } from './GatewayPool';
+import { createGatewayProxyCoordinator, type GatewayAnswer, type GatewayRole } from './GatewayProxyCoordinator';
+import type { GatewayCallbacks } from './gatewayCallbacks';
+import { createGatewayConnection } from './gatewayConnection';
+import { browserPorts, type GatewayPorts } from './gatewayPorts';
+import { frameOf, type GatewayRequest, type GroupRequest, type MailRequest } from './gatewayRequest';
+import type { InboundDelivery, RelayEnvelope } from './wire';
 
-/** "direct": a socket and no other tabs. "leader": a socket that also serves the other tabs. "follower": no socket. */
-export type GatewayRole = 'direct' | 'leader' | 'follower';
-export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
-/** The recipient was away; the gateway keeps the message. */
-export type OfflineQueuedNotice = { recipientDid: Did; wakeId: string };
-export type MailboxFullNotice = { recipientDid: Did; dropped: number; stored: boolean };
+export type { AuthSigner } from './GatewayEventParser';
+export type { GatewayRole } from './GatewayProxyCoordinator';
+export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-export declare class GatewayClient {
-  constructor(url: string, role?: GatewayRole);
+const AUTH_WAIT_MS = 4_000;
 
-  readonly url: string;
-  readonly role: GatewayRole;
-  get isFollowerProxy(): boolean;
+const OPERATION: Record<GatewayRequest['kind'], string> = {
+  relay: 'sendEnvelope',
+  fanout: 'sendFanout',
+  publish_bundle: 'publishBundle',
+  group_commit: 'submitGroupCommit',
+  group_sync: 'syncGroupCommits',
+  put_blob: 'putBlob',
+  saved: 'confirmSaved',
+};
 
-  // Role and connection
-  enableLeaderProxy(): void;
-  enableFollowerProxy(): void;
-  promoteToLeader(): void;
-  demoteToFollower(): void;
-  setAuthSigner(signer: AuthSigner): void;
-  connect(): void;
-  /** Until `connect`, `resume` or `checkAndReconnect`. */
-  disconnect(): void;
+export class GatewayClient {
+  private readonly callbacks: GatewayCallbacks = {};
+  private readonly connection;
+  private readonly proxy;
+  private currentRole: GatewayRole;
+  /** A follower counts as connected from `connect` on. */
+  private hasJoined = false;
+  private isDisposed = false;
+
+  /** Opens no socket. */
+  constructor(url: string, role: GatewayRole = 'direct', ports: GatewayPorts = browserPorts) {
+    this.currentRole = role;
+    this.connection = createGatewayConnection(url, ports, this.callbacks);
+    this.proxy = createGatewayProxyCoordinator({
+      ports,
+      role: () => this.currentRole,
+      serve: (request) => this.serve(request),
+    });
+    this.proxy.ensureProxyBc();
+  }
+
+  /** Changes when the client roams to another gateway. */
+  get url(): string {
+    return this.connection.getUrl();
+  }
+
+  get role(): GatewayRole {
+    return this.currentRole;
+  }
+
+  get isFollowerProxy(): boolean {
+    return this.currentRole === 'follower';
+  }
+
+  enableLeaderProxy(): void {
+    this.setRole('leader');
+  }
+
+  enableFollowerProxy(): void {
+    this.setRole('follower');
+  }
+
+  promoteToLeader(): void {
+    if (this.currentRole !== 'leader') this.setRole('leader');
+    this.connection.connect();
+  }
+
+  /** What still waits goes to the new leader; uploads fail. */
+  demoteToFollower(): void {
+    const { mail, savedIds } = this.connection.retire();
+    this.setRole('follower');
+    this.hasJoined = true;
+    for (const { request, settle } of mail)
+      void this.forward(request).then((answer) => settle?.(answer?.sent === true));
+    this.confirmSaved(savedIds);
+  }
+
+  setAuthSigner(signer: AuthSigner): void {
+    this.connection.setAuthSigner(signer);
+  }
+
+  connect(): void {
+    if (!this.isFollowerProxy) this.connection.connect();
+    else if (!this.isDisposed) {
+      this.hasJoined = true;
+      queueMicrotask(() => this.callbacks.onAuthOk?.());
+    }
+  }
+
+  /** Until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader`. */
+  disconnect(): void {
+    this.hasJoined = false;
+    this.connection.disconnect();
+    this.proxy.clearPending();
+  }
+
   /** For good: nothing revives this client. */
-  dispose(): void;
-  forceReconnect(): void;
-  roamToGateway(wsUrl: string): void;
-  checkAndReconnect(): void;
-  resume(options?: { hard?: boolean }): void;
-  getLastPongAt(): number;
-  /** Logged in. Always true for a follower. */
-  isReady(): boolean;
-  waitForAuth(timeoutMs?: number): Promise<boolean>;
+  dispose(): void {
+    this.isDisposed = true;
+    this.hasJoined = false;
+    this.proxy.dispose();
+    this.connection.dispose();
+  }
 
-  // Sending
-  sendEnvelope(envelope: RelayEnvelope): boolean;
-  sendFanout(recipients: readonly Did[], envelope: RelayEnvelope): boolean;
-  deliverEnvelope(envelope: RelayEnvelope): Promise<boolean>;
-  deliverFanout(recipients: readonly Did[], envelope: RelayEnvelope): Promise<boolean>;
+  forceReconnect(): void {
+    if (!this.isFollowerProxy) this.connection.forceReconnect();
+  }
+
+  roamToGateway(wsUrl: string): void {
+    if (!this.isFollowerProxy) this.connection.roamToGateway(wsUrl);
+  }
+
+  /** Replaces a dead connection; asks a live one for an answer, which `getLastPongAt` then shows. */
+  checkAndReconnect(): void {
+    if (!this.isFollowerProxy) this.connection.reconnect.checkAndReconnect();
+  }
+
+  /** The app woke up or is back online. `hard` puts up with less silence. */
+  resume(options?: { hard?: boolean }): void {
+    if (!this.isFollowerProxy) this.connection.reconnect.resume(options);
+  }
+
+  getLastPongAt(): number {
+    return this.connection.reconnect.getLastPongAt();
+  }
+
+  getGatewayPool(): GatewayPool {
+    return this.connection.pool;
+  }
+
+  /** Logged in. A follower always is, since it sends through the leader. */
+  isReady(): boolean {
+    return this.isFollowerProxy ? this.hasJoined : this.connection.isReady();
+  }
+
+  waitForAuth(timeoutMs = AUTH_WAIT_MS): Promise<boolean> {
+    return this.isFollowerProxy ? Promise.resolve(this.hasJoined) : this.connection.waitForAuth(timeoutMs);
+  }
+
+  sendEnvelope(envelope: RelayEnvelope): boolean {
+    return this.sendMail({ kind: 'relay', envelope });
+  }
+
+  sendFanout(recipients: readonly Did[], envelope: RelayEnvelope): boolean {
+    return this.sendMail({ kind: 'fanout', recipients, envelope });
+  }
+
+  publishBundle(bundle: PrekeyBundle): void {
+    this.sendMail({ kind: 'publish_bundle', bundle });
+  }
+
+  deliverEnvelope(envelope: RelayEnvelope): Promise<boolean> {
+    return this.deliver({ kind: 'relay', envelope, recorded: true });
+  }
+
+  deliverFanout(recipients: readonly Did[], envelope: RelayEnvelope): Promise<boolean> {
+    return this.deliver({ kind: 'fanout', recipients, envelope, recorded: true });
+  }
+
   /** False, and nothing is kept, while not logged in. */
-  submitGroupCommit(groupId: GroupId, epoch: number, payloadHex: string): boolean;
+  submitGroupCommit(groupId: GroupId, epoch: number, payloadHex: string): boolean {
+    return this.sendNow({ kind: 'group_commit', groupId, epoch, payloadHex });
+  }
+
   /** False, and nothing is kept, while not logged in. */
-  syncGroupCommits(groupId: GroupId, afterSeq?: number): boolean;
-  publishBundle(bundle: PrekeyBundle): void;
+  syncGroupCommits(groupId: GroupId, afterSeq = 0): boolean {
+    return this.sendNow({ kind: 'group_sync', groupId, afterSeq });
+  }
+
   /** Standard base64; resolves with the blob's content id, or fails with a text for the user. */
-  putBlob(dataB64: string): Promise<string>;
-  publishPresence(mode: PresenceMode, allow: readonly Did[]): void;
-  requestOnlinePeers(): void;
-  /** How many envelopes and fan-outs wait for the next login. */
-  getPendingCount(): number;
-  confirmSaved(deliveryIds: readonly string[]): void;
+  async putBlob(dataB64: string): Promise<string> {
+    if (!this.isFollowerProxy) {
+      if (await this.waitForAuth()) return this.connection.upload(dataB64);
+      throw new Error(translate('gatewayErr.offline'));
+    }
+    const { ok, cid, error } = await this.proxy.postProxy({ kind: 'put_blob', dataB64 });
+    if (!ok || !cid) throw new Error(error || 'blob proxy failed');
+    return cid;
+  }
 
-  // Receiving: each keeps one function, a later one replaces it.
-  /** Handed over in order, a few at a time: the next follows when one of the returned promises settles. */
-  onIncomingMessage(callback: (delivery: InboundDelivery) => void | Promise<void>): void;
+  /** The leading tab speaks for all: nothing happens in a follower. */
+  publishPresence(mode: PresenceMode, allow: readonly Did[]): void {
+    this.connection.sendWhenReady({ action: 'Presence', data: { mode, allow: [...allow] } });
+  }
+
+  requestOnlinePeers(): void {
+    this.connection.requestOnlinePeers();
+  }
+
+  /** How many envelopes and fan-outs wait for the next login. */
+  getPendingCount(): number {
+    return this.connection.getPendingCount();
+  }
+
+  confirmSaved(deliveryIds: readonly string[]): void {
+    if (!this.isFollowerProxy) this.connection.confirmSaved(deliveryIds);
+    else if (deliveryIds.length) void this.forward({ kind: 'saved', deliveryIds });
+  }
+
   /** As if the gateway had sent it. */
-  injectIncoming(delivery: InboundDelivery): void;
-  onRttUpdate(callback: (rttMs: number) => void): void;
-  onPeersUpdate(callback: (onlineDids: Did[], presence: PeerPresence[]) => void): void;
-  onPeerOnline(callback: (did: Did) => void): void;
-  onPeerOffline(callback: (did: Did) => void): void;
-  /** Logged in; for a follower once after each `connect`. */
-  onAuthOk(callback: () => void): void;
-  /** The connection broke by itself. */
-  onDisconnected(callback: () => void): void;
-  onGroupCommit(callback: (commit: GroupCommit) => void): void;
-  onGroupSync(callback: (result: GroupSyncResult) => void): void;
-  onBundleStored(callback: (did: Did) => void): void;
-  onBundleRejected(callback: (reason: string) => void): void;
-  onOfflineQueued(callback: (notice: OfflineQueuedNotice) => void): void;
-  onMailboxFull(callback: (notice: MailboxFullNotice) => void): void;
-  onPendingQueueChange(callback: (count: number) => void): void;
+  injectIncoming(delivery: InboundDelivery): void {
+    this.connection.inbound.add(delivery);
+  }
+
+  // Each keeps one function; a later one replaces it.
+  readonly onIncomingMessage = this.keep('onIncomingMessage');
+  readonly onRttUpdate = this.keep('onRttUpdate');
+  readonly onPeersUpdate = this.keep('onPeersUpdate');
+  readonly onPeerOnline = this.keep('onPeerOnline');
+  readonly onPeerOffline = this.keep('onPeerOffline');
+  readonly onAuthOk = this.keep('onAuthOk');
+  readonly onDisconnected = this.keep('onDisconnected');
+  readonly onGroupCommit = this.keep('onGroupCommit');
+  readonly onGroupSync = this.keep('onGroupSync');
+  readonly onBundleStored = this.keep('onBundleStored');
+  readonly onBundleRejected = this.keep('onBundleRejected');
+  readonly onOfflineQueued = this.keep('onOfflineQueued');
+  readonly onMailboxFull = this.keep('onMailboxFull');
+  readonly onPendingQueueChange = this.keep('onPendingQueueChange');
+
+  private keep<K extends keyof GatewayCallbacks>(name: K) {
+    return (callback: NonNullable<GatewayCallbacks[K]>): void => {
+      this.callbacks[name] = callback;
+    };
+  }
+
+  private setRole(role: GatewayRole) {
+    if (this.isDisposed) return;
+    this.currentRole = role;
+    this.proxy.ensureProxyBc();
+    if (role === 'leader') this.proxy.takeLead();
+  }
+
+  private sendMail(request: MailRequest): boolean {
+    if (!this.isFollowerProxy) return this.connection.hand({ request });
+    void this.forward(request);
+    return true;
+  }
+
+  private sendNow(request: GroupRequest): boolean {
+    if (!this.isFollowerProxy) return this.connection.sendWhenReady(frameOf(request));
+    void this.forward(request);
+    return true;
+  }
+
+  private async deliver(request: MailRequest): Promise<boolean> {
+    const answer = this.isFollowerProxy ? await this.forward(request) : await this.serve(request);
+    return answer?.sent === true;
+  }
+
+  /** Hands a request to the leading tab; what went wrong is only logged. */
+  private async forward(request: GatewayRequest): Promise<GatewayAnswer | null> {
+    const failed = (why: unknown) => console.warn(`[GatewayClient] proxy ${OPERATION[request.kind]} failed`, why);
+    try {
+      const answer = await this.proxy.postProxy(request);
+      if (!answer.ok) failed(answer.error);
+      return answer;
+    } catch (error) {
+      failed(error);
+      return null;
+    }
+  }
+
+  /** Does with this tab's own connection what this tab or another asks for. */
+  private async serve(request: GatewayRequest): Promise<GatewayAnswer> {
+    switch (request.kind) {
+      case 'relay':
+      case 'fanout':
+      case 'publish_bundle': {
+        const sent = await new Promise<boolean>((settle) => this.connection.hand({ request, settle }));
+        return sent ? { ok: true, sent } : { ok: false, error: 'not_ready' };
+      }
+      case 'group_commit':
+      case 'group_sync':
+        this.connection.sendWhenReady(frameOf(request));
+        return { ok: true };
+      case 'put_blob':
+        return { ok: true, cid: await this.connection.upload(request.dataB64) };
+      case 'saved':
+        this.connection.confirmSaved(request.deliveryIds);
+        return { ok: true };
+      default:
+        return { ok: false, error: 'unknown_kind' };
+    }
+  }
 }

@@ -1,0 +1,102 @@
+import { describe, expect, test } from 'vitest';
+import { type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
+import { keepQuiet } from './testing/quiet';
+
+keepQuiet();
+
+/** Records which call a frame makes, and with what. */
+function recorder(authSigner: GatewayEventContext['authSigner'] = null) {
+  const calls: unknown[][] = [];
+  const record = (target: object) =>
+    new Proxy(target, {
+      get: (known, name) => (name in known ? Reflect.get(known, name) : ((...args: unknown[]) => void calls.push([name, ...args]))),
+    });
+  const context = record({ now: () => 5, authSigner, callbacks: record({}) }) as GatewayEventContext;
+  return { calls, context };
+}
+
+const did = 'did:quor:0123456789abcdef0123456789abcdef';
+const envelope = { type: 'MESSAGE', id: 'x' };
+const commit = { group_id: 'did:quor:group:0123456789abcdef', seq: 3, term: 1, sender_did: did, payload_hex: '7b7d' };
+
+const frames: [frame: Record<string, unknown> & { event: string }, call: unknown[] | null][] = [
+  [{ event: 'AUTH_OK', did, daemon_token: 'token' }, ['onAuthOk', 'token']],
+  [{ event: 'AUTH_OK', daemon_token: 7 }, ['onAuthOk', '']],
+  [{ event: 'AUTH_FAIL', reason: 'no' }, null],
+  [{ event: 'HEARTBEAT_PONG', client_timestamp: 4 }, ['onPong', 4]],
+  [
+    { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },
+    ['onIncomingMessage', { envelope, relayed_at: 3, delivery_id: 'd' }],
+  ],
+  [{ event: 'INCOMING_MESSAGE', data: envelope }, ['onIncomingMessage', { envelope, relayed_at: 5 }]],
+  [{ event: 'INCOMING_MESSAGE', data: 'x' }, null],
+  [
+    { event: 'ONLINE_PEERS', peers: ['did:quor:AB'], presence: [{ did: 'did:quor:CD', state: '1h' }, { did: 'x' }, 7] },
+    ['onPeersUpdate', ['did:quor:AB'], [{ did: 'did:quor:cd', state: '1h' }]],
+  ],
+  [{ event: 'ONLINE_PEERS', peers: [did] }, ['onPeersUpdate', [did], [{ did, state: 'online' }]]],
+  [{ event: 'ONLINE_PEERS' }, ['onPeersUpdate', [], []]],
+  [{ event: 'PEER_ONLINE', did }, ['onPeerOnline', did]],
+  [{ event: 'PEER_OFFLINE', did }, ['onPeerOffline', did]],
+  [{ event: 'GROUP_COMMIT', data: commit }, ['onGroupCommit', commit]],
+  [{ event: 'GROUP_COMMIT', data: { ...commit, seq: 'three' } }, null],
+  [
+    { event: 'GROUP_SYNC', group_id: commit.group_id, latest_seq: 9, commits: [commit, null] },
+    ['onGroupSync', { group_id: commit.group_id, latest_seq: 9, commits: [commit] }],
+  ],
+  [
+    { event: 'GROUP_SYNC', group_id: commit.group_id, latest_seq: 0 },
+    ['onGroupSync', { group_id: commit.group_id, latest_seq: 0, commits: [] }],
+  ],
+  [{ event: 'BUNDLE_STORED' }, ['onBundleStored', '']],
+  [{ event: 'BUNDLE_REJECTED' }, ['onBundleRejected', 'rejected']],
+  [{ event: 'BLOB_STORED', cid: 'c', sha256: 'ff' }, ['onBlobStored', 'c', 'ff']],
+  [{ event: 'BLOB_STORED' }, ['onBlobRejected', '', undefined]],
+  [{ event: 'BLOB_REJECTED', reason: 'big' }, ['onBlobRejected', 'big', undefined]],
+  [{ event: 'RATE_LIMITED' }, ['onRateLimited', undefined]],
+  [{ event: 'MULTI_SESSION_CONFLICT', active_count: 3 }, ['onMultiSessionConflict', 3]],
+  [{ event: 'MULTI_SESSION_CONFLICT', active_count: 0 }, ['onMultiSessionConflict', 2]],
+  [
+    { event: 'OFFLINE_QUEUED', recipient_did: did, wake_id: 'w' },
+    ['onOfflineQueued', { recipientDid: did, wakeId: 'w' }],
+  ],
+  [{ event: 'OFFLINE_QUEUED', recipient_did: did }, null],
+  [
+    { event: 'MAILBOX_FULL', recipient_did: ` ${did} ` },
+    ['onMailboxFull', { recipientDid: did, dropped: 0, stored: false }],
+  ],
+  [{ event: 'MAILBOX_FULL', recipient_did: ' ', dropped: 3 }, null],
+  [{ event: 'NEWS_OF_TOMORROW' }, null],
+  [{ event: 'constructor' }, null],
+];
+
+test.each(frames)('%j', async (frame, call) => {
+  const { calls, context } = recorder();
+  await handleGatewayFrame(JSON.stringify(frame), context);
+  expect(calls).toEqual(call ? [call] : []);
+});
+
+describe('a login', () => {
+  const challenge = JSON.stringify({ event: 'AUTH_CHALLENGE', challenge: 'c', gateway_did: 'g', ts: 9 });
+  const proof = { did, identity_key: 'k', signature: 's', ts: 9 };
+
+  test('is signed', async () => {
+    const { calls, context } = recorder(async (...asked) => ({ ...proof, signature: asked.join() }));
+    await handleGatewayFrame(challenge, context);
+    expect(calls).toEqual([['onAuthChallenge', { ...proof, signature: 'c,g,9' }]]);
+  });
+
+  test('without a signer, or with one that fails, sends nothing', async () => {
+    for (const signer of [null, () => Promise.reject(new Error('locked'))]) {
+      const { calls, context } = recorder(signer);
+      await handleGatewayFrame(challenge, context);
+      expect(calls).toEqual([]);
+    }
+  });
+});
+
+test.each(['', 'no JSON', '[]', 'null', '7'])('%j is no frame and does no harm', async (text) => {
+  const { calls, context } = recorder();
+  await handleGatewayFrame(text, context);
+  expect(calls).toEqual([]);
+});

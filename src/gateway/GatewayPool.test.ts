@@ -1,0 +1,140 @@
+import { describe, expect, test } from 'vitest';
+import { createGatewayPool, toGatewayHttpBase, toGatewayWsUrl } from './GatewayPool';
+import { keepQuiet } from './testing/quiet';
+
+keepQuiet();
+
+const HOME = 'wss://home.example/ws';
+
+function setUp({
+  home = HOME,
+  stored,
+  custom = null,
+  answer,
+}: {
+  home?: string;
+  stored?: unknown;
+  custom?: string | null;
+  answer?: () => Response;
+} = {}) {
+  const written: string[][] = [];
+  const asked: string[] = [];
+  const pool = createGatewayPool(home, {
+    now: () => 1_000,
+    customOrigin: () => custom,
+    loadKnownGateways: () => stored,
+    saveKnownGateways: (origins) => void written.push([...origins]),
+    async fetch(url) {
+      asked.push(url);
+      if (!answer) throw new Error('no network');
+      return answer();
+    },
+  });
+  const origins = () => pool.getCandidates().map((node) => node.url);
+  const fail = (wsUrl: string, times: number) => {
+    for (let i = 0; i < times; i++) pool.recordFailure(wsUrl);
+  };
+  return { pool, written, asked, origins, fail };
+}
+
+test.each([
+  ['https://a.example:8443', 'wss://a.example:8443/ws', 'http://a.example:8443'],
+  ['wss://a.example/ws?x=1#y', 'ws://a.example/ws', 'https://a.example'],
+  ['http://127.0.0.1:8080/x', 'ws://127.0.0.1:8080/ws', 'http://127.0.0.1:8080'],
+  ['nonsense', 'nonsense', 'nonsense'],
+])('%s as a socket is %s, as a base %s', (text, wsUrl, base) => {
+  expect([toGatewayWsUrl(text), toGatewayHttpBase(text)]).toEqual([wsUrl, base]);
+});
+
+describe('known gateways', () => {
+  test('come from storage, the active one always among them', () => {
+    const stored = ['https://a.example', 7, 'b.example', 'http://c.example'];
+    const { origins, written } = setUp({ stored });
+    expect(origins()).toEqual(['https://a.example', 'https://b.example', 'https://home.example']);
+    expect(written).toEqual([origins()]);
+  });
+
+  test.each([[null], ['text'], [{}]])('unreadable storage (%j) leaves the active one', (stored) => {
+    expect(setUp({ stored }).origins()).toEqual(['https://home.example']);
+  });
+
+  test('a gateway of the user’s choice stands alone', () => {
+    const { pool, origins } = setUp({ stored: ['https://a.example'], custom: 'https://home.example' });
+    expect(origins()).toEqual(['https://home.example']);
+    pool.addCandidate('https://a.example');
+    expect(pool.selectRoamingTarget()).toBeNull();
+  });
+
+  test.each([
+    ['b.example', true],
+    ['https://home.example/anything', false],
+    ['http://public.example', false],
+    ['', false],
+  ])('adding %j: %s', (text, added) => {
+    expect(setUp().pool.addCandidate(text)).toBe(added);
+  });
+
+  test('are learned from the active one, without being stored yet', async () => {
+    const { pool, asked, written } = setUp({
+      answer: () => Response.json({ peer_gateways: ['https://a.example', null, 'https://home.example'] }),
+    });
+    expect(await pool.discoverPeersFromCurrent()).toEqual(['https://a.example']);
+    expect(asked).toEqual(['https://home.example/federation/nodes']);
+    expect(written).toHaveLength(1);
+  });
+
+  test.each([
+    ['no network', undefined],
+    ['an error', () => Response.json({ peer_gateways: ['https://a.example'] }, { status: 500 })],
+    ['no JSON', () => new Response('<html>')],
+    ['no list', () => Response.json({ peer_gateways: 'https://a.example' })],
+  ])('%s teaches nothing', async (_what, answer) => {
+    expect(await setUp({ answer }).pool.discoverPeersFromCurrent()).toEqual([]);
+  });
+});
+
+describe('roaming', () => {
+  const a = 'wss://a.example/ws';
+  const b = 'wss://b.example/ws';
+  const stored = ['https://a.example', 'https://b.example', 'http://127.0.0.1:1'];
+
+  test.each([
+    ['the first of equals', 0, 0, a],
+    ['the one with fewer failures', 2, 1, b],
+    ['a live one before a dead one', 3, 2, b],
+    ['a dead one rather than none', 5, 6, a],
+    ['none that failed six times', 6, 6, null],
+  ])('picks %s', (_what, failsOfA, failsOfB, target) => {
+    const { pool, fail } = setUp({ stored });
+    fail(a, failsOfA);
+    fail(b, failsOfB);
+    expect(pool.selectRoamingTarget()).toBe(target);
+    expect(pool.getActiveWsUrl()).toBe(target ?? HOME);
+  });
+
+  test('a success makes a dead gateway a candidate again', () => {
+    const { pool, fail } = setUp({ stored: ['https://a.example'] });
+    fail(a, 9);
+    expect(pool.selectRoamingTarget()).toBeNull();
+    pool.recordSuccess(a, 25);
+    expect(pool.getCandidates()[0]).toMatchObject({ consecutiveFails: 0, isAlive: true, latencyMs: 25 });
+    expect(pool.selectRoamingTarget()).toBe(a);
+  });
+
+  test('ends at home when every gateway fails, and stays there', () => {
+    const { pool, fail } = setUp({ stored: ['https://a.example'] });
+    fail(HOME, 6);
+    const visited: (string | null)[] = [];
+    for (let i = 0; i < 8; i++) {
+      visited.push(pool.selectRoamingTarget());
+      fail(pool.getActiveWsUrl(), 2);
+    }
+    expect(visited).toEqual([a, HOME, a, HOME, a, HOME, null, null]);
+  });
+
+  test('a plain connection may move to a secure one, not the other way round', () => {
+    const { pool } = setUp({ home: 'ws://127.0.0.1:9/ws', stored: ['https://a.example'] });
+    expect(pool.selectRoamingTarget()).toBe(a);
+    expect(pool.selectRoamingTarget()).toBeNull();
+  });
+});

@@ -1,0 +1,125 @@
+/** The gateways this device knows, how each one fared, and which to roam to when the active one keeps failing. */
+import { normalizeGatewayOrigin } from '../foundation/origin';
+import { readFields, readList } from '../foundation/readers';
+import type { GatewayPorts } from './gatewayPorts';
+
+export const GATEWAY_DEAD_AFTER_FAILS = 3;
+const HOPELESS_AFTER_FAILS = 2 * GATEWAY_DEAD_AFTER_FAILS;
+const FEDERATION_LIMIT_MS = 4_000;
+const MOST_AT_ONCE = 100;
+
+export type GatewayNode = {
+  /** The origin. */
+  url: string;
+  /** The key. */
+  wsUrl: string;
+  lastCheckedAt: number;
+  /** Since the last success. */
+  consecutiveFails: number;
+  /** 9999 until measured. */
+  latencyMs: number;
+  isAlive: boolean;
+};
+
+export type GatewayPool = ReturnType<typeof createGatewayPool>;
+
+function changeUrl(text: string, change: (url: URL) => void): string {
+  try {
+    const url = new URL(text);
+    change(url);
+    url.search = url.hash = '';
+    return url.href.replace(/\/$/, '');
+  } catch {
+    return text;
+  }
+}
+
+export const toGatewayWsUrl = (text: string): string =>
+  changeUrl(text, (url) => {
+    url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
+    url.pathname = '/ws';
+  });
+
+export const toGatewayHttpBase = (text: string): string =>
+  changeUrl(text, (url) => {
+    url.protocol = url.protocol === 'wss:' ? 'https:' : 'http:';
+    url.pathname = '';
+  });
+
+type PoolPorts = Pick<GatewayPorts, 'now' | 'fetch' | 'customOrigin' | 'loadKnownGateways' | 'saveKnownGateways'>;
+
+export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
+  const nodes = new Map<string, GatewayNode>();
+  let activeWsUrl = homeWsUrl;
+
+  /** Whether it was new. */
+  function addCandidate(text: string, persist = true): boolean {
+    const url = normalizeGatewayOrigin(text);
+    const wsUrl = url && toGatewayWsUrl(url);
+    if (!wsUrl || nodes.has(wsUrl)) return false;
+    nodes.set(wsUrl, { url, wsUrl, lastCheckedAt: 0, consecutiveFails: 0, latencyMs: 9999, isAlive: true });
+    if (persist) ports.saveKnownGateways([...nodes.values()].map((node) => node.url));
+    return true;
+  }
+
+  /** Returns those that were new. */
+  const addAll = (list: unknown): string[] =>
+    readList(list, MOST_AT_ONCE, (entry) => (typeof entry === 'string' && addCandidate(entry, false) ? entry : null)) ??
+    [];
+
+  if (!ports.customOrigin()) addAll(ports.loadKnownGateways());
+  addCandidate(toGatewayHttpBase(homeWsUrl));
+
+  return {
+    addCandidate,
+    getActiveWsUrl: () => activeWsUrl,
+    setActiveWsUrl(wsUrl: string) {
+      activeWsUrl = wsUrl;
+    },
+    getCandidates: (): GatewayNode[] => [...nodes.values()],
+
+    recordSuccess(wsUrl: string, latencyMs = 0): void {
+      const node = nodes.get(wsUrl);
+      if (node) Object.assign(node, { consecutiveFails: 0, isAlive: true, latencyMs, lastCheckedAt: ports.now() });
+    },
+
+    recordFailure(wsUrl: string): void {
+      const node = nodes.get(wsUrl);
+      if (!node) return;
+      node.consecutiveFails++;
+      node.lastCheckedAt = ports.now();
+      if (node.consecutiveFails >= GATEWAY_DEAD_AFTER_FAILS) node.isAlive = false;
+    },
+
+    /** Asks the active gateway for those it exchanges mail with, and returns the origins that were new. */
+    async discoverPeersFromCurrent(): Promise<string[]> {
+      try {
+        const url = `${toGatewayHttpBase(activeWsUrl)}/federation/nodes`;
+        const response = await ports.fetch(url, {}, FEDERATION_LIMIT_MS);
+        return response.ok ? addAll(readFields(await response.json())?.peer_gateways) : [];
+      } catch {
+        return [];
+      }
+    },
+
+    /**
+     * Makes the most promising other gateway the active one. A secure connection never moves to a plain one. When none is
+     * left, it is back to the first one, however often that failed: the user's mail lies there.
+     */
+    selectRoamingTarget(): string | null {
+      if (ports.customOrigin()) return null;
+      const secureOnly = activeWsUrl.startsWith('wss:');
+      const others = [...nodes.values()].filter(
+        ({ wsUrl }) => wsUrl !== activeWsUrl && (!secureOnly || wsUrl.startsWith('wss:')),
+      );
+      const [hopeful] = others
+        .filter((node) => node.isAlive || node.consecutiveFails < HOPELESS_AFTER_FAILS)
+        .sort((a, b) => Number(b.isAlive) - Number(a.isAlive) || a.consecutiveFails - b.consecutiveFails);
+      const best = hopeful ?? others.find((node) => node.wsUrl === homeWsUrl);
+      if (!best) return null;
+      console.warn('[GatewayPool] Roaming failover: switching gateway from', activeWsUrl, '->', best.wsUrl);
+      activeWsUrl = best.wsUrl;
+      return activeWsUrl;
+    },
+  };
+}

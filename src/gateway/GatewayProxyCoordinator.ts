@@ -1,0 +1,153 @@
+/**
+ * Lets tabs without a connection use the leading tab's, over a broadcast channel. A request stays with the tab that made it
+ * until the answer says that the gateway has it; a new leader is asked again, and a tab that takes the lead serves itself.
+ */
+import { readFields } from '../foundation/readers';
+import { translate } from '../foundation/translate';
+import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
+import type { GatewayRequest } from './gatewayRequest';
+
+export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
+const ANSWER_LIMIT_MS = 60_000;
+
+/** "direct": a socket and no other tabs. "leader": a socket that also serves the other tabs. "follower": no socket. */
+export type GatewayRole = 'direct' | 'leader' | 'follower';
+
+/**
+ * `sent` comes with the answers to mail: false means that the leader has taken it over and will answer again, true that the
+ * gateway has it. Tabs of an older build leave it out.
+ */
+export type GatewayAnswer = { ok: boolean; sent?: boolean; cid?: string; error?: string };
+
+export type GatewayProxyMessage =
+  | ({ type: 'gw_out'; id: string } & GatewayRequest)
+  | ({ type: 'gw_result'; id: string } & GatewayAnswer)
+  /** A tab has taken the lead. */
+  | { type: 'gw_leader' };
+
+type Pending = {
+  request: GatewayRequest;
+  resolve(answer: GatewayAnswer): void;
+  reject(error: Error): void;
+  stopTimer: Undo;
+};
+
+/** Mail waits for its receipt; whatever is not mail is answered once. */
+const isMail = ({ kind }: GatewayRequest) => kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
+
+/** Kept although nobody answered, for whoever leads next: nobody else has a record of it. */
+const isKept = (request: GatewayRequest) =>
+  request.kind === 'saved' || (isMail(request) && !('recorded' in request && request.recorded));
+
+export type GatewayProxyCoordinator = ReturnType<typeof createGatewayProxyCoordinator>;
+
+type Deps = {
+  ports: Pick<GatewayPorts, 'openChannel' | 'now' | 'setTimer'>;
+  role(): GatewayRole;
+  /** Does with this tab's own connection what the request says, and answers when it is done. */
+  serve(request: GatewayRequest): Promise<GatewayAnswer>;
+};
+
+export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
+  const proxyPending = new Map<string, Pending>();
+  let proxyReqSeq = 0;
+  let channel: TabChannel | null = null;
+
+  /** Also asks again, when another tab has taken the lead. */
+  function ask(id: string, pending: Pending) {
+    const giveUp = (error: Error) => {
+      pending.stopTimer();
+      if (!isKept(pending.request)) proxyPending.delete(id);
+      pending.reject(error);
+    };
+    pending.stopTimer();
+    if (!channel) return giveUp(new Error(translate('gatewayErr.noProxyChannel')));
+    pending.stopTimer = ports.setTimer(() => giveUp(new Error(translate('gatewayErr.proxyTimeout'))), ANSWER_LIMIT_MS);
+    try {
+      channel.postMessage({ type: 'gw_out', id, ...pending.request });
+    } catch (error) {
+      giveUp(error instanceof Error ? error : new Error('proxy post failed'));
+    }
+  }
+
+  function handleProxyResult(id: string, answer: GatewayAnswer) {
+    const pending = proxyPending.get(id);
+    if (!pending) return;
+    pending.stopTimer();
+    if (answer.ok && answer.sent === false) return;
+    proxyPending.delete(id);
+    pending.resolve(answer);
+  }
+
+  async function handleProxyOutbound(id: string, request: GatewayRequest) {
+    const reply = (answer: GatewayAnswer) => {
+      try {
+        channel?.postMessage({ type: 'gw_result', id, ...answer });
+      } catch {
+        // The other tab asks again or gives up.
+      }
+    };
+    if (isMail(request)) reply({ ok: true, sent: false });
+    reply(await serve(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
+  }
+
+  function onMessage({ data }: { data: unknown }) {
+    const message = readFields(data) as GatewayProxyMessage | null;
+    if (message?.type === 'gw_out' && role() === 'leader') {
+      const { type: _type, id, ...request } = message;
+      void handleProxyOutbound(id, request as GatewayRequest);
+    } else if (message?.type === 'gw_result' && role() === 'follower') handleProxyResult(message.id, message);
+    else if (message?.type === 'gw_leader' && role() === 'follower')
+      // Everything but a group commit may arrive twice without harm.
+      for (const [id, pending] of proxyPending) if (pending.request.kind !== 'group_commit') ask(id, pending);
+  }
+
+  return {
+    /** The answer says what became of the request. Fails when nobody answers. */
+    postProxy: (request: GatewayRequest): Promise<GatewayAnswer> =>
+      new Promise((resolve, reject) => {
+        const id = `gwp-${ports.now()}-${++proxyReqSeq}`;
+        const pending: Pending = { request, resolve, reject, stopTimer: () => {} };
+        proxyPending.set(id, pending);
+        ask(id, pending);
+      }),
+
+    /** Opens or closes the channel as the role asks for. */
+    ensureProxyBc() {
+      if (role() === 'direct') {
+        channel?.close();
+        channel = null;
+      } else if (!channel) {
+        channel = ports.openChannel(GATEWAY_RPC_CHANNEL);
+        if (channel) channel.onmessage = onMessage;
+      }
+    },
+
+    /** This tab leads now: it serves its own requests, and tells the others whom to ask. */
+    takeLead() {
+      const left = [...proxyPending.values()];
+      proxyPending.clear();
+      for (const { request, resolve, reject, stopTimer } of left) {
+        stopTimer();
+        if (request.kind === 'group_commit') reject(new Error(translate('gatewayErr.proxyTimeout')));
+        else serve(request).then(resolve, reject);
+      }
+      channel?.postMessage({ type: 'gw_leader' });
+    },
+
+    clearPending() {
+      const left = [...proxyPending.values()];
+      proxyPending.clear();
+      for (const { reject, stopTimer } of left) {
+        stopTimer();
+        reject(new Error(translate('gatewayErr.proxyTimeout')));
+      }
+    },
+
+    dispose() {
+      channel?.close();
+      channel = null;
+      this.clearPending();
+    },
+  };
+}

@@ -1,0 +1,207 @@
+import { describe, expect, test } from 'vitest';
+import { createGatewayReconnectController } from './GatewayReconnectController';
+import { CONNECTING, OPEN } from './gatewayPorts';
+import { createManualClock } from './testing/manualClock';
+import { keepQuiet } from './testing/quiet';
+
+keepQuiet();
+
+function setUp({ random = 0, online = true }: { random?: number; online?: boolean } = {}) {
+  const clock = createManualClock();
+  const socket = { state: null as number | null, authed: false, buffered: 0 };
+  const calls: string[] = [];
+  const controller = createGatewayReconnectController(
+    {
+      getSocketReadyState: () => socket.state,
+      getBufferedAmount: () => socket.buffered,
+      isOpenAndAuthed: () => socket.state === OPEN && socket.authed,
+      sendHeartbeat() {
+        calls.push('heartbeat');
+        controller.recordHeartbeat();
+      },
+      requestOnlinePeers: () => void calls.push('list'),
+      onReconnectRequired() {
+        calls.push('reconnect');
+        controller.stopHeartbeat();
+      },
+      onRoamingCandidateRequired: () => void calls.push('roam'),
+    },
+    { ...clock, randomBelow: (max) => Math.floor(random * max), isOnline: () => online },
+  );
+  const logIn = () => {
+    socket.state = OPEN;
+    socket.authed = true;
+    controller.recordOpen();
+    controller.recordPong();
+    controller.startHeartbeat();
+  };
+  const take = () => calls.splice(0);
+  return { clock, socket, controller, logIn, take };
+}
+
+describe('reconnecting', () => {
+  // [attempt, shortest delay, spread, whether another gateway is looked for first]
+  const schedule: [attempt: number, delayMs: number, spreadMs: number, roams: boolean][] = [
+    [1, 600, 199, false],
+    [2, 1_000, 299, false],
+    [3, 1_500, 299, true],
+    [4, 2_250, 299, true],
+    [5, 3_375, 299, true],
+    [6, 5_062, 299, true],
+    [7, 7_593, 299, true],
+    [8, 11_390, 299, true],
+    [9, 17_085, 299, true],
+    [10, 25_000, 299, true],
+    [11, 25_000, 299, true],
+  ];
+  test.each([0, 0.9999])('waits longer each time, up to 25 s (random %d)', async (random) => {
+    const { clock, controller, take } = setUp({ random });
+    for (const [attempt, shortest, spread, roams] of schedule) {
+      const start = clock.now();
+      let connectedAfter = 0;
+      controller.scheduleReconnect(() => {
+        connectedAfter = clock.now() - start;
+      });
+      await clock.advance(30_000);
+      expect([attempt, connectedAfter]).toEqual([attempt, shortest + (random && spread)]);
+      expect([attempt, take()]).toEqual([attempt, roams ? ['roam'] : []]);
+    }
+    controller.resetAttempt();
+    controller.scheduleReconnect(() => {});
+    expect(take()).toEqual([]);
+  });
+
+  test('leaves a socket alone that is connecting by then, and stops when told to', async () => {
+    const { clock, socket, controller } = setUp();
+    let connects = 0;
+    const connect = () => void connects++;
+    controller.scheduleReconnect(connect);
+    socket.state = CONNECTING;
+    await clock.advance(1_000);
+    socket.state = null;
+    controller.scheduleReconnect(connect);
+    controller.destroy();
+    await clock.advance(5_000);
+    expect(connects).toBe(0);
+  });
+
+  test('does not look for another gateway while the device is offline', () => {
+    const { controller, take } = setUp({ online: false });
+    for (let i = 0; i < 5; i++) controller.scheduleReconnect(() => {});
+    expect(take()).toEqual([]);
+  });
+});
+
+describe('a silent connection', () => {
+  test('is replaced 15 s after the last answer', async () => {
+    const { clock, logIn, take } = setUp();
+    logIn();
+    await clock.advance(14_999);
+    expect(take()).toEqual(['heartbeat', 'heartbeat']);
+    await clock.advance(1);
+    expect(take()).toEqual(['reconnect']);
+    await clock.advance(60_000);
+    expect(take()).toEqual([]);
+  });
+
+  test('lives on while frames arrive or its buffer empties', async () => {
+    const { clock, socket, controller, logIn, take } = setUp();
+    logIn();
+    socket.buffered = 1_000_000;
+    for (let i = 0; i < 8; i++) {
+      await clock.advance(5_000);
+      socket.buffered -= 100_000;
+    }
+    for (let i = 0; i < 8; i++) {
+      await clock.advance(5_000);
+      controller.recordFrame();
+    }
+    expect(take()).not.toContain('reconnect');
+  });
+});
+
+describe('waking up', () => {
+  type Case = {
+    what: string;
+    state?: number | null;
+    authed?: boolean;
+    silentMs?: number;
+    /** How long ago a heartbeat went unanswered. */
+    askedMs?: number;
+    check: string[];
+    soft: string[];
+    hard: string[];
+    /** What follows within 1.5 s if still nothing is heard. */
+    later?: string[];
+  };
+  const ask = ['heartbeat', 'list'];
+  const cases: Case[] = [
+    { what: 'no socket', state: null, check: ['reconnect'], soft: ['reconnect'], hard: ['reconnect'] },
+    { what: 'a closing socket', state: 2, check: ['reconnect'], soft: ['reconnect'], hard: ['reconnect'] },
+    { what: 'a connecting socket', state: CONNECTING, check: [], soft: [], hard: [] },
+    { what: 'a socket that is logging in', authed: false, silentMs: 10_000, check: [], soft: [], hard: [] },
+    { what: 'an answer 3 s ago', silentMs: 3_000, check: ['heartbeat'], soft: ask, hard: ask, later: [] },
+    { what: 'an answer 10 s ago', silentMs: 10_000, check: ['heartbeat'], soft: ask, hard: ask, later: ['reconnect'] },
+    {
+      what: 'a hidden minute in which nothing was asked',
+      silentMs: 60_000,
+      check: ['heartbeat'],
+      soft: ask,
+      hard: ask,
+      later: ['reconnect'],
+    },
+    {
+      what: 'a question from a moment ago',
+      silentMs: 60_000,
+      askedMs: 100,
+      check: ['heartbeat'],
+      soft: ask,
+      hard: ask,
+      later: ['reconnect'],
+    },
+    {
+      what: '10 s of silence after a question',
+      silentMs: 10_000,
+      askedMs: 5_000,
+      check: ['heartbeat'],
+      soft: ask,
+      hard: ['reconnect'],
+    },
+    {
+      what: '16 s of silence after a question',
+      silentMs: 16_000,
+      askedMs: 5_000,
+      check: ['reconnect'],
+      soft: ['reconnect'],
+      hard: ['reconnect'],
+    },
+  ];
+  test.each(cases)('meets $what', async ({ state = OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
+    for (const way of ['check', 'soft', 'hard'] as const) {
+      const { clock, socket, controller, take } = setUp();
+      Object.assign(socket, { state, authed });
+      controller.recordOpen();
+      controller.recordPong();
+      await clock.advance(silentMs - askedMs);
+      if (askedMs) controller.recordHeartbeat();
+      await clock.advance(askedMs);
+      if (way === 'check') controller.checkAndReconnect();
+      else controller.resume({ hard: way === 'hard' });
+      expect([way, take()]).toEqual([way, expected[way]]);
+      await clock.advance(1_500);
+      if (way !== 'check' && expected.later) expect([way, take()]).toEqual([way, expected.later]);
+    }
+  });
+
+  test('an answer in time ends the doubt', async () => {
+    const { clock, controller, logIn, take } = setUp();
+    logIn();
+    controller.stopHeartbeat();
+    await clock.advance(10_000);
+    controller.resume();
+    await clock.advance(1_400);
+    controller.recordPong();
+    await clock.advance(5_000);
+    expect(take()).toEqual(['heartbeat', 'list']);
+  });
+});

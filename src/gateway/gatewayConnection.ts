@@ -1,0 +1,285 @@
+/** This tab's own connection: one socket at a time, and the mail and uploads that outlive it or fail with it. */
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
+import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
+import { createGatewayPendingQueue } from './GatewayPendingQueue';
+import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
+import { createGatewayReconnectController } from './GatewayReconnectController';
+import type { GatewayCallbacks } from './gatewayCallbacks';
+import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
+import { createGatewayReceipts } from './gatewayReceipts';
+import { cleanRecipients, frameOf, type Mail, splitFanout } from './gatewayRequest';
+import { createInboundQueue } from './inboundQueue';
+import type { GatewayAction } from './wire';
+
+/** For opening, and again for logging in. */
+const LOGIN_LIMIT_MS = 15_000;
+
+export type GatewayConnection = ReturnType<typeof createGatewayConnection>;
+
+export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, callbacks: GatewayCallbacks) {
+  const pool = createGatewayPool(homeUrl, ports);
+  const inbound = createInboundQueue((delivery) => callbacks.onIncomingMessage?.(delivery), ports);
+  const readyWaiters = new Set<() => void>();
+  let url = homeUrl;
+  let socket: GatewaySocket | null = null;
+  let authed = false;
+  let authSigner: AuthSigner | null = null;
+  let authenticatedDid = '';
+  let stopLoginTimer: Undo | undefined;
+  let isDisposed = false;
+
+  const isReady = () => authed && socket?.readyState === OPEN;
+
+  /** A socket may also lose what it took, which is why mail waits for its receipt. */
+  function send(frame: GatewayAction) {
+    if (socket?.readyState === OPEN) socket.send(JSON.stringify(frame));
+  }
+
+  /** False for what may only go out after the login. */
+  function sendWhenReady(frame: GatewayAction): boolean {
+    if (!isReady()) return false;
+    send(frame);
+    return true;
+  }
+
+  function sendHeartbeat() {
+    if (!isReady()) return;
+    send({ action: 'Heartbeat', data: receipts.nextHeartbeat() });
+    reconnect.recordHeartbeat();
+  }
+
+  const requestOnlinePeers = () => void sendWhenReady({ action: 'ListOnline' });
+
+  const receipts = createGatewayReceipts(ports, sendHeartbeat);
+  const queue = createGatewayPendingQueue((count) => callbacks.onPendingQueueChange?.(count));
+  const uploads = createGatewayBlobPipeline({
+    setTimer: ports.setTimer,
+    isReady,
+    isSending: () => (socket?.bufferedAmount ?? 0) > 0,
+    send: (data_b64) => send({ action: 'PutBlob', data: { data_b64 } }),
+  });
+  const reconnect = createGatewayReconnectController(
+    {
+      getSocketReadyState: () => socket?.readyState ?? null,
+      getBufferedAmount: () => socket?.bufferedAmount ?? 0,
+      isOpenAndAuthed: isReady,
+      sendHeartbeat,
+      requestOnlinePeers,
+      onReconnectRequired: forceReconnect,
+      onRoamingCandidateRequired() {
+        const target = pool.selectRoamingTarget();
+        if (target) roamToGateway(target);
+      },
+    },
+    ports,
+  );
+
+  function write(mail: Mail) {
+    send(frameOf(mail.request));
+    receipts.wrote(mail);
+  }
+
+  /** True when it was written. Otherwise it waits for the next login, unless its sender has a record of its own. */
+  function hand({ request, settle }: Mail): boolean {
+    if (request.kind === 'fanout') {
+      const recipients = cleanRecipients(request.recipients);
+      if (!recipients.length) {
+        settle?.(true);
+        return true;
+      }
+      request = { ...request, recipients };
+    }
+    if (isReady()) {
+      // A bundle that still waits is older than this one.
+      if (request.kind === 'publish_bundle') queue.clearPendingBundle();
+      splitFanout({ request, settle }).forEach(write);
+      return true;
+    }
+    if (request.recorded) settle?.(false);
+    else queue.enqueue({ request, settle });
+    return false;
+  }
+
+  function onAuthOk(token: string) {
+    authed = true;
+    stopLoginTimer?.();
+    reconnect.resetAttempt();
+    reconnect.recordPong();
+    reconnect.startHeartbeat();
+    receipts.takeUnconfirmed().forEach(write);
+    queue.takeAll().forEach(write);
+    uploads.pump();
+    if (authenticatedDid) {
+      const origin = toGatewayHttpBase(url);
+      if (token) ports.saveToken(authenticatedDid, token, origin);
+      ports.syncCredentials({
+        gatewayUrl: url,
+        clientPublicKey: authenticatedDid,
+        token: token || (ports.getToken(authenticatedDid, origin) ?? ''),
+      });
+    }
+    for (const tell of [...readyWaiters]) tell();
+    callbacks.onAuthOk?.();
+  }
+
+  /** Forgets the socket first, so that nothing it still says arrives. */
+  function dropSocket() {
+    stopLoginTimer?.();
+    reconnect.stopHeartbeat();
+    receipts.socketLost();
+    authed = false;
+    const old = socket;
+    socket = null;
+    if (!old) return;
+    old.onopen = old.onmessage = old.onclose = old.onerror = null;
+    try {
+      old.close();
+    } catch {
+      // It is gone either way.
+    }
+  }
+
+  function recordFailure() {
+    if (ports.isOnline()) pool.recordFailure(url);
+  }
+
+  function onClosed() {
+    console.info('[GatewayClient] disconnected, retrying');
+    dropSocket();
+    recordFailure();
+    uploads.onConnectionClosed();
+    callbacks.onDisconnected?.();
+    reconnect.scheduleReconnect(connect);
+  }
+
+  function limitLogin() {
+    stopLoginTimer?.();
+    stopLoginTimer = ports.setTimer(() => {
+      console.warn('[GatewayClient] no login within 15 s');
+      onClosed();
+    }, LOGIN_LIMIT_MS);
+  }
+
+  function connect() {
+    if (isDisposed) return;
+    reconnect.setShouldReconnect(true);
+    if (socket && socket.readyState <= OPEN) return;
+    dropSocket();
+    let opened: GatewaySocket;
+    try {
+      opened = ports.openSocket(url);
+    } catch (error) {
+      console.warn('[GatewayClient] connect failed', error);
+      recordFailure();
+      reconnect.scheduleReconnect(connect);
+      return;
+    }
+    socket = opened;
+    limitLogin();
+
+    const context: GatewayEventContext = {
+      callbacks,
+      get authSigner() {
+        return authSigner;
+      },
+      now: ports.now,
+      onAuthChallenge(proof) {
+        // Signing takes time; by now another socket may have a challenge of its own.
+        if (socket !== opened) return;
+        authenticatedDid = proof.did;
+        send({ action: 'Auth', data: proof });
+      },
+      onAuthOk,
+      onPong(clientTimestamp) {
+        reconnect.recordPong();
+        receipts.pong(clientTimestamp);
+        callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));
+      },
+      onIncomingMessage: inbound.add,
+      onBlobStored: uploads.onBlobStored,
+      onBlobRejected: uploads.onBlobRejected,
+      onRateLimited: uploads.onRateLimited,
+      onMultiSessionConflict: (activeCount) => dispatchWindowEvent('halvex:multi-session-conflict', { activeCount }),
+    };
+    opened.onopen = () => {
+      limitLogin();
+      reconnect.recordOpen();
+      pool.recordSuccess(url);
+      void pool.discoverPeersFromCurrent();
+    };
+    opened.onmessage = ({ data }: { data: unknown }) => {
+      reconnect.recordFrame();
+      void handleGatewayFrame(String(data), context);
+    };
+    opened.onclose = onClosed;
+    opened.onerror = (event: unknown) => {
+      console.warn('[GatewayClient] websocket error', event);
+      recordFailure();
+    };
+  }
+
+  function forceReconnect() {
+    reconnect.clearReconnectTimer();
+    dropSocket();
+    connect();
+  }
+
+  function roamToGateway(wsUrl: string) {
+    if (wsUrl === url) return;
+    url = wsUrl;
+    pool.setActiveWsUrl(wsUrl);
+    forceReconnect();
+  }
+
+  function disconnect() {
+    reconnect.destroy();
+    dropSocket();
+  }
+
+  return {
+    pool,
+    reconnect,
+    inbound,
+    getUrl: () => url,
+    isReady,
+    setAuthSigner(signer: AuthSigner) {
+      authSigner = signer;
+    },
+    connect,
+    forceReconnect,
+    roamToGateway,
+    disconnect,
+    hand,
+    sendWhenReady,
+    requestOnlinePeers,
+    upload: uploads.enqueue,
+    confirmSaved: receipts.confirmSaved,
+    getPendingCount: queue.count,
+
+    waitForAuth(timeoutMs: number): Promise<boolean> {
+      if (isReady()) return Promise.resolve(true);
+      return new Promise((resolve) => {
+        const finish = () => {
+          stop();
+          readyWaiters.delete(finish);
+          resolve(isReady());
+        };
+        const stop = ports.setTimer(finish, timeoutMs);
+        readyWaiters.add(finish);
+      });
+    },
+
+    /** Ends the connection and returns what it still had to send, oldest first, for another tab to send. */
+    retire(): { mail: Mail[]; savedIds: string[] } {
+      disconnect();
+      uploads.onConnectionClosed();
+      return { mail: [...receipts.takeUnconfirmed(), ...queue.takeAll()], savedIds: receipts.takeSaved() };
+    },
+
+    dispose() {
+      isDisposed = true;
+      for (const { settle } of this.retire().mail) settle?.(false);
+    },
+  };
+}

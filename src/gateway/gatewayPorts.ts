@@ -1,0 +1,75 @@
+/** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
+import { randomIntBelow } from '../foundation/bytes';
+import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
+import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { KeepAliveBridge } from '../foundation/keepAliveBridge';
+import { readLocalJson, writeLocalJson } from '../foundation/localStore';
+import { getCustomGatewayOrigin } from '../foundation/origin';
+import type { Did } from '../foundation/records';
+
+export type Undo = () => void;
+
+/** What is used of a `WebSocket`. */
+export type GatewaySocket = {
+  readonly readyState: number;
+  readonly bufferedAmount: number;
+  send(text: string): void;
+  close(): void;
+  onopen: ((event: never) => void) | null;
+  onmessage: ((event: never) => void) | null;
+  onclose: ((event: never) => void) | null;
+  onerror: ((event: never) => void) | null;
+};
+
+/** Values of `readyState`. */
+export const CONNECTING = 0;
+export const OPEN = 1;
+
+/** What is used of a `BroadcastChannel`. */
+export type TabChannel = {
+  postMessage(message: unknown): void;
+  close(): void;
+  onmessage: ((event: never) => void) | null;
+};
+
+export type GatewayPorts = {
+  openSocket(url: string): GatewaySocket;
+  /** Null where there are no broadcast channels. */
+  openChannel(name: string): TabChannel | null;
+  now(): number;
+  /** Runs once; the undo cancels it. */
+  setTimer(run: () => void, delayMs: number): Undo;
+  /** A whole number from 0 to `maxExclusive` - 1. */
+  randomBelow(maxExclusive: number): number;
+  /** What the platform says of the network; false is reliable, true is not. */
+  isOnline(): boolean;
+  fetch(url: string, options: RequestInit, limitMs: number): Promise<Response>;
+  /** The gateway that the user chose; with one the client stays there. */
+  customOrigin(): string | null;
+  loadKnownGateways(): unknown;
+  saveKnownGateways(origins: readonly string[]): void;
+  /** Tokens for the HTTPS interface of the gateway at `origin`. */
+  saveToken(did: Did, token: string, origin: string): void;
+  getToken(did: Did, origin: string): string | null;
+  /** Lets the phone's background service connect with the same identity. */
+  syncCredentials(credentials: { gatewayUrl: string; clientPublicKey: Did; token: string }): void;
+};
+
+export const browserPorts: GatewayPorts = {
+  openSocket: (url) => new WebSocket(url),
+  openChannel: (name) => (typeof BroadcastChannel === 'undefined' ? null : new BroadcastChannel(name)),
+  now: () => Date.now(),
+  setTimer(run, delayMs) {
+    const timer = setTimeout(run, delayMs);
+    return () => clearTimeout(timer);
+  },
+  randomBelow: randomIntBelow,
+  isOnline: () => globalThis.navigator?.onLine !== false,
+  fetch: fetchWithTimeout,
+  customOrigin: getCustomGatewayOrigin,
+  loadKnownGateways: () => readLocalJson('halvex_known_gateways_v1'),
+  saveKnownGateways: (origins) => void writeLocalJson('halvex_known_gateways_v1', origins),
+  saveToken: saveDaemonToken,
+  getToken: getDaemonToken,
+  syncCredentials: (credentials) => void KeepAliveBridge.syncCredentials(credentials),
+};

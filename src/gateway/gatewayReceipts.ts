@@ -1,0 +1,80 @@
+/**
+ * What is known to have arrived at the gateway. It answers a heartbeat once it has stored or delivered every frame that came
+ * before it on the same socket, so the answer is the receipt for them. The heartbeat also names the deliveries that this
+ * device has stored.
+ */
+import type { GatewayPorts } from './gatewayPorts';
+import type { Mail } from './gatewayRequest';
+
+/** One heartbeat serves everything written within this time. */
+const SHARED_MS = 100;
+
+export type GatewayReceipts = ReturnType<typeof createGatewayReceipts>;
+
+export function createGatewayReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
+  /** In the order written, each with the last heartbeat before it. */
+  let unconfirmed: { mail: Mail; after: number }[] = [];
+  /** Stored deliveries, each with the heartbeat that named it, or null. */
+  const saved = new Map<string, number | null>();
+  let lastStamp = 0;
+  let askedAt = 0;
+  let asking = false;
+
+  function ask() {
+    if (asking) return;
+    asking = true;
+    const run = () => {
+      asking = false;
+      beat();
+    };
+    const waitMs = Math.min(askedAt + SHARED_MS - now(), SHARED_MS);
+    // Without a wait no timer either: in a hidden page it would take a second.
+    if (waitMs > 0) setTimer(run, waitMs);
+    else queueMicrotask(run);
+  }
+
+  return {
+    /** The data of the next heartbeat. No two carry the same time, so that an answer tells what came before it. */
+    nextHeartbeat() {
+      askedAt = now();
+      lastStamp = Math.max(askedAt, lastStamp + 1);
+      const names = [...saved].filter(([, stamp]) => stamp === null).map(([id]) => id);
+      for (const id of names) saved.set(id, lastStamp);
+      return { client_timestamp: lastStamp, saved: names };
+    },
+
+    wrote(mail: Mail) {
+      unconfirmed.push({ mail, after: lastStamp });
+      ask();
+    },
+
+    confirmSaved(deliveryIds: readonly string[]) {
+      for (const id of deliveryIds) saved.set(id, null);
+      if (deliveryIds.length) ask();
+    },
+
+    pong(stamp: number) {
+      const arrived = unconfirmed.filter(({ after }) => after < stamp);
+      unconfirmed = unconfirmed.slice(arrived.length);
+      for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
+      for (const { mail } of arrived) mail.settle?.(true);
+    },
+
+    /** The socket is gone: nothing that it carried counts as named any more. */
+    socketLost() {
+      for (const id of saved.keys()) saved.set(id, null);
+    },
+
+    takeSaved(): string[] {
+      const ids = [...saved.keys()];
+      saved.clear();
+      return ids;
+    },
+
+    takeUnconfirmed(): Mail[] {
+      const mail = unconfirmed.map((entry) => entry.mail);
+      unconfirmed = [];
+      return mail;
+    },
+  };
+}
