@@ -1,0 +1,29 @@
+/** The bearer tokens that gateways issue for their HTTPS interface: one per gateway and account. */
+import { normalizeDid } from './did';
+import { readLocalJson, writeLocalJson } from './localStore';
+import { normalizeGatewayOrigin, resolveHttpBase } from './origin';
+import type { LocalKey } from './persistedNames';
+import { type Fields, readFields, readText } from './readers';
+import type { Did } from './records';
+
+const TOKENS_KEY: LocalKey = 'halvex_daemon_tokens_v2';
+
+/** `gateway` is an origin or the address of its socket; without one, the gateway in force. */
+const tokenKey = (did: Did, gateway = '') =>
+  `${normalizeGatewayOrigin(gateway.replace(/^ws/i, 'http')) ?? resolveHttpBase()}::${normalizeDid(did)}`;
+
+const readTokens = (): Fields => readFields(readLocalJson(TOKENS_KEY)) ?? {};
+
+/** Name the gateway that issued the token: it need not be the one in force. */
+export function saveDaemonToken(did: Did, token: string, gateway?: string): void {
+  if (!did.trim() || !token.trim()) return;
+  writeLocalJson(TOKENS_KEY, { ...readTokens(), [tokenKey(did, gateway)]: token.trim() });
+}
+
+export const getDaemonToken = (did: Did, gateway?: string): string | null =>
+  (did.trim() && readText(readTokens()[tokenKey(did, gateway)])) || null;
+
+export function authHeadersForDid(did: Did, gateway?: string): Record<string, string> {
+  const token = getDaemonToken(did, gateway);
+  return token ? { Authorization: `Bearer ${token}` } : {};
+}

@@ -1,0 +1,159 @@
+/**
+ * The phone's background service: it holds a gateway connection of its own, rings for calls and outlives the system's battery
+ * management. Outside the shell, and when the phone refuses, every operation gives its default; none fails.
+ */
+import { readLocal, writeLocal } from './localStore';
+import { type NativeBridge, nativeBridge } from './nativeBridge';
+import type { LocalKey } from './persistedNames';
+
+const ENABLED_KEY: LocalKey = 'halvex_keep_alive_enabled_v1';
+const KNOWN_KILLS_KEY: LocalKey = 'halvex_phantom_ack_kills_v1';
+
+export type KeepAliveHealthStats = {
+  running: boolean;
+  /** The service's own connection to the gateway is up. */
+  wsConnected: boolean;
+  lastHeartbeatAt: number;
+  lastPongAt: number;
+  dozeIntervalSec: number;
+  /** How often the system ended the service. */
+  unexpectedKillCount: number;
+  batteryWhitelisted: boolean;
+  exactAlarmAllowed: boolean;
+  /** Set when the gateway refused the service's login. */
+  authFailReason?: string;
+  brand: string;
+  manufacturer: string;
+};
+
+export type DaemonCredentials = { gatewayUrl: string; clientPublicKey: string; token?: string };
+/** What the user tapped on a call notification. */
+export type NotificationAction = { hasAction?: boolean; action?: string; callerDid?: string; callId?: string };
+
+export interface KeepAlivePlugin {
+  isRunning(): Promise<{ running: boolean }>;
+  isIgnoringBatteryOptimizations(): Promise<{ isIgnoring: boolean }>;
+  requestBatteryOptimizations(): Promise<void>;
+  canScheduleExactAlarms(): Promise<{ canSchedule: boolean }>;
+  requestExactAlarmPermission(): Promise<void>;
+  getHealthStats(): Promise<KeepAliveHealthStats>;
+  openAppSettings(): Promise<void>;
+  openNotificationSettings(): Promise<void>;
+  openAutoStartSettings(): Promise<void>;
+  start(): Promise<void>;
+  stop(): Promise<void>;
+  syncCredentials(credentials: Required<DaemonCredentials>): Promise<void>;
+  clearCredentials(): Promise<void>;
+  setAppForeground(state: { isForeground: boolean }): Promise<void>;
+  cancelCallNotification(): Promise<void>;
+  setCallAudioRouting(routing: { inCall: boolean; speaker: boolean }): Promise<void>;
+  saveAndShareFile(file: { fileName: string; mime: string; base64Data: string }): Promise<{ ok: boolean }>;
+  getPendingAction(): Promise<NotificationAction>;
+  setScreenProtection(state: { enabled: boolean }): Promise<void>;
+}
+declare module './nativeBridge' {
+  interface NativePlugins {
+    KeepAlive: KeepAlivePlugin;
+  }
+}
+
+type Operation = keyof KeepAlivePlugin;
+type Args<O extends Operation> = Parameters<KeepAlivePlugin[O]>;
+type Answer<O extends Operation> = Awaited<ReturnType<KeepAlivePlugin[O]>>;
+
+/** The service worker shows call notifications too, in the shell as in a browser. */
+async function closeWebCallNotifications(): Promise<void> {
+  const workers = globalThis.navigator?.serviceWorker;
+  workers?.controller?.postMessage({ type: 'CANCEL_CALL_NOTIFICATIONS' });
+  for (const registration of (await workers?.getRegistrations()) ?? [])
+    for (const notification of await registration.getNotifications())
+      if (notification.tag.startsWith('halvex-call-')) notification.close();
+}
+
+export function createKeepAliveBridge(native: NativeBridge) {
+  /** Undefined outside the shell and after a failure. */
+  async function ask<O extends Operation>(operation: O, ...args: Args<O>): Promise<Answer<O> | undefined> {
+    if (!native.isNative()) return undefined;
+    return (native.call('KeepAlive', operation, ...(args as never)) as Promise<Answer<O>>).catch(() => undefined);
+  }
+
+  /** Answers whether the phone did it, and logs why not. */
+  async function order<O extends Operation>(operation: O, ...args: Args<O>): Promise<boolean> {
+    if (!native.isNative()) return false;
+    try {
+      await native.call('KeepAlive', operation, ...(args as never));
+      return true;
+    } catch (error) {
+      console.warn(`[KeepAlive] ${operation} error`, error);
+      return false;
+    }
+  }
+
+  async function switchTo(on: boolean): Promise<boolean> {
+    const done = await order(on ? 'start' : 'stop');
+    if (done) writeLocal(ENABLED_KEY, on ? '1' : '0');
+    return done;
+  }
+
+  const syncCredentials = async ({ gatewayUrl, clientPublicKey, token = '' }: DaemonCredentials) =>
+    void (await order('syncCredentials', { gatewayUrl, clientPublicKey, token }));
+
+  return {
+    isSupported: (): boolean => native.isNative(),
+    isRunning: async () => (await ask('isRunning'))?.running ?? false,
+    isBatteryWhitelisted: async () => (await ask('isIgnoringBatteryOptimizations'))?.isIgnoring ?? true,
+    requestBatteryWhitelist: async () => void (await order('requestBatteryOptimizations')),
+    canScheduleExactAlarms: async () => (await ask('canScheduleExactAlarms'))?.canSchedule ?? true,
+    requestExactAlarmPermission: async () => void (await order('requestExactAlarmPermission')),
+    getHealthStats: async () => (await ask('getHealthStats')) ?? null,
+    openAppSettings: async () => void (await order('openAppSettings')),
+    openNotificationSettings: async () => void (await order('openNotificationSettings')),
+    openAutoStartSettings: async () => void (await order('openAutoStartSettings')),
+
+    start: () => switchTo(true),
+    /** The user's wish: the service stays off until they start it again. */
+    stop: () => switchTo(false),
+    /** For a sign-out: the next account on this phone gets its service as if nobody had touched the switch. */
+    stopForSignOut: () => order('stop'),
+    /** Starts the service unless the user switched it off. */
+    async resumeIfEnabled(): Promise<void> {
+      if (readLocal(ENABLED_KEY) !== '0') await switchTo(true);
+    },
+
+    /** With what the service logs in to the gateway. */
+    syncCredentials,
+    async clearCredentials(): Promise<void> {
+      if (!native.isNative()) return;
+      await native.call('KeepAlive', 'clearCredentials').catch(() => {
+        // Older shells cannot clear them, but take empty ones.
+        return syncCredentials({ gatewayUrl: '', clientPublicKey: '' });
+      });
+    },
+
+    setAppForeground: async (isForeground: boolean) => void (await ask('setAppForeground', { isForeground })),
+    async cancelCallNotification(): Promise<void> {
+      await ask('cancelCallNotification');
+      await closeWebCallNotifications().catch(() => {});
+    },
+    setCallAudioRouting: async (routing: { inCall: boolean; speaker: boolean }) =>
+      void (await ask('setCallAudioRouting', routing)),
+    saveAndShareFile: async (...file: Args<'saveAndShareFile'>) =>
+      (await ask('saveAndShareFile', ...file))?.ok === true,
+
+    async getPendingAction(): Promise<NotificationAction | null> {
+      const pending = await ask('getPendingAction');
+      return pending?.hasAction ? pending : null;
+    },
+    /** Returns the undo. */
+    onNotificationAction: (callback: (action: NotificationAction) => void) =>
+      native.listen('KeepAlive', 'notificationAction', callback),
+
+    /** How often the system ended the service since the user was last told. */
+    getUnacknowledgedKillDelta: (killCount: number): number =>
+      Math.max(0, killCount - (Number(readLocal(KNOWN_KILLS_KEY)) || 0)),
+    acknowledgeKills: (killCount: number): void => void writeLocal(KNOWN_KILLS_KEY, String(Math.max(0, killCount))),
+  };
+}
+
+export type KeepAliveBridge = ReturnType<typeof createKeepAliveBridge>;
+export const KeepAliveBridge: KeepAliveBridge = createKeepAliveBridge(nativeBridge);
