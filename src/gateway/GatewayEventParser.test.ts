@@ -9,7 +9,8 @@ function recorder(authSigner: GatewayEventContext['authSigner'] = null) {
   const calls: unknown[][] = [];
   const record = (target: object) =>
     new Proxy(target, {
-      get: (known, name) => (name in known ? Reflect.get(known, name) : ((...args: unknown[]) => void calls.push([name, ...args]))),
+      get: (known, name) =>
+        name in known ? Reflect.get(known, name) : (...args: unknown[]) => void calls.push([name, ...args]),
     });
   const context = record({ now: () => 5, authSigner, callbacks: record({}) }) as GatewayEventContext;
   return { calls, context };
