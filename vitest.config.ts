@@ -35,6 +35,8 @@ export default defineConfig({
             'react/jsx-runtime',
             'lucide-react',
             'axe-core',
+            '@noble/hashes/hmac.js',
+            '@noble/hashes/sha2.js',
           ],
         },
         test: {

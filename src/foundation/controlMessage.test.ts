@@ -36,6 +36,16 @@ const photoJson = JSON.stringify(photo);
 const candidate = { candidate: 'candidate:1', sdpMid: '0', sdpMLineIndex: 0, usernameFragment: null };
 const candidateJson = JSON.stringify(candidate);
 const group = 'did:quor:group:0123456789abcdef';
+const meeting = {
+  action: 'join',
+  meetingId: 'm',
+  groupId: group,
+  mode: 'audio',
+  hostDid: 'h',
+  senderDid: 's',
+  participants: ['s'],
+  ts: 5,
+} as const satisfies Parameters<typeof encodeGroupMeetingControl>[0];
 
 const written: [text: string, json: string, record: ControlMessage][] = [
   [
@@ -81,28 +91,9 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'call', action: 'ice', callId: 'c', mode: 'video', candidate, ts: 1 },
   ],
   [
-    encodeGroupMeetingControl({
-      action: 'join',
-      meetingId: 'm',
-      groupId: group,
-      mode: 'audio',
-      hostDid: 'h',
-      senderDid: 's',
-      participants: ['s'],
-      ts: 5,
-    }),
+    encodeGroupMeetingControl(meeting),
     `{"k":"group_meeting","act":"join","mid":"m","gid":"${group}","m":"audio","hd":"h","sd":"s","pts":["s"],"ts":5}`,
-    {
-      kind: 'group_meeting',
-      action: 'join',
-      meetingId: 'm',
-      groupId: group,
-      mode: 'audio',
-      hostDid: 'h',
-      senderDid: 's',
-      participants: ['s'],
-      ts: 5,
-    },
+    { kind: 'group_meeting', ...meeting },
   ],
   [
     encodeP2pDirectControl({ action: 'ping', sessionId: 'x'.repeat(100), timestamp: 0 }),

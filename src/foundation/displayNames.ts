@@ -7,6 +7,7 @@ const DEFAULT_NICK_PATTERN = /^QuorUser(?:-([0-9a-f]{1,8}))?$/i;
 const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
 /** Stored as the name of a group that nobody named. */
 const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
+const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
 export function isDefaultNickname(name: string | null | undefined): boolean {
   const trimmed = (name ?? '').trim();
@@ -32,9 +33,19 @@ export function formatDisplayName(name: string | null | undefined, did?: string)
   return !trimmed || /^did:/i.test(trimmed) ? didFallbackName(did || trimmed) : displayNickname(trimmed);
 }
 
-export function groupDisplayName(name: string | null | undefined): string {
+/** As group records keep it: empty for a group without a name of its own. */
+export function normalizeGroupName(name: string | null | undefined): string {
   const trimmed = (name ?? '').trim();
-  return DEFAULT_GROUP_NAMES.includes(trimmed) ? translate('groupSys.defaultName') : trimmed;
+  return DEFAULT_GROUP_NAMES.includes(trimmed) ? '' : trimmed;
+}
+
+export const groupDisplayName = (name: string | null | undefined): string =>
+  normalizeGroupName(name) || translate('groupSys.defaultName');
+
+/** For the names that travel with group events. */
+export function memberDisplayName(name: string | null | undefined): string {
+  const trimmed = (name ?? '').trim();
+  return ANONYMOUS_NAMES.includes(trimmed) ? translate('groupSys.someone') : formatDisplayName(trimmed);
 }
 
 type Named = Pick<Contact, 'did' | 'name' | 'remark' | 'isGroup'>;

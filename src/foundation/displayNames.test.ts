@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import {
+  contactDisplayName,
+  displayNickname,
+  formatDisplayName,
+  isDefaultNickname,
+  memberDisplayName,
+  senderDisplayName,
+} from './displayNames';
+import { type Locale, setLocale } from './translate';
+
+const did = 'did:quor:21fe31dfa154a261626bf854046fd227';
+const inBoth = (show: () => string) =>
+  (['en', 'zh'] satisfies Locale[]).map((locale) => {
+    setLocale(locale);
+    return show();
+  });
+
+test.each([
+  ['a person without a name', () => formatDisplayName(' ', did), 'User 21fe31', '用户 21fe31'],
+  ['an identifier for a name', () => formatDisplayName('DID:quor:ab'), 'User ab', '用户 ab'],
+  ['nothing at all', () => formatDisplayName(undefined), 'Someone', '有人'],
+  ['a numbered default', () => displayNickname('quoruser-aB12'), 'QuorUser-aB12', '新用户-aB12'],
+  ['a default', () => displayNickname(''), 'QuorUser', '新用户'],
+  ['a name like a default', () => displayNickname('QuorUser-123456789'), 'QuorUser-123456789', 'QuorUser-123456789'],
+  ['an unnamed group', () => contactDisplayName({ did, name: '群聊', isGroup: true }), 'Group', '群聊'],
+  ['a remark', () => contactDisplayName({ did, name: 'Al', remark: ' Boss ' }), 'Boss', 'Boss'],
+  ['an unnamed member', () => memberDisplayName('有人'), 'Someone', '有人'],
+])('%s is shown in either language', (_what, show, english, chinese) => {
+  expect(inBoth(show)).toEqual([english, chinese]);
+});
+
+test('a sender is called as the user knows them', () => {
+  setLocale('en');
+  const contacts = [{ did: 'DID:quor:b', name: 'Bo', remark: 'Bobby' }];
+  const me = { did, nickname: 'Me' };
+  expect(
+    [did.toUpperCase(), 'did:quor:B', 'did:quor:cdefgh1'].map((from) => senderDisplayName(from, contacts, me)),
+  ).toEqual(['Me', 'Bobby', 'User cdefgh']);
+  expect([isDefaultNickname('新用户-1f'), isDefaultNickname('Al')]).toEqual([true, false]);
+});
