@@ -123,3 +123,6 @@ export const createStores =
 
 /** The database of the key-value store. */
 export const openAppDb = sharedIdb('halvex-app-v1', 1, createStores('kv'));
+
+/** Written by the page, read by the service worker: names and mute flags by DID, and the language. */
+export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));

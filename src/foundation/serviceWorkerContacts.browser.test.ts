@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
-import { deleteIdbDatabase } from './idb';
-import { openSwContactsDb, syncContactsToServiceWorker, syncLocaleToServiceWorker } from './serviceWorkerContacts';
+import { deleteIdbDatabase, openSwContactsDb } from './idb';
+import { syncContactsToServiceWorker, syncLocaleToServiceWorker } from './serviceWorkerContacts';
 
 afterEach(() => deleteIdbDatabase('halvex-sw-contacts-v1'));
 

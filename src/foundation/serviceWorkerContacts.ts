@@ -4,13 +4,11 @@
  */
 import { normalizeDid } from './did';
 import { formatDisplayName } from './displayNames';
-import { createStores, sharedIdb } from './idb';
+import { openSwContactsDb } from './idb';
 import type { Did } from './records';
 import { getLocale, type Locale } from './translate';
 
 export type ServiceWorkerContact = { did: Did; name: string; muted: boolean };
-
-export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));
 
 const finished = (transaction: IDBTransaction) =>
   new Promise<void>((resolve, reject) => {
