@@ -2,6 +2,7 @@
  * The page's only way to the crypto worker: one method per action, each one request with a time limit.
  * All keys stay in the worker; what comes back are plain values.
  */
+import { randomHex } from '../foundation/bytes';
 import { isNativeShell } from '../foundation/nativeBridge';
 import type { AuthProof, CipherEnvelope, Did, GroupId, Identity, PrekeyBundle } from '../foundation/records';
 import { getLocale, type Locale } from '../foundation/translate';
@@ -16,6 +17,7 @@ import type {
   Result,
   SenderKeyDistribution,
 } from './actions';
+import { accountEnded } from './endAccountElsewhere';
 
 /** What the client uses of a `Worker`. */
 export type WorkerPort = {
@@ -34,8 +36,8 @@ const toIdentity = ({ did, nickname, created_at }: CoreIdentity): Identity => ({
   createdAt: created_at,
 });
 
-const startWorker = (): WorkerPort =>
-  new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: 'halvex-crypto' });
+const startWorker = (tabId: string): WorkerPort =>
+  new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: tabId });
 
 export class CryptoWorkerClient {
   identity: Identity | null = null;
@@ -44,13 +46,16 @@ export class CryptoWorkerClient {
   /** Whether this tab leads: it alone changes sessions and holds the gateway's socket. */
   isLeader = true;
 
+  /** Names this tab to the workers of the others. */
+  readonly tabId = randomHex(16);
   readonly worker: WorkerPort;
   private seq = 1;
   private readonly pending = new Map<number, Waiting>();
   private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
-  private readonly accountEndListeners = new Set<() => void>();
+  private readonly accountEndListeners = new Set<(gone: Promise<void>) => void>();
 
-  constructor(worker: WorkerPort = startWorker()) {
+  constructor(start: (tabId: string) => WorkerPort = startWorker) {
+    const worker = start(this.tabId);
     this.worker = worker;
     worker.onmessage = ({ data }) => this.receive(data);
     worker.onerror = (event) => this.rejectAll(event.message || 'crypto worker failed to start');
@@ -95,7 +100,7 @@ export class CryptoWorkerClient {
     }
     if (data.type === 'ACCOUNT_ENDED') {
       this.terminate();
-      notify(this.accountEndListeners, undefined);
+      notify(this.accountEndListeners, accountEnded());
       return;
     }
     const waiting = this.pending.get(data.id as number);
@@ -117,10 +122,10 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Another tab signed out, wiped the device or installed another account. This tab's worker has ended by then;
-   * the listener disconnects from the gateway and reloads the page.
+   * Another tab signs out, wipes the device or installs another account. This tab's worker has ended by then. The
+   * listener disconnects from the gateway and stops saving at once, and reloads the page when `gone` settles.
    */
-  onAccountEnded(listener: () => void): () => void {
+  onAccountEnded(listener: (gone: Promise<void>) => void): () => void {
     this.accountEndListeners.add(listener);
     return () => void this.accountEndListeners.delete(listener);
   }

@@ -75,49 +75,60 @@ export type Payload<K extends ActionName> = Actions[K][0];
 export type Result<K extends ActionName> = Actions[K][1];
 
 type Row = {
-  /** Runs one after the other with everything else that touches the keys. */
+  /** One task of the scheduler. The others wait for the network or for other tabs, and enter the queue themselves. */
   queued: boolean;
-  /** A tab that does not lead sends it to the one that does. */
+  /** A tab that does not lead passes it to the one that does. */
   forwarded: boolean;
   /** The leading tab carries it out for others. */
   leaderServes: boolean;
 };
 
-const here: Row = { queued: false, forwarded: false, leaderServes: false };
-const ownQueue: Row = { queued: true, forwarded: false, leaderServes: false };
-const leading: Row = { queued: true, forwarded: true, leaderServes: true };
-const leadingButOwn: Row = { queued: true, forwarded: true, leaderServes: false };
+const here = { queued: false, forwarded: false, leaderServes: false } as const;
+const own = { queued: true, forwarded: false, leaderServes: false } as const;
+const task = { queued: true, forwarded: true, leaderServes: true } as const;
+const work = { queued: false, forwarded: true, leaderServes: true } as const;
+/** Changes the account: the tab that asks takes the lead and does it itself. */
+const account = { queued: false, forwarded: true, leaderServes: false } as const;
 
-export const ACTIONS: { [K in ActionName]: Row } = {
+export const ACTIONS = {
   INIT: here,
   SET_LOCALE: here,
-  SIGN_AUTH: ownQueue,
-  PUBLIC_BUNDLE: leading,
-  HAS_SESSION: ownQueue,
+  SIGN_AUTH: own,
+  PUBLIC_BUNDLE: task,
+  HAS_SESSION: own,
   PREFETCH_BUNDLES: here,
-  SET_PEER_BUNDLE: leading,
-  ENCRYPT: leading,
-  DECRYPT: leading,
-  CONFIRM_SAVED: leading,
-  RESET_SESSION: leading,
-  EVICT_BUNDLE: ownQueue,
-  DROP_SESSION: leading,
-  GROUP_SENDER_DISTRIBUTION: leading,
-  GROUP_ACCEPT_DISTRIBUTION: leading,
-  GROUP_ADVANCE_EPOCH: leading,
-  GROUP_ENCRYPT: leading,
-  GROUP_DECRYPT: leading,
-  CREATE_BACKUP: ownQueue,
-  OPEN_BACKUP: ownQueue,
-  CREATE_ACCOUNT_EXPORT: ownQueue,
-  INSTALL_ACCOUNT_EXPORT: leadingButOwn,
-  GENERATE_PASSPHRASE: ownQueue,
-  EXPORT_PRIVATE_KEY: ownQueue,
-  IMPORT_PRIVATE_KEY: leadingButOwn,
-  SAFETY_NUMBER: leading,
-  getSessionFingerprint: leading,
-  SET_NICKNAME: leading,
+  SET_PEER_BUNDLE: work,
+  ENCRYPT: work,
+  DECRYPT: work,
+  CONFIRM_SAVED: here,
+  RESET_SESSION: work,
+  EVICT_BUNDLE: here,
+  DROP_SESSION: task,
+  GROUP_SENDER_DISTRIBUTION: task,
+  GROUP_ACCEPT_DISTRIBUTION: task,
+  GROUP_ADVANCE_EPOCH: task,
+  GROUP_ENCRYPT: task,
+  GROUP_DECRYPT: work,
+  CREATE_BACKUP: here,
+  OPEN_BACKUP: here,
+  CREATE_ACCOUNT_EXPORT: here,
+  INSTALL_ACCOUNT_EXPORT: account,
+  GENERATE_PASSPHRASE: here,
+  EXPORT_PRIVATE_KEY: own,
+  IMPORT_PRIVATE_KEY: account,
+  SAFETY_NUMBER: work,
+  getSessionFingerprint: work,
+  SET_NICKNAME: task,
   IS_LEADER: here,
   STEAL_LEADERSHIP: here,
   RELEASE_LEADERSHIP: here,
-};
+} as const satisfies { [K in ActionName]: Row };
+
+/** The actions that are one task of the scheduler. */
+export type TaskName = { [K in ActionName]: (typeof ACTIONS)[K]['queued'] extends true ? K : never }[ActionName];
+
+const actionsWhere = (column: keyof Row): ReadonlySet<string> =>
+  new Set((Object.keys(ACTIONS) as ActionName[]).filter((name) => ACTIONS[name][column]));
+
+export const FORWARDED_ACTIONS = actionsWhere('forwarded');
+export const LEADER_SERVED_ACTIONS = actionsWhere('leaderServes');

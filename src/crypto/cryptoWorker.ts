@@ -1,0 +1,253 @@
+/**
+ * The worker that holds all keys of a tab. It answers the page's requests here, or through the tab that leads; what it
+ * uses of the platform is passed in, so that several tabs can run in one test.
+ */
+import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { Did, PrekeyBundle } from '../foundation/records';
+import { cryptoErr } from '../foundation/texts/cryptoErr';
+import { ACTIONS, type ActionName, type CoreIdentity, type Payload, type Result, type TaskName } from './actions';
+import type { Clock } from './clock';
+import {
+  type CryptoEngine,
+  createCryptoEngine,
+  generate_backup_passphrase,
+  open_account_export,
+} from './core/CryptoEngine';
+import type { RandomBytes } from './core/primitives';
+import { createEngineAccount } from './engineAccount';
+import { asText, ENGINE_TASKS } from './engineTasks';
+import { type Channel, createLeaderChannel, LeadingNow, messageOf } from './leaderChannel';
+import { createLeadership, type Locks } from './leadership';
+import { createPrefetchedBundleCache } from './PrefetchedBundleCache';
+import { createPeerMessages } from './peerMessages';
+import { createPrekeyLookup, isFinalPrekeyError } from './prekeyLookup';
+import type { Subtle } from './recordCipher';
+import { createSerialScheduler, type EngineState } from './SerialScheduler';
+import { type CryptoKv, createStateStore, LeadershipLost } from './stateStore';
+
+export type CryptoWorkerDeps = {
+  tabId: string;
+  kv: CryptoKv;
+  subtle: Subtle;
+  locks: Locks | null;
+  openChannel(name: string): Channel | null;
+  clock: Clock;
+  fetch: typeof fetchWithTimeout;
+  randomBytes: RandomBytes;
+  randomIntBelow(max: number): number;
+  /** To the page. */
+  post(message: unknown): void;
+};
+
+type Request = { id: number; action: ActionName; payload?: unknown };
+type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown;
+type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
+
+/** How often a request may find that the lead has changed hands once more. */
+const MAX_TURNS = 8;
+
+/**
+ * What the core says of a message is the same in every tab, as is what the gateway says of a peer. Taking the lead for
+ * it would only move the gateway's socket, and end a call in the tab that had it.
+ */
+const isAnswer = (action: ActionName, message: string): boolean =>
+  isFinalPrekeyError(message) ||
+  ((action === 'DECRYPT' || action === 'GROUP_DECRYPT' || action === 'GROUP_ACCEPT_DISTRIBUTION') &&
+    /^(duplicate message|session not established|skipped-key|signature verification|decryption failure|serialization)/.test(
+      message,
+    ));
+
+export function createCryptoWorker(deps: CryptoWorkerDeps) {
+  const { kv, clock, randomBytes, post, tabId } = deps;
+  let httpBase = '';
+  let locale: 'zh' | 'en' = 'zh';
+  let ownDid: Did | null = null;
+  /** The account that another tab installed last. */
+  let installedDid: Did | null = null;
+
+  const now = clock.now;
+  const createEngine = () => createCryptoEngine({ random: randomBytes, now });
+  const store = createStateStore({ kv, subtle: deps.subtle, now });
+  const cache = createPrefetchedBundleCache({ kv, clock });
+  const lookup = createPrekeyLookup({ httpBase: () => httpBase, fetch: deps.fetch, cache });
+
+  const leadership = createLeadership({
+    locks: deps.locks,
+    clock,
+    claim: (atLeast) => store.claim(tabId, atLeast),
+    announce: (epoch) => channel.announceLead(epoch),
+    onDecided: (isLeader) => post({ type: 'LEADERSHIP', isLeader }),
+  });
+  const { term, standDown } = leadership;
+  const leads = () => term() !== null;
+
+  const channel = createLeaderChannel({
+    open: deps.openChannel,
+    clock,
+    tabId,
+    leads,
+    serve: (action, payload) => executeAction(action, payload as never),
+    timeoutText: () => cryptoErr.leaderTimeout[locale === 'zh' ? 0 : 1],
+    onClaim: leadership.heardClaim,
+    onAccountEnd(did) {
+      installedDid = did;
+      if (!did || (ownDid && ownDid !== did)) end();
+    },
+  });
+
+  const account = createEngineAccount({
+    store,
+    createEngine,
+    now,
+    term,
+    lost: standDown,
+    steal: leadership.stealLeaderLock,
+    leaderStarted: () => channel.forwardToLeader('PUBLIC_BUNDLE', {}).catch(() => {}),
+    onInstalled(did) {
+      ownDid = did;
+      cache.clear();
+      channel.announceAccount(did);
+    },
+  });
+  const scheduler = createSerialScheduler({
+    now,
+    term,
+    load: account.reloadEngineState,
+    persist: store.persistEngineState,
+    lost: standDown,
+  });
+  const messages = createPeerMessages({
+    scheduler,
+    store,
+    lookup,
+    cache,
+    clock,
+    leads,
+    randomIntBelow: deps.randomIntBelow,
+  });
+
+  /** The account is gone from this device: the page ends this worker and reloads. */
+  function end(): void {
+    leadership.leave();
+    channel.close();
+    post({ type: 'ACCOUNT_ENDED' });
+  }
+
+  async function init(payload: Payload<'INIT'>) {
+    httpBase = asText(payload.httpBase);
+    setLocale(payload);
+    await leadership.acquireLeadershipAtInit(payload.nativeShell === true);
+    try {
+      const { state, identity, spkRotated } = await account.start(payload);
+      ownDid = identity.did;
+      if (installedDid && installedDid !== ownDid) end();
+      await cache.load();
+      if (leads()) store.pruneUnsaved().catch(() => {});
+      const bundle: PrekeyBundle = JSON.parse(state.engine.public_bundle());
+      const ed25519 = state.engine.identity_ed25519_hex();
+      return { state, result: { identity, bundle, ed25519, isLeader: leads(), spkRotated } };
+    } catch (error) {
+      // Without an account this tab must not keep others from leading.
+      leadership.leave();
+      throw error;
+    }
+  }
+
+  function setLocale(payload: { locale: string }): true {
+    if (payload.locale === 'zh' || payload.locale === 'en') locale = payload.locale;
+    return true;
+  }
+
+  const replaceAccount = (load: (engine: CryptoEngine) => string) =>
+    scheduler.replaceState(async () => {
+      const state = await account.replaceAccount(load);
+      return { state, result: JSON.parse(state.engine.public_identity()) as CoreIdentity };
+    });
+
+  const handlers: Handlers = {
+    INIT: (payload) => scheduler.replaceState(() => init(payload)),
+    SET_LOCALE: setLocale,
+    PREFETCH_BUNDLES: messages.prefetchBundles,
+    SET_PEER_BUNDLE: messages.setPeerBundle,
+    ENCRYPT: messages.encrypt,
+    DECRYPT: messages.decrypt,
+    async CONFIRM_SAVED({ envelopeIds }): Promise<true> {
+      await store.forgetUnsaved((Array.isArray(envelopeIds) ? envelopeIds : []).map(asText).filter(Boolean));
+      return true;
+    },
+    RESET_SESSION: messages.resetSession,
+    EVICT_BUNDLE({ peerDid }) {
+      cache.evict(asText(peerDid));
+      return true;
+    },
+    GROUP_DECRYPT: messages.groupDecrypt,
+    CREATE_BACKUP: async ({ passphrase, history }) =>
+      JSON.parse(await createEngine().create_backup(asText(passphrase), JSON.stringify(history))),
+    OPEN_BACKUP: async ({ passphrase, backup }) =>
+      JSON.parse(await createEngine().open_backup(asText(passphrase), JSON.stringify(backup))),
+    async CREATE_ACCOUNT_EXPORT({ passphrase }) {
+      // A tab that follows may not have heard of the newest nickname.
+      const { engine } = leads() ? await scheduler.schedule((state) => state) : await account.reloadEngineState();
+      return JSON.parse(await engine.create_account_export(asText(passphrase)));
+    },
+    async INSTALL_ACCOUNT_EXPORT(payload) {
+      const secret = await open_account_export(asText(payload.passphrase), JSON.stringify(payload.export));
+      return replaceAccount((engine) => engine.load_identity(secret));
+    },
+    GENERATE_PASSPHRASE: () => generate_backup_passphrase(randomBytes),
+    async IMPORT_PRIVATE_KEY({ privkey, nickname }) {
+      const identity = await replaceAccount((engine) => engine.import_private_key(asText(privkey), asText(nickname)));
+      return scheduler.schedule(({ engine }) => ({
+        identity,
+        bundle: JSON.parse(engine.public_bundle()),
+        ed25519: engine.identity_ed25519_hex(),
+      }));
+    },
+    SAFETY_NUMBER: messages.safetyNumber,
+    getSessionFingerprint: messages.safetyNumber,
+    IS_LEADER: leads,
+    STEAL_LEADERSHIP: async () => ({ isLeader: await leadership.stealLeaderLock() }),
+    RELEASE_LEADERSHIP() {
+      leadership.releaseLeaderLock();
+      return true;
+    },
+  };
+
+  async function executeAction(action: ActionName, payload: never): Promise<unknown> {
+    const task = (ENGINE_TASKS as Partial<Record<ActionName, EngineTaskOf>>)[action];
+    if (!task) return (handlers as Record<string, (payload: never) => unknown>)[action]!(payload);
+    return scheduler.schedule((state) => task(state, payload, now()), { leads: ACTIONS[action].forwarded });
+  }
+
+  async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {
+    if (!Object.hasOwn(ACTIONS, action)) throw new Error(`unknown action ${action}`);
+    const { forwarded, leaderServes } = ACTIONS[action];
+    if (!forwarded) return executeAction(action, payload);
+    let failure: unknown;
+    for (let turn = 0; turn < MAX_TURNS; turn++) {
+      const here = leads();
+      try {
+        if (here) return await executeAction(action, payload);
+        if (leaderServes) return await channel.forwardToLeader(action, payload);
+        failure = new Error(`RPC_ACTION_FORBIDDEN:${action}`);
+      } catch (error) {
+        failure = error;
+        if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
+        if (here || isAnswer(action, messageOf(error))) throw error;
+      }
+      if (!(await leadership.stealLeaderLock())) throw failure;
+    }
+    throw failure;
+  }
+
+  return {
+    /** Answers one request of the page. */
+    async receive({ id, action, payload }: Request): Promise<void> {
+      try {
+        post({ id, ok: true, result: await dispatchCryptoAction(action, (payload ?? {}) as never) });
+      } catch (error) {
+        post({ id, ok: false, error: messageOf(error) });
+      }
+    },
+  };
+}

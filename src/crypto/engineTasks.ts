@@ -1,0 +1,56 @@
+/** The actions that are a single step of the core. Each runs in the scheduler, which stores what it changed. */
+import type { AuthProof, PrekeyBundle } from '../foundation/records';
+import type { CoreIdentity, GroupCiphertext, Payload, Result, SenderKeyDistribution, TaskName } from './actions';
+import type { EngineState } from './SerialScheduler';
+
+const SPK_LIFETIME_MS = 604_800_000;
+
+/** True when the prekey was due, and is a new one now. */
+export function rotateSignedPrekeyIfDue(state: EngineState, now: number): boolean {
+  const age = now - state.spkRotatedAt;
+  // A time in the future is that of a clock that was wrong.
+  if (age >= 0 && age < SPK_LIFETIME_MS) return false;
+  state.engine.rotate_signed_prekey();
+  state.engine.ensure_prekeys();
+  state.spkRotatedAt = now;
+  return true;
+}
+
+export const ENGINE_TASKS: {
+  [K in TaskName]: (state: EngineState, payload: Payload<K>, now: number) => Result<K>;
+} = {
+  SIGN_AUTH: ({ engine }, { challenge, gatewayDid, ts }): AuthProof => ({
+    did: (JSON.parse(engine.public_identity()) as CoreIdentity).did,
+    identity_key: engine.identity_ed25519_hex(),
+    signature: engine.sign_auth(asText(challenge), asText(gatewayDid), Number(ts)),
+    ts: Number(ts),
+  }),
+  PUBLIC_BUNDLE(state, _, now) {
+    const spkRotated = rotateSignedPrekeyIfDue(state, now);
+    state.engine.ensure_prekeys();
+    return { bundle: JSON.parse(state.engine.public_bundle()) as PrekeyBundle, spkRotated };
+  },
+  HAS_SESSION: ({ engine }, { peerDid }) => engine.has_session(asText(peerDid)),
+  DROP_SESSION({ engine }, { peerDid }) {
+    engine.drop_session(asText(peerDid));
+    return true;
+  },
+  GROUP_SENDER_DISTRIBUTION: ({ engine }, { groupId }) =>
+    JSON.parse(engine.group_sender_distribution(asText(groupId))) as SenderKeyDistribution,
+  GROUP_ACCEPT_DISTRIBUTION({ engine }, { distribution }) {
+    engine.group_accept_distribution(JSON.stringify(distribution));
+    return true;
+  },
+  GROUP_ADVANCE_EPOCH: ({ engine }, { groupId, epoch }) =>
+    JSON.parse(
+      engine.group_advance_epoch(asText(groupId), Math.max(1, Math.trunc(Number(epoch)) || 1)),
+    ) as SenderKeyDistribution,
+  GROUP_ENCRYPT: ({ engine }, { groupId, plaintext }) =>
+    JSON.parse(engine.group_encrypt(asText(groupId), asText(plaintext))) as GroupCiphertext,
+  EXPORT_PRIVATE_KEY: ({ engine }) => engine.export_private_key(),
+  SET_NICKNAME: ({ engine }, { nickname }) => JSON.parse(engine.set_nickname(asText(nickname))) as CoreIdentity,
+};
+
+/** Only plain values have a text: an object's own conversion may throw. */
+export const asText = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';

@@ -1,0 +1,147 @@
+/** What the crypto workers of all tabs say to each other: who leads, and the requests that followers pass to the leader. */
+import { randomHex } from '../foundation/bytes';
+import { type ActionName, LEADER_SERVED_ACTIONS, type Payload, type Result } from './actions';
+import type { Clock } from './clock';
+import { type AccountEndMessage, CRYPTO_CHANNEL } from './endAccountElsewhere';
+import { LeadershipLost } from './stateStore';
+
+const FORWARD_LIMIT_MS = 10_000;
+/** A leader that is still at work says so, a few times: a slow key server is no reason to take the lead from it. */
+const BUSY_EVERY_MS = 5_000;
+const BUSY_TIMES = 3;
+const REMEMBERED_REQUESTS = 1_000;
+
+export type Channel = Pick<BroadcastChannel, 'postMessage' | 'close' | 'onmessage'>;
+
+type Deps = {
+  /** Null where the platform has none: then nobody hears anything. */
+  open(name: string): Channel | null;
+  clock: Clock;
+  tabId: string;
+  leads(): boolean;
+  /** Runs an action in this worker, for another tab. */
+  serve(action: ActionName, payload: unknown): Promise<unknown>;
+  /** In the user's language. */
+  timeoutText(): string;
+  onClaim(epoch: number): void;
+  onAccountEnd(did: string | null): void;
+};
+
+/** The leader answered with this error. */
+export class LeaderRefused extends Error {}
+/** This tab leads by now, so it can run the action itself. */
+export class LeadingNow extends Error {}
+
+type Forward = { message: object; resolve(result: unknown): void; reject(error: Error): void; stopTimer(): void };
+
+export type LeaderChannel = ReturnType<typeof createLeaderChannel>;
+
+export function createLeaderChannel(deps: Deps) {
+  const { clock, tabId } = deps;
+  const channel = deps.open(CRYPTO_CHANNEL);
+  const forwards = new Map<string, Forward>();
+  const served = new Set<string>();
+
+  function settle(reqId: string): Forward | undefined {
+    const forward = forwards.get(reqId);
+    forwards.delete(reqId);
+    forward?.stopTimer();
+    return forward;
+  }
+
+  function startTimer(reqId: string): void {
+    const forward = forwards.get(reqId);
+    if (!forward) return;
+    forward.stopTimer();
+    forward.stopTimer = clock.after(FORWARD_LIMIT_MS, () => settle(reqId)?.reject(new Error(deps.timeoutText())));
+  }
+
+  async function serve(reqId: string, action: string, payload: unknown, toTab: unknown): Promise<void> {
+    // Asked again because the lead changed hands meanwhile.
+    if (served.has(reqId)) return;
+    served.add(reqId);
+    if (served.size > REMEMBERED_REQUESTS) served.delete(served.values().next().value!);
+
+    let stopTimer = () => {};
+    const sayBusy = (times: number) => {
+      if (!times) return;
+      stopTimer = clock.after(BUSY_EVERY_MS, () => {
+        channel?.postMessage({ type: 'rpc_busy', reqId, toTab });
+        sayBusy(times - 1);
+      });
+    };
+    sayBusy(BUSY_TIMES);
+    try {
+      if (!LEADER_SERVED_ACTIONS.has(action)) throw new Error(`RPC_ACTION_FORBIDDEN:${action}`);
+      const result = await deps.serve(action as ActionName, payload);
+      channel?.postMessage({ type: 'rpc_res', reqId, ok: true, result, toTab });
+    } catch (error) {
+      // The new leader has been asked as well, and answers.
+      if (error instanceof LeadershipLost) served.delete(reqId);
+      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, error: messageOf(error), toTab });
+    } finally {
+      stopTimer();
+    }
+  }
+
+  function receive(message: Record<string, unknown>): void {
+    const reqId = typeof message.reqId === 'string' ? message.reqId : '';
+    switch (message.type) {
+      case 'leader_step_down':
+        if (message.ownerTab === tabId) return;
+        deps.onClaim(Number(message.epoch) || 0);
+        for (const [waiting, { message }] of forwards) {
+          startTimer(waiting);
+          channel?.postMessage(message);
+        }
+        return;
+      case 'leader_ping_req':
+        if (deps.leads()) channel?.postMessage({ type: 'leader_ping', fromTab: tabId });
+        return;
+      case 'rpc_busy':
+        startTimer(reqId);
+        return;
+      case 'rpc_res':
+        if (message.ok) settle(reqId)?.resolve(message.result);
+        else settle(reqId)?.reject(new LeaderRefused(String(message.error || 'leader crypto failed')));
+        return;
+      case 'rpc_req':
+        if (deps.leads() && message.fromTab !== tabId)
+          void serve(reqId, String(message.action), message.payload ?? {}, message.fromTab);
+        return;
+      case 'account_end':
+        if (message.fromTab !== tabId) deps.onAccountEnd(typeof message.did === 'string' ? message.did : null);
+    }
+  }
+
+  if (channel)
+    channel.onmessage = ({ data }) => {
+      if (data && typeof data === 'object') receive(data);
+    };
+
+  return {
+    forwardToLeader<K extends ActionName>(action: K, payload: Payload<K>): Promise<Result<K>> {
+      const reqId = `fwd-${clock.now()}-${randomHex(8)}`;
+      const message = { type: 'rpc_req', reqId, action, payload, fromTab: tabId };
+      return new Promise<Result<K>>((resolve, reject) => {
+        forwards.set(reqId, { message, resolve: resolve as Forward['resolve'], reject, stopTimer: () => {} });
+        startTimer(reqId);
+        channel?.postMessage(message);
+      });
+    },
+
+    /** Asks the others to step down, and lets waiting requests run here. */
+    announceLead(epoch: number): void {
+      channel?.postMessage({ type: 'leader_step_down', epoch, ownerTab: tabId });
+      for (const reqId of [...forwards.keys()]) settle(reqId)?.reject(new LeadingNow());
+    },
+
+    announceAccount(did: string): void {
+      channel?.postMessage({ type: 'account_end', did, fromTab: tabId } satisfies AccountEndMessage);
+    },
+
+    close: (): void => channel?.close(),
+  };
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

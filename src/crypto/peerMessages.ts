@@ -1,0 +1,200 @@
+/**
+ * Messages from and to one peer. Key bundles are looked up outside the scheduler, so that a slow gateway holds up
+ * nobody else's messages; whether there is a session by then is asked again inside it.
+ */
+import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
+import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
+import type { DecryptResult, Payload } from './actions';
+import { type Clock, wait } from './clock';
+import type { CryptoEngine } from './core/CryptoEngine';
+import { asText } from './engineTasks';
+import { messageOf } from './leaderChannel';
+import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
+import type { PrekeyLookup } from './prekeyLookup';
+import type { SerialScheduler } from './SerialScheduler';
+import { LeadershipLost, type StateStore } from './stateStore';
+
+const LOOKUP_TRIES = 5;
+const RETRY_MS = 700;
+/** No new try begins later: the page gives up after 30 s, and one try can take 16 s. */
+const LAST_TRY_MS = 12_000;
+/** Under this many one-time prekeys the page publishes a fresh bundle. */
+const FEW_PREKEYS = 20;
+
+type Deps = {
+  scheduler: SerialScheduler;
+  store: StateStore;
+  lookup: PrekeyLookup;
+  cache: PrefetchedBundleCache;
+  clock: Clock;
+  leads(): boolean;
+  randomIntBelow(max: number): number;
+};
+
+export function createPeerMessages({ scheduler, store, lookup, cache, clock, leads, randomIntBelow }: Deps) {
+  async function findBundle(did: Did): Promise<string> {
+    const began = clock.now();
+    let failure: unknown;
+    for (let tries = 0; tries < LOOKUP_TRIES && clock.now() - began <= LAST_TRY_MS; tries++) {
+      try {
+        return await lookup.lookupPeerBundle(did);
+      } catch (error) {
+        failure = error;
+        await wait(clock, RETRY_MS);
+      }
+    }
+    throw failure;
+  }
+
+  /** Past the cache, from the gateway. */
+  function freshBundle(did: Did): Promise<string> {
+    cache.evict(did);
+    return lookup.fetchPeerBundle(did).catch(() => lookup.lookupPeerBundle(did));
+  }
+
+  /** Null when there is no session and no bundle to begin one with. A session that the core refuses is dropped. */
+  const seal = (did: Did, plaintext: string, bundle: string) =>
+    scheduler.schedule(
+      ({ engine }) => {
+        const hadSession = engine.has_session(did);
+        if (!hadSession && !bundle) return null;
+        try {
+          return { envelope: JSON.parse(engine.encrypt(did, hadSession ? '' : bundle, plaintext)) as CipherEnvelope };
+        } catch (failure) {
+          if (hadSession) engine.drop_session(did);
+          return { failure };
+        }
+      },
+      { leads: true },
+    );
+
+  /** Another person's bundle is of no use. */
+  function noteBundle(did: Did, bundle: PrekeyBundle | undefined): void {
+    if (bundleMatchesDid(did, bundle)) cache.put(did, JSON.stringify(bundle));
+  }
+
+  async function encrypt({ peerDid, plaintext, peerBundle }: Payload<'ENCRYPT'>): Promise<CipherEnvelope> {
+    const did = didOf(peerDid);
+    const text = asText(plaintext);
+    noteBundle(did, peerBundle);
+    const sealWith = (bundle: string) => seal(did, text, bundle);
+    const first = (await sealWith(cache.get(did) ?? '')) ?? (await findBundle(did).then(sealWith));
+    if (first?.envelope) {
+      cache.evict(did);
+      return first.envelope;
+    }
+    // An outdated bundle or a broken session: once more, with the keys that the peer has published now.
+    const second = await freshBundle(did)
+      .then(sealWith)
+      .catch((error) => {
+        if (error instanceof LeadershipLost) throw error;
+        return null;
+      });
+    cache.evict(did);
+    if (second?.envelope) return second.envelope;
+    const failure = messageOf(first?.failure);
+    throw new Error(/session not established/i.test(failure) ? 'NO_SESSION' : failure);
+  }
+
+  /** The text stays stored until the page has saved it, so a repeat of its envelope gives it again. */
+  async function openOnce<T>(id: string, sender: Did, open: (engine: CryptoEngine) => T): Promise<T> {
+    try {
+      return await scheduler.schedule(
+        ({ engine }, { unsaved }) => {
+          const result = open(engine);
+          unsaved.set(id, JSON.stringify({ sender, result }));
+          return result;
+        },
+        { leads: true, patient: true },
+      );
+    } catch (error) {
+      if (error instanceof LeadershipLost) throw error;
+      const kept = await store.findUnsaved(id);
+      const opened = kept ? (JSON.parse(kept) as { sender: Did; result: T }) : null;
+      if (opened?.sender !== sender) throw error;
+      return opened.result;
+    }
+  }
+
+  async function findIdentityKey(did: Did, { peerIdentityKey, peerBundle }: Payload<'SAFETY_NUMBER'>): Promise<string> {
+    const given = asText(peerIdentityKey) || asText(peerBundle?.identity_key);
+    if (given) return given;
+    const json =
+      cache.get(did) ?? (await lookup.fetchPeerBundle(did).catch(() => lookup.lookupPeerBundle(did).catch(() => null)));
+    return json ? asText((JSON.parse(json) as PrekeyBundle).identity_key) : '';
+  }
+
+  return {
+    encrypt,
+
+    async setPeerBundle({ peerDid, bundle }: Payload<'SET_PEER_BUNDLE'>): Promise<true> {
+      const did = didOf(peerDid);
+      noteBundle(did, bundle);
+      const key = asText(bundle?.identity_key);
+      if (key) await scheduler.schedule(({ engine }) => engine.note_peer_identity(did, key), { leads: true });
+      return true;
+    },
+
+    decrypt: ({ envelope }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
+      openOnce(asText(envelope?.id), asText(envelope?.sender_did), (engine) => {
+        const text = engine.decrypt(JSON.stringify(envelope));
+        const isFew = engine.opk_count() < FEW_PREKEYS;
+        engine.ensure_prekeys();
+        const msgType = asText(envelope.type) || 'MESSAGE';
+        const isSessionReset = msgType === 'SESSION_RESET';
+        return {
+          text,
+          msgType,
+          senderDid: envelope.sender_did,
+          isSessionReset,
+          shouldRepublishBundle: isFew || isSessionReset || msgType === 'PREKEY_MESSAGE',
+        };
+      }),
+
+    groupDecrypt: ({ ciphertext }: Payload<'GROUP_DECRYPT'>): Promise<string> =>
+      openOnce(asText(ciphertext?.id), asText(ciphertext?.sender_did), (engine) =>
+        engine.group_decrypt(JSON.stringify(ciphertext)),
+      ),
+
+    async resetSession({ peerDid, reason }: Payload<'RESET_SESSION'>): Promise<CipherEnvelope> {
+      const did = didOf(peerDid);
+      const bundle = await freshBundle(did);
+      return scheduler.schedule(
+        ({ engine }) =>
+          JSON.parse(engine.reset_session(did, bundle, asText(reason) || 'BROKEN_STATE')) as CipherEnvelope,
+        { leads: true },
+      );
+    },
+
+    async safetyNumber(payload: Payload<'SAFETY_NUMBER'>): Promise<string> {
+      const did = didOf(payload.peerDid);
+      const key = await findIdentityKey(did, payload);
+      return scheduler.schedule(
+        ({ engine }) => {
+          if (key) engine.note_peer_identity(did, key);
+          return engine.safety_number(did, key);
+        },
+        { leads: true },
+      );
+    },
+
+    /** Slowly, so that the gateway cannot tell the contact list from a burst. */
+    async prefetchBundles({ dids }: Payload<'PREFETCH_BUNDLES'>): Promise<{ fetched: number }> {
+      let fetched = 0;
+      await cache.load();
+      for (const did of (Array.isArray(dids) ? dids : []).map(didOf)) {
+        if (!leads()) break;
+        if (!did.startsWith(QUOR_DID_PREFIX) || cache.get(did)) continue;
+        if (await scheduler.schedule(({ engine }) => engine.has_session(did))) continue;
+        await lookup.lookupPeerBundle(did).then(
+          () => fetched++,
+          () => {},
+        );
+        await wait(clock, 400 + randomIntBelow(1_400));
+      }
+      return { fetched };
+    },
+  };
+}
+
+const didOf = (value: unknown): Did => normalizeDid(asText(value));

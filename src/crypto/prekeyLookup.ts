@@ -1,0 +1,104 @@
+/**
+ * Fetches the key bundles of peers. The gateway is asked for four people at once, so that it does not learn who is
+ * about to be written to; only when it cannot answer that is the one person asked for.
+ */
+import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
+import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
+import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { Did, PrekeyBundle } from '../foundation/records';
+import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
+
+const REQUEST_LIMIT_MS = 8_000;
+
+/** Failures that say something about the peer or the gateway, and would be the same for whoever asks. */
+export const isFinalPrekeyError = (message: string): boolean =>
+  /^(PEER_NO_KEYS|PREKEY_(RATE|NETWORK|HTTP.*))$/.test(message) ||
+  /尚未发布|过于频繁|not published|rate-limited|prekey lookup rate/i.test(message);
+
+type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
+type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache };
+
+export type PrekeyLookup = ReturnType<typeof createPrekeyLookup>;
+
+export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
+  const underWay = new Map<Did, Promise<string>>();
+
+  /** A bundle is used only when its identity key yields the DID it was asked for. */
+  function accept(did: Did, bundle: unknown): string {
+    if (!bundleMatchesDid(did, bundle as object)) throw new Error('PEER_NO_KEYS');
+    const json = JSON.stringify(bundle);
+    cache.put(did, json);
+    return json;
+  }
+
+  /** Asks for this DID alone. */
+  async function fetchPeerBundle(did: Did): Promise<string> {
+    const url = `${httpBase()}/prekeys/${encodeURIComponent(did)}`;
+    const answer = await fetch(url, {}, REQUEST_LIMIT_MS).catch(() => null);
+    if (!answer) throw new Error('PREKEY_NETWORK');
+    if (answer.status === 404) throw new Error('PEER_NO_KEYS');
+    if (!answer.ok) throw new Error(`PREKEY_HTTP:${answer.status}`);
+    const text = await answer.text().catch(() => null);
+    if (text === null) throw new Error('PREKEY_NETWORK');
+    return accept(did, parse(text));
+  }
+
+  /** Null when the gateway gave no usable answer. */
+  async function askAmongDecoys(did: Did): Promise<string | null> {
+    const decoys = Array.from({ length: 3 }, () => QUOR_DID_PREFIX + toHex(randomBytes(16)));
+    const dids = shuffleDids([did, ...decoys]);
+    const answer = await fetch(
+      `${httpBase()}/prekeys/lookup`,
+      { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify({ dids }) },
+      REQUEST_LIMIT_MS,
+    ).catch(() => null);
+    if (answer?.status === 429) throw new Error('PREKEY_RATE');
+    const body = answer?.ok ? await answer.json().catch(() => null) : null;
+    if (!body) return null;
+    const results: Partial<LookupResult>[] = Array.isArray(body.results) ? body.results : [];
+    const found = results.find(
+      (entry) =>
+        entry?.found === true &&
+        typeof entry.did === 'string' &&
+        normalizeDid(entry.did) === did &&
+        bundleMatchesDid(did, entry.bundle),
+    );
+    return accept(did, found?.bundle);
+  }
+
+  return {
+    fetchPeerBundle,
+
+    /** From the cache, else from the gateway. Several callers at once share one request. */
+    async lookupPeerBundle(peerDid: Did): Promise<string> {
+      const did = normalizeDid(peerDid);
+      await cache.load();
+      const cached = cache.get(did);
+      if (cached) return cached;
+      let lookup = underWay.get(did);
+      if (!lookup) {
+        lookup = askAmongDecoys(did)
+          .then((json) => json ?? fetchPeerBundle(did))
+          .finally(() => underWay.delete(did));
+        underWay.set(did, lookup);
+      }
+      return lookup;
+    },
+  };
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+function shuffleDids(dids: Did[]): Did[] {
+  for (let i = dids.length - 1; i > 0; i--) {
+    const j = randomIntBelow(i + 1);
+    [dids[i], dids[j]] = [dids[j]!, dids[i]!];
+  }
+  return dids;
+}

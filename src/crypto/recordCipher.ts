@@ -1,0 +1,76 @@
+/**
+ * Records at rest. They are written with AES-GCM under one key that the database holds and never hands out; older
+ * ones, plain or under a key derived from the identity's seed, are still read.
+ */
+import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
+
+/** What is used of the platform's cryptography. */
+export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
+
+const AES = { name: 'AES-GCM', length: 256 } as const;
+const LEGACY_SALT = utf8('pemlowax_kvn_mophusto_frep_q7');
+
+/** `current` is false for a record in an older form, which is to be written anew. */
+export type OpenedRecord = { text: string; current: boolean };
+
+export const generateWrapKey = (subtle: Subtle): Promise<CryptoKey> =>
+  subtle.generateKey(AES, false, ['encrypt', 'decrypt']);
+
+export async function encryptRecord(subtle: Subtle, wrapKey: CryptoKey | null, text: string): Promise<string> {
+  if (!wrapKey) throw new Error('CRYPTO_STORAGE_KEY_MISSING');
+  const iv = randomBytes(12);
+  const ct = await subtle.encrypt({ name: 'AES-GCM', iv }, wrapKey, utf8(text));
+  return JSON.stringify({ hvEncrypted: true, v: 2, iv: toHex(iv), ct: toHex(new Uint8Array(ct)) });
+}
+
+/** `seedKeys` is asked for only when the wrap key does not open the record, since deriving them takes a while. */
+export async function decryptStoredRecord(
+  subtle: Subtle,
+  value: unknown,
+  wrapKey: CryptoKey | null,
+  seedKeys: () => Promise<CryptoKey[]>,
+): Promise<OpenedRecord | null> {
+  if (typeof value !== 'string' || !value) return null;
+  const record = parse(value);
+  if (record?.hvEncrypted !== true) return { text: value, current: false };
+  const iv = typeof record.iv === 'string' ? fromHex(record.iv) : null;
+  const ct = typeof record.ct === 'string' ? fromHex(record.ct) : null;
+  if (!iv?.length || !ct?.length) throw new Error('CRYPTO_STORAGE_CORRUPTED');
+
+  const open = async (key: CryptoKey) =>
+    subtle.decrypt({ name: 'AES-GCM', iv }, key, ct).then(
+      (plain) => fromUtf8(new Uint8Array(plain)),
+      () => null,
+    );
+  const text = wrapKey && (await open(wrapKey));
+  if (typeof text === 'string') return { text, current: record.v === 2 };
+  const older = await seedKeys();
+  if (!wrapKey && !older.length) throw new Error('CRYPTO_STORAGE_KEY_MISSING');
+  for (const key of older) {
+    const text = await open(key);
+    if (text !== null) return { text, current: false };
+  }
+  throw new Error('decryption failure or authentication tag mismatch');
+}
+
+function parse(text: string): Record<string, unknown> | null {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/** The keys of older records, newest kind first. Takes a good part of a second on a phone. */
+export async function deriveStorageKeys(subtle: Subtle, seedText: string, salt: Uint8Array): Promise<CryptoKey[]> {
+  const material = await subtle.importKey('raw', utf8(seedText), 'PBKDF2', false, ['deriveKey']);
+  const derive = (salt: Uint8Array, iterations: number) =>
+    subtle.deriveKey(
+      { name: 'PBKDF2', hash: 'SHA-256', salt: new Uint8Array(salt), iterations },
+      material,
+      AES,
+      false,
+      ['encrypt', 'decrypt'],
+    );
+  return Promise.all([derive(salt, 200_000), derive(LEGACY_SALT, 10_000)]);
+}
