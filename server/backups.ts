@@ -1,0 +1,57 @@
+/** Encrypted backups of whole histories, tens of megabytes each: they go to disk as they arrive and come back as they are. */
+import { stat } from 'node:fs/promises';
+import type { Did } from '../src/foundation/records';
+import { personDid, sha256 } from './credentials';
+import type { DiskFiles } from './diskFiles';
+import { createOutline } from './outline';
+
+const KEPT = 3;
+
+type Deps = { files: DiskFiles; mostBytes: number; now(): number };
+export type UploadedBackup = { cid: string } | 'too large' | 'malformed' | 'wrong DID';
+
+const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
+
+export function createBackups({ files, mostBytes, now }: Deps) {
+  return {
+    async save(did: Did, body: AsyncIterable<Buffer>): Promise<UploadedBackup> {
+      const outline = createOutline();
+      const hash = sha256('');
+      let size = 0;
+      let problem: Exclude<UploadedBackup, object> | undefined;
+      async function* pass() {
+        for await (const chunk of body) {
+          size += chunk.length;
+          if (size > mostBytes) {
+            problem = 'too large';
+            return;
+          }
+          hash.update(chunk);
+          outline.add(chunk);
+          yield chunk;
+        }
+      }
+      let cid = '';
+      await files.write(pass(), () => {
+        const record = outline.read();
+        if (!problem && !record?.envelopeB64) problem = 'malformed';
+        if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
+        cid = hash.digest('hex');
+        // Names sort by time, and two backups of one millisecond keep apart.
+        return problem ? undefined : `${folderOf(did)}/${String(now()).padStart(15, '0')}-${cid.slice(0, 16)}.json`;
+      });
+      if (problem) return problem;
+      for (const old of files.list(folderOf(did)).slice(0, -KEPT)) await files.remove(`${folderOf(did)}/${old}`);
+      return { cid };
+    },
+
+    /** The newest upload as it was sent: a JSON object with `envelopeB64`. */
+    async latest(did: Did): Promise<{ path: string; size: number } | undefined> {
+      const name = files.list(folderOf(did)).at(-1);
+      if (!name) return undefined;
+      const path = files.path(`${folderOf(did)}/${name}`);
+      return { path, size: (await stat(path)).size };
+    },
+  };
+}
+export type Backups = ReturnType<typeof createBackups>;

@@ -1,0 +1,47 @@
+/** The public keys by which people start to write to each other. Served whole, as they were published. */
+import type { Did } from '../src/foundation/records';
+import { personDid } from './credentials';
+import type { FrameHandlers } from './sockets';
+import type { Store } from './store';
+
+const MOST_BYTES = 512 * 1024;
+const MOST_LOOKED_UP = 16;
+
+type Deps = { store: Store; now(): number };
+
+export function createBundles({ store, now }: Deps) {
+  const put = store.write('INSERT OR REPLACE INTO bundles VALUES (?, ?, ?)');
+  const get = store.read<{ bundle: string }>('SELECT bundle FROM bundles WHERE did = ?');
+
+  /** As JSON text. */
+  const bundleOf = (did: Did | undefined) => did && get.one(did)?.bundle;
+
+  const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) => {
+    const reject = (reason: string) => connection.send({ event: 'BUNDLE_REJECTED', reason });
+    const key = (bundle as { identity_key?: unknown } | null | undefined)?.identity_key;
+    if (typeof key !== 'string' || key.toLowerCase() !== connection.identityKey)
+      return reject('the bundle belongs to another key');
+    const text = JSON.stringify(bundle);
+    if (text.length > MOST_BYTES) return reject('the bundle is too large');
+    put(connection.did, text, now());
+    store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did: connection.did }));
+  };
+
+  return {
+    publish,
+    of: (did: string) => bundleOf(personDid(did)),
+    /**
+     * One entry per DID as it was asked, JSON text. Most of them are decoys that hide whom somebody wants to write to,
+     * so an odd one is simply not found: an error would make the client ask for the real one alone.
+     */
+    lookup(dids: unknown): string {
+      const asked = Array.isArray(dids) ? dids.slice(0, MOST_LOOKED_UP) : [];
+      const results = asked.map((did) => {
+        const bundle = bundleOf(personDid(did));
+        return `{"did":${JSON.stringify(String(did))},"found":${Boolean(bundle)}${bundle ? `,"bundle":${bundle}` : ''}}`;
+      });
+      return `{"results":[${results.join(',')}]}`;
+    },
+  };
+}
+export type Bundles = ReturnType<typeof createBundles>;

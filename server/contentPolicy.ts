@@ -1,0 +1,30 @@
+/**
+ * What the page and its workers may load and whom they may talk to. Any gateway may be chosen in the settings, so
+ * connections go to every secure origin and, for a gateway on the same machine, to localhost.
+ */
+const sources: Record<string, string[]> = {
+  'default-src': ["'self'"],
+  'script-src': ["'self'"],
+  'style-src': ["'self'", "'unsafe-inline'"],
+  'font-src': ["'self'", 'data:'],
+  'img-src': ["'self'", 'data:', 'blob:', 'https:'],
+  'media-src': ["'self'", 'data:', 'blob:', 'mediastream:'],
+  'connect-src': [
+    "'self'",
+    'wss:',
+    'https:',
+    'ws://localhost:*',
+    'http://localhost:*',
+    'ws://127.0.0.1:*',
+    'http://127.0.0.1:*',
+    'blob:',
+    'data:',
+  ],
+  'object-src': ["'none'"],
+  'base-uri': ["'self'"],
+  'form-action': ["'self'"],
+};
+
+export const contentPolicy = Object.entries(sources)
+  .map(([directive, allowed]) => `${directive} ${allowed.join(' ')}`)
+  .join('; ');

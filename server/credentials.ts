@@ -1,0 +1,105 @@
+/** The gateway's own key, the proof that a client owns its DID, and the tokens for requests outside the socket. */
+import {
+  createHash,
+  createHmac,
+  createPublicKey,
+  generateKeyPairSync,
+  randomBytes,
+  timingSafeEqual,
+  verify,
+} from 'node:crypto';
+import { normalizeDid, QUOR_DID_PREFIX } from '../src/foundation/did';
+import type { Did } from '../src/foundation/records';
+import type { Store } from './store';
+
+const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
+const TOKEN_DAYS = 30;
+
+/** A person's DID in its one form, or undefined for anything else. */
+export function personDid(value: unknown): Did | undefined {
+  const did = typeof value === 'string' && value.length < 100 ? normalizeDid(value) : '';
+  return PERSON_DID.test(did) ? did : undefined;
+}
+
+export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
+
+export function secretFrom(store: Store, name: string, make: () => string): string {
+  const known = store.read<{ value: string }>('SELECT value FROM secrets WHERE name = ?').one(name);
+  if (known) return known.value;
+  const value = make();
+  store.write('INSERT INTO secrets VALUES (?, ?)')(name, value);
+  store.commit();
+  return value;
+}
+
+const didOfKey = (key: Uint8Array): Did => QUOR_DID_PREFIX + sha256(key).digest('hex').slice(0, 32);
+
+/** Each field with its length before it, so that no two lists of fields give the same bytes. */
+function frame(...fields: string[]): Buffer {
+  return Buffer.concat(
+    fields.flatMap((field) => {
+      const bytes = Buffer.from(field);
+      const length = Buffer.alloc(4);
+      length.writeUInt32BE(bytes.length);
+      return [length, bytes];
+    }),
+  );
+}
+
+export type Challenge = { challenge: string; gateway_did: Did; ts: number };
+
+/** The DID and key that an answer to the challenge proves, or why it proves nothing. */
+export function checkProof(asked: Challenge, data: unknown): { did: Did; identityKey: string } | { reason: string } {
+  const proof = (typeof data === 'object' && data ? data : {}) as Record<string, unknown>;
+  const did = personDid(proof.did);
+  const { identity_key: keyHex, signature, ts } = proof;
+  if (!did || typeof keyHex !== 'string' || !/^[0-9a-f]{64}$/i.test(keyHex)) return { reason: 'malformed proof' };
+  if (typeof signature !== 'string' || !/^[0-9a-f]{128}$/i.test(signature)) return { reason: 'malformed signature' };
+  if (ts !== asked.ts) return { reason: 'answer to another challenge' };
+  const key = Buffer.from(keyHex, 'hex');
+  if (didOfKey(key) !== did) return { reason: 'the key belongs to another DID' };
+  try {
+    const publicKey = createPublicKey({
+      key: { kty: 'OKP', crv: 'Ed25519', x: key.toString('base64url') },
+      format: 'jwk',
+    });
+    const signed = frame('halvex/auth/1', asked.challenge, asked.gateway_did, String(asked.ts));
+    if (!verify(null, signed, publicKey, Buffer.from(signature, 'hex'))) return { reason: 'wrong signature' };
+  } catch {
+    return { reason: 'unusable key' };
+  }
+  return { did, identityKey: keyHex.toLowerCase() };
+}
+
+/** Made from a key of its own, so that clients can know the gateway again. */
+export function gatewayDid(store: Store): Did {
+  const key = secretFrom(store, 'gateway-key', () =>
+    JSON.stringify(generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' })),
+  );
+  return didOfKey(Buffer.from(JSON.parse(key).x, 'base64url'));
+}
+
+/**
+ * A token names its DID and its end, sealed with the gateway's secret. Nothing is stored, so a phone that reconnects
+ * all day neither fills a table nor pushes out the token that its background service still holds.
+ */
+export function createTokens(store: Store, now: () => number) {
+  const secret = Buffer.from(
+    secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')),
+    'hex',
+  );
+  const seal = (text: string) => createHmac('sha256', secret).update(text).digest();
+  return {
+    issue(did: Did): string {
+      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + TOKEN_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
+      return claim + seal(claim).toString('hex');
+    },
+    /** The DID that an Authorization header proves. */
+    read(header: string | undefined): Did | undefined {
+      const [, claim = '', given = ''] = /^Bearer ([0-9a-f]{44})([0-9a-f]{64})$/.exec(header ?? '') ?? [];
+      if (!claim || !timingSafeEqual(seal(claim), Buffer.from(given, 'hex'))) return undefined;
+      return Number.parseInt(claim.slice(32), 16) > now() ? QUOR_DID_PREFIX + claim.slice(0, 32) : undefined;
+    },
+  };
+}
+export type Tokens = ReturnType<typeof createTokens>;

@@ -1,0 +1,237 @@
+/**
+ * The gateway: one process that carries mail between people who need not be there at the same time, keeps what they
+ * publish, and serves the page. `main.ts` runs it for a host; tests, the development server and the benchmarks start it
+ * with `startGateway`.
+ */
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
+import type { Did } from '../src/foundation/records';
+import { createAlerts } from './alerts';
+import { createBackups } from './backups';
+import { createBlobs } from './blobs';
+import { createBundles } from './bundles';
+import { createChores } from './chores';
+import { createTokens, gatewayDid } from './credentials';
+import { createDelivery } from './delivery';
+import { createDirectory } from './directory';
+import { createDiskFiles } from './diskFiles';
+import { createGroups } from './groups';
+import { createHttp, refuse } from './http';
+import { createAddressReader } from './limits';
+import { createMailbox } from './mailbox';
+import { createPresence } from './presence';
+import { createPush } from './push';
+import { createRelay } from './relay';
+import { createRoutes } from './routes';
+import { defaultSettings, type Settings } from './settings';
+import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
+import { createStaticFiles } from './staticFiles';
+import { createStore } from './store';
+import { createSwitches, type Switches } from './switches';
+import { createVaultCopies } from './vaultCopies';
+
+export type GatewayOptions = Partial<Settings> & {
+  /**
+   * A server that already listens, for example that of Vite: the gateway then takes its sockets at "/ws" and leaves it
+   * to the caller to hand it requests through `middleware`.
+   */
+  server?: Server;
+  /** Lets push endpoints lie on this machine, and without TLS. */
+  pushToLoopback?: boolean;
+  /** Keeps every received frame in `frames`. */
+  recordFrames?: boolean;
+  log?(line: string): void;
+};
+
+export type Gateway = {
+  port: number;
+  /** Where a browser on this machine reaches it, for example "http://127.0.0.1:8787". */
+  origin: string;
+  did: Did;
+  /** Whether there is a page to serve. */
+  hasApp: boolean;
+  /** Answers the gateway's own paths and calls `next` for all others. */
+  middleware(request: IncomingMessage, response: ServerResponse, next: () => void): void;
+  /** What clients sent, in order, when `recordFrames` is set. */
+  frames: ReceivedFrame[];
+  /** Change these at any time to make the gateway misbehave. */
+  switches: Switches;
+  /** Mailbox and other limits, as they are now; may be changed. */
+  settings: Settings;
+  /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
+  cut(did?: Did): void;
+  /** Moves the gateway's clock forward and does at once what has become due. */
+  advance(ms: number): void;
+  /** Everything accepted is on disk when this has resolved. */
+  stop(): Promise<void>;
+};
+
+const NOTICE_EVERY_MS = 5_000;
+
+/** Without a data directory everything lies in a temporary one, which goes with the gateway. */
+export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
+  const { server: givenServer, pushToLoopback = false, recordFrames = false, log = () => {}, ...given } = options;
+  const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
+  const settings: Settings = { ...defaultSettings, port: 0, ...given, dataDir: given.dataDir ?? temporary! };
+  mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
+
+  let clockOffset = 0;
+  const now = () => Date.now() + clockOffset;
+  const report = (event: string, error: unknown) =>
+    log(`[gateway] ${event}: ${error instanceof Error ? error.message : String(error)}`);
+
+  let sockets!: Sockets;
+  const common = { settings, now, report, sockets: () => sockets, switches: createSwitches() };
+  const { switches } = common;
+  const chores = createChores(now, (error) => report('chore failed', error));
+  const store = createStore({
+    path: join(settings.dataDir, 'gateway.db'),
+    // Clients come back at once and repeat whatever they had no receipt for.
+    onLost(error) {
+      report('changes could not be written', error);
+      mailbox.reload();
+      groups.forget();
+      sockets.cut();
+    },
+  });
+  const base = { ...common, store, chores };
+  const files = createDiskFiles(settings.dataDir);
+  const tokens = createTokens(store, now);
+  const did = gatewayDid(store);
+  const mailbox = createMailbox(base);
+  const delivery = createDelivery({ ...base, mailbox });
+  const push = createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
+  const alerts = createAlerts({ ...base, push });
+  const groups = createGroups(base);
+  const presence = createPresence(base);
+  const bundles = createBundles(base);
+  const blobs = createBlobs({ ...base, files });
+  const directory = createDirectory(base);
+  const frames: ReceivedFrame[] = [];
+
+  sockets = createSockets(
+    {
+      ...base,
+      tokens,
+      gatewayDid: did,
+      onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
+      onLogin(connection) {
+        alerts.present(connection.did);
+        delivery.begin(connection);
+      },
+      onClosed(connection) {
+        delivery.end(connection);
+        presence.left(connection);
+      },
+    },
+    {
+      ...createRelay({ ...base, mailbox, delivery, alerts, groups }),
+      Heartbeat(connection, { client_timestamp, saved }) {
+        delivery.heard(connection, saved);
+        if (switches.withholdPongs) return;
+        // Clients take the pong as the receipt for everything they sent before.
+        const pong = { event: 'HEARTBEAT_PONG', client_timestamp: Number(client_timestamp) } as const;
+        store.afterCommit(() => connection.send(pong));
+      },
+      PublishBundle: bundles.publish,
+      PutBlob: blobs.put,
+      GroupCommit: groups.commit,
+      GroupSync: groups.sync,
+      Presence: presence.set,
+      ListOnline: presence.list,
+    },
+  );
+
+  // A host puts up a notice by writing this file, without a restart.
+  let notice = '';
+  const readNotice = () => {
+    try {
+      notice = readFileSync(join(settings.dataDir, 'notice.txt'), 'utf8').trim().slice(0, 500);
+    } catch {
+      notice = '';
+    }
+  };
+  readNotice();
+  chores.every(NOTICE_EVERY_MS, readNotice);
+
+  const staticFiles = createStaticFiles(settings.appDir);
+  const readAddress = createAddressReader(settings.trustedProxies);
+  const addressOf = (request: IncomingMessage) =>
+    readAddress(request.socket.remoteAddress, request.headers['x-forwarded-for']);
+  const handle = createHttp({
+    routes: createRoutes({
+      ...base,
+      gatewayDid: did,
+      alerts,
+      backups: createBackups({ files, mostBytes: settings.backupBytes, now }),
+      blobs,
+      bundles,
+      directory,
+      push,
+      vaultCopies: createVaultCopies({ ...base, directory }),
+      notice: () => notice,
+    }),
+    otherwise: async (request, path) => {
+      if (givenServer) return undefined;
+      const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
+      return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
+    },
+    bearerOf: tokens.read,
+    addressOf,
+    report,
+  });
+
+  const middleware: Gateway['middleware'] = (request, response, next) => {
+    handle(request, response).then((answered) => answered || next(), next);
+  };
+  const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+    if (request.url?.split('?')[0] === '/ws') sockets.accept(request, stream, head, addressOf(request));
+    else if (!givenServer) stream.destroy();
+  };
+
+  const server = givenServer ?? createServer((request, response) => void handle(request, response));
+  server.on('upgrade', upgrade);
+  if (!givenServer) {
+    // A backup of 100 MB from a slow line.
+    server.requestTimeout = 15 * 60_000;
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(settings.port, settings.host, resolve);
+    });
+    void staticFiles.prepare();
+  }
+  const port = (server.address() as AddressInfo | null)?.port ?? settings.port;
+
+  return {
+    port,
+    origin: `http://127.0.0.1:${port}`,
+    did,
+    hasApp: !staticFiles.isMissing(),
+    middleware,
+    frames,
+    switches,
+    settings,
+    cut: (one) => sockets.cut(one),
+    advance(ms) {
+      clockOffset += ms;
+      chores.run();
+    },
+    async stop() {
+      chores.stop();
+      server.off('upgrade', upgrade);
+      switches.refuseConnections = true;
+      await sockets.close();
+      if (!givenServer) {
+        const closed = new Promise((resolve) => server.close(resolve));
+        server.closeAllConnections();
+        await closed;
+      }
+      store.close();
+      if (temporary) rmSync(temporary, { recursive: true, force: true });
+    },
+  };
+}

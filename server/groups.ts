@@ -1,0 +1,156 @@
+/**
+ * One ordered log of commits per group. The gateway keeps a roll of who belongs to it, to know whom to send commits and
+ * who may read them; who may change what is judged by the members' own clients.
+ */
+import type { Did, GroupId } from '../src/foundation/records';
+import type { GroupCommit } from '../src/gateway/wire';
+import { personDid } from './credentials';
+import type { FrameHandlers, Sockets } from './sockets';
+import type { Store } from './store';
+
+const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
+const MOST_HEX_DIGITS = 512 * 1024;
+const MOST_MEMBERS = 250;
+const COMMITS_PER_ANSWER = 100;
+const ROLLS_IN_MEMORY = 2_000;
+/** Only one gateway orders the log, so the term never changes; 0 would mean something else to clients. */
+const TERM = 1;
+
+/** `founder` is never struck off; `banned` holds the last commit that each may still read, which says so. */
+type Roll = { founder: Did; latestSeq: number; members: Set<Did>; banned: Map<Did, number> };
+type CommitRow = { seq: number; sender: Did; payload_hex: string };
+
+type Deps = { store: Store; sockets(): Sockets };
+
+const groupIdOf = (value: unknown): GroupId | undefined => {
+  const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
+  return GROUP_ID.test(id) ? id : undefined;
+};
+
+const didsOf = (value: unknown): Did[] =>
+  Array.isArray(value) ? value.slice(0, MOST_MEMBERS).flatMap((entry) => personDid(entry) ?? []) : [];
+
+function readBody(payloadHex: unknown) {
+  if (typeof payloadHex !== 'string' || payloadHex.length > MOST_HEX_DIGITS || !/^([0-9a-f]{2})+$/i.test(payloadHex))
+    return undefined;
+  try {
+    const body = JSON.parse(Buffer.from(payloadHex, 'hex').toString());
+    return {
+      groupId: groupIdOf(body?.groupId),
+      members: didsOf(body?.members),
+      banned: didsOf(body?.bannedDids),
+      createdBy: personDid(body?.createdBy),
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+export function createGroups({ store, sockets }: Deps) {
+  const findLog = store.read<{ latest_seq: number; founder: Did }>('SELECT * FROM group_logs WHERE group_id = ?');
+  const findRoll = store.read<{ did: Did; banned_by: number | null }>('SELECT * FROM group_roll WHERE group_id = ?');
+  const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?, ?)');
+  const putCommit = store.write('INSERT INTO commits VALUES (?, ?, ?, ?)');
+  const putMember = store.write('INSERT OR REPLACE INTO group_roll VALUES (?, ?, ?)');
+  const commitsUpTo = store.read<CommitRow>(
+    `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${COMMITS_PER_ANSWER}`,
+  );
+  const rolls = new Map<GroupId, Roll>();
+
+  function rollOf(groupId: GroupId): Roll | undefined {
+    const known = rolls.get(groupId);
+    if (known) return known;
+    const log = findLog.one(groupId);
+    if (!log) return undefined;
+    const rows = findRoll.all(groupId);
+    return remember(groupId, {
+      founder: log.founder,
+      latestSeq: log.latest_seq,
+      members: new Set(rows.filter((row) => row.banned_by === null).map((row) => row.did)),
+      banned: new Map(rows.flatMap((row) => (row.banned_by === null ? [] : [[row.did, row.banned_by]]))),
+    });
+  }
+
+  function remember(groupId: GroupId, roll: Roll): Roll {
+    if (rolls.size >= ROLLS_IN_MEMORY) rolls.delete(rolls.keys().next().value!);
+    rolls.set(groupId, roll);
+    return roll;
+  }
+
+  function admit(groupId: GroupId, roll: Roll, dids: readonly Did[]) {
+    for (const did of dids) {
+      if (roll.members.has(did) || roll.banned.has(did)) continue;
+      roll.members.add(did);
+      putMember(groupId, did, null);
+    }
+  }
+
+  function ban(groupId: GroupId, roll: Roll, dids: readonly Did[]) {
+    for (const did of dids) {
+      if (roll.banned.has(did) || did === roll.founder) continue;
+      const lastRead = roll.members.delete(did) ? roll.latestSeq : 0;
+      roll.banned.set(did, lastRead);
+      putMember(groupId, did, lastRead);
+    }
+  }
+
+  const toFrame = (groupId: GroupId, { seq, sender, payload_hex }: CommitRow): GroupCommit => ({
+    group_id: groupId,
+    seq,
+    term: TERM,
+    sender_did: sender,
+    payload_hex,
+  });
+
+  const commit: FrameHandlers['GroupCommit'] = ({ did }, { group_id, payload_hex }) => {
+    const groupId = groupIdOf(group_id);
+    const body = readBody(payload_hex);
+    if (!groupId || body?.groupId !== groupId) return;
+    let roll = rollOf(groupId);
+    if (roll ? !roll.members.has(did) : !body.members.includes(did)) return;
+    roll ??= remember(groupId, {
+      founder: body.createdBy ?? did,
+      latestSeq: 0,
+      members: new Set(),
+      banned: new Map(),
+    });
+    const row = { seq: ++roll.latestSeq, sender: did, payload_hex: payload_hex as string };
+    putLog(groupId, row.seq, roll.founder);
+    putCommit(groupId, row.seq, did, row.payload_hex);
+    // Whoever is banned by this commit still gets it: their own app closes the group by it.
+    const audience = new Set([...roll.members, ...body.members, did]);
+    for (const banned of roll.banned.keys()) audience.delete(banned);
+    ban(groupId, roll, body.banned);
+    admit(groupId, roll, body.members);
+    const text = JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) });
+    store.afterCommit(() => {
+      for (const member of audience) for (const connection of sockets().of(member)) connection.sendText(text);
+    });
+  };
+
+  const sync: FrameHandlers['GroupSync'] = (connection, { group_id, after_seq }) => {
+    const groupId = groupIdOf(group_id);
+    const roll = groupId ? rollOf(groupId) : undefined;
+    const latest = roll?.members.has(connection.did) ? roll.latestSeq : (roll?.banned.get(connection.did) ?? 0);
+    const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
+    connection.send({
+      event: 'GROUP_SYNC',
+      group_id: groupId ?? String(group_id),
+      latest_seq: latest,
+      commits: latest ? commitsUpTo.all(groupId, after, latest).map((row) => toFrame(groupId!, row)) : [],
+    });
+  };
+
+  return {
+    commit,
+    sync,
+    /** People who joined by a link are in no commit yet; the members' messages name them. */
+    noteMembers(sender: Did, group: unknown, members: unknown) {
+      const groupId = groupIdOf(group);
+      const roll = groupId ? rollOf(groupId) : undefined;
+      if (roll?.members.has(sender)) admit(groupId!, roll, didsOf(members));
+    },
+    forget: () => rolls.clear(),
+  };
+}
+export type Groups = ReturnType<typeof createGroups>;

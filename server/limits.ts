@@ -1,0 +1,100 @@
+/** How much one connection or one address may ask for. */
+import { BlockList, isIP } from 'node:net';
+
+/** `perSecond` for long, ten times as many at once. */
+export function createPace(perSecond: number, now: () => number) {
+  const burst = 10 * perSecond;
+  let tokens = burst;
+  let at = now();
+  return {
+    /** Milliseconds to wait before the next one; 0 while there is room. */
+    take(): number {
+      tokens = Math.min(burst, tokens + ((now() - at) * perSecond) / 1_000) - 1;
+      at = now();
+      return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
+    },
+  };
+}
+
+/** Counts per key; each key's window begins with its first count. */
+export function createQuota(most: number, windowMs: number, now: () => number) {
+  const counts = new Map<string, { count: number; since: number }>();
+  const current = (key: string) => {
+    const entry = counts.get(key);
+    return entry && now() - entry.since < windowMs ? entry : undefined;
+  };
+  return {
+    isSpent: (key: string) => (current(key)?.count ?? 0) >= most,
+    add(key: string) {
+      const entry = current(key);
+      if (entry) entry.count++;
+      else counts.set(key, { count: 1, since: now() });
+    },
+    /** Counts and tells whether it was still allowed. */
+    take(key: string): boolean {
+      if (this.isSpent(key)) return false;
+      this.add(key);
+      return true;
+    },
+    sweep() {
+      for (const key of counts.keys()) if (!current(key)) counts.delete(key);
+    },
+  };
+}
+
+const familyOf = (address: string) => (isIP(address) === 6 ? 'ipv6' : 'ipv4');
+
+export function createNetworks(entries: readonly string[]): (address: string) => boolean {
+  const list = new BlockList();
+  for (const entry of entries) {
+    const [address = '', prefix] = entry.split('/');
+    if (!isIP(address)) throw new Error(`Not an address or network: ${entry}`);
+    if (prefix) list.addSubnet(address, Number(prefix), familyOf(address));
+    else list.addAddress(address, familyOf(address));
+  }
+  return (address) => isIP(address) !== 0 && list.check(address, familyOf(address));
+}
+
+/** Nothing outside this machine's own surroundings answers there. */
+export const isPrivateAddress = createNetworks([
+  '0.0.0.0/8',
+  '10.0.0.0/8',
+  '100.64.0.0/10',
+  '127.0.0.0/8',
+  '169.254.0.0/16',
+  '172.16.0.0/12',
+  '192.0.0.0/24',
+  '192.168.0.0/16',
+  '198.18.0.0/15',
+  '224.0.0.0/3',
+  '::/96',
+  '::ffff:0:0/96',
+  '64:ff9b::/96',
+  '2002::/16',
+  'fc00::/7',
+  'fe80::/10',
+  'ff00::/8',
+]);
+
+/**
+ * Whom to count a request for: the address that connected or, behind a trusted proxy, the last one in X-Forwarded-For
+ * that is not a trusted proxy itself. An IPv6 user owns a whole /64 network, which counts as one.
+ */
+export function createAddressReader(trustedProxies: readonly string[]) {
+  const isTrusted = createNetworks(trustedProxies);
+  const plain = (address = '') => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
+  return (connected: string | undefined, forwardedFor: string | string[] | undefined): string => {
+    let address = plain(connected);
+    const hops = [forwardedFor ?? []].flat().join(',').split(',').map(plain).filter(Boolean);
+    while (isTrusted(address) && hops.length) address = hops.pop()!;
+    return isIP(address) === 6 ? networkOf(address) : address;
+  };
+}
+
+function networkOf(address: string): string {
+  const [head = '', tail] = address.split('::');
+  const groups = head ? head.split(':') : [];
+  const after = tail ? tail.split(':') : [];
+  if (tail !== undefined) while (groups.length + after.length < 8) groups.push('0');
+  return [...groups, ...after].slice(0, 4).join(':');
+}

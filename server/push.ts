@@ -1,0 +1,136 @@
+/** Web push: who may be woken where, and the posting itself. A push carries no content and no sender. */
+import { lookup } from 'node:dns';
+import { request as requestHttp } from 'node:http';
+import { request as requestHttps } from 'node:https';
+import type { LookupFunction } from 'node:net';
+import { isIP } from 'node:net';
+import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
+import type { Did } from '../src/foundation/records';
+import { secretFrom, sha256 } from './credentials';
+import { isPrivateAddress } from './limits';
+import type { Store } from './store';
+
+/** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
+export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
+type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
+
+const MOST_PER_PERSON = 10;
+const POST_MS = 15_000;
+const MOST_AT_ONCE = 50;
+
+type Deps = {
+  store: Store;
+  publicOrigin: string | undefined;
+  /** Tests run a push service on this machine. */
+  allowLoopback: boolean;
+  now(): number;
+  report(event: string, error: unknown): void;
+};
+
+/** The gateway posts to whatever a client names: never to this machine or its neighbours, whatever the name server says. */
+const publicLookup: LookupFunction = (host, options, callback) =>
+  lookup(host, { ...options, all: true }, (error, addresses) => {
+    const list = Array.isArray(addresses) ? addresses : [];
+    const refused = list.some(({ address }) => isPrivateAddress(address));
+    const problem = error ?? (refused || !list[0] ? new Error('not a public address') : null);
+    if (problem) callback(problem, '', 4);
+    else if (options.all) callback(null, list);
+    else callback(null, list[0]!.address, list[0]!.family);
+  });
+
+export function createPush({ store, publicOrigin, allowLoopback, now, report }: Deps) {
+  // A new key would make every client subscribe anew.
+  const keys: { publicKey: string; privateKey: string } = JSON.parse(
+    secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
+  );
+  const subject = publicOrigin?.startsWith('https://') ? publicOrigin : 'mailto:gateway@halvex.invalid';
+
+  const upsert = store.write(`
+    INSERT INTO subscriptions VALUES (?, ?, ?, ?, ?) ON CONFLICT (endpoint)
+    DO UPDATE SET did = excluded.did, p256dh = excluded.p256dh, auth = excluded.auth, subscribed_at = excluded.subscribed_at`);
+  const removeOldest = store.write(`
+    DELETE FROM subscriptions WHERE did = ?1 AND endpoint NOT IN
+      (SELECT endpoint FROM subscriptions WHERE did = ?1 ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`);
+  const removeEndpoint = store.write('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?');
+  const removeAll = store.write('DELETE FROM subscriptions WHERE did = ?');
+  const of = store.read<Subscription>('SELECT * FROM subscriptions WHERE did = ?');
+
+  const queue: (() => Promise<void>)[] = [];
+  let running = 0;
+
+  function isAcceptable(endpoint: unknown): endpoint is string {
+    if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
+    const { protocol, hostname } = new URL(endpoint);
+    if (allowLoopback) return protocol === 'https:' || protocol === 'http:';
+    const host = hostname.replace(/^\[|\]$/g, '');
+    return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
+  }
+
+  async function post({ endpoint, did, p256dh, auth }: Subscription, body: PushBody, topic: string) {
+    const details = generateRequestDetails({ endpoint, keys: { p256dh, auth } }, JSON.stringify(body), {
+      vapidDetails: { subject, ...keys },
+      TTL: body.c ? 45 : 86_400,
+      urgency: body.c ? 'high' : 'normal',
+      // A newer push about the same person or call replaces one that the device has not fetched yet.
+      topic: sha256(topic).digest('base64url').slice(0, 32),
+    });
+    const status = await new Promise<number>((resolve, reject) => {
+      const ask = endpoint.startsWith('http:') ? requestHttp : requestHttps;
+      const request = ask(endpoint, {
+        method: details.method,
+        headers: details.headers as Record<string, string>,
+        timeout: POST_MS,
+        lookup: allowLoopback ? undefined : publicLookup,
+      });
+      request.on('response', (response) => {
+        response.resume();
+        resolve(response.statusCode ?? 0);
+      });
+      request.on('timeout', () => request.destroy(new Error('push service does not answer')));
+      request.on('error', reject);
+      request.end(details.body);
+    });
+    if (status === 404 || status === 410) removeEndpoint(endpoint, did);
+    else if (status >= 400) report('push refused', status);
+  }
+
+  function next() {
+    while (running < MOST_AT_ONCE && queue.length) {
+      running++;
+      queue.shift()!()
+        .catch((error) => report('push failed', error))
+        .finally(() => {
+          running--;
+          next();
+        });
+    }
+  }
+
+  return {
+    publicKey: keys.publicKey,
+
+    /** False when the subscription is not usable. An endpoint belongs to the last person who subscribed it. */
+    subscribe(did: Did, subscription: unknown): boolean {
+      const { endpoint, keys } = (subscription ?? {}) as { endpoint?: unknown; keys?: Record<string, unknown> };
+      const { p256dh, auth } = keys ?? {};
+      if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return false;
+      if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16) return false;
+      upsert(endpoint, did, p256dh, auth, now());
+      removeOldest(did);
+      return true;
+    },
+
+    unsubscribe(did: Did, endpoint: unknown) {
+      if (typeof endpoint === 'string') removeEndpoint(endpoint, did);
+      else removeAll(did);
+    },
+
+    reaches: (did: Did) => of.all(did).length > 0,
+
+    send(did: Did, body: PushBody, topic: string) {
+      for (const subscription of of.all(did)) queue.push(() => post(subscription, body, topic));
+      next();
+    },
+  };
+}
+export type Push = ReturnType<typeof createPush>;

@@ -1,0 +1,87 @@
+/** Checks envelopes, files them and says what became of them. */
+
+import type { Did } from '../src/foundation/records';
+import type { Alerts, Call } from './alerts';
+import { personDid } from './credentials';
+import type { Delivery } from './delivery';
+import type { Groups } from './groups';
+import { createQuota } from './limits';
+import { letterKey, type Mailbox } from './mailbox';
+import type { Connection, FrameData, FrameHandlers, Sockets } from './sockets';
+
+const KINDS = new Set(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
+/** A group has up to 200 members, and a list that waited on the client comes whole. */
+const MOST_RECIPIENTS = 250;
+/** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
+const INVITE_KEPT_MS = 7 * 60_000;
+const SIGNAL_KEPT_MS = 60_000;
+
+type Deps = {
+  mailbox: Mailbox;
+  delivery: Delivery;
+  alerts: Alerts;
+  groups: Groups;
+  sockets(): Sockets;
+  now(): number;
+};
+
+const isRecord = (value: unknown): value is FrameData =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The plain fields by which the sender marks a call. */
+function callOf(envelope: FrameData): Call | undefined {
+  if (envelope.kind !== 'call' || typeof envelope.call_id !== 'string') return undefined;
+  const { call_id: id, call_action: action } = envelope;
+  return { id, action: String(action), mode: envelope.mode === 'video' ? 'video' : 'audio' };
+}
+
+export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }: Deps) {
+  const fullNotices = createQuota(1, 60_000, now);
+
+  /** No answer exists for a refused envelope, so it is dropped silently. */
+  function accept(
+    from: Connection,
+    data: FrameData,
+    recipientsOf: (envelope: FrameData) => unknown[],
+    single: boolean,
+  ) {
+    const { envelope } = data;
+    if (!isRecord(envelope) || !KINDS.has(String(envelope.type))) return;
+    // Friend requests are not encrypted: this is what keeps them from being forged.
+    if (personDid(envelope.sender_did) !== from.did) return;
+    const { sk } = envelope;
+    if (isRecord(sk) && sk.sender_did !== undefined && personDid(sk.sender_did) !== from.did) return;
+    const named = recipientsOf(envelope);
+    if (named.length > MOST_RECIPIENTS) return;
+    const recipients = new Set(named.map(personDid));
+    recipients.delete(undefined);
+    if (!single) recipients.delete(from.did);
+    if (envelope.type === 'GROUP_FANOUT') groups.noteMembers(from.did, envelope.group_id, envelope.members);
+
+    const quiet = envelope.notify === false || data.notify === false;
+    const call = callOf(envelope);
+    const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
+    const text = JSON.stringify(envelope);
+    const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
+
+    for (const recipient of recipients as Set<Did>) {
+      const filed = mailbox.file(letter, recipient, quiet);
+      if (filed === 'repeat') continue;
+      const isOnline = sockets().isOnline(recipient);
+      if (isOnline) delivery.deliver(letter, recipient);
+      else if ((filed.dropped || !filed.stored) && fullNotices.take(`${from.did} ${recipient}`))
+        from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
+      if (call && call.action !== 'invite' && call.action !== 'ice') alerts.endCall(from.did, recipient, call.id);
+      if (quiet || !filed.stored) continue;
+      const absent = () => alerts.absent({ from, recipient, call, tellSender: single });
+      if (isOnline) delivery.watch(letter, recipient, absent);
+      else absent();
+    }
+  }
+
+  return {
+    Relay: (from, data) => accept(from, data, (envelope) => [envelope.recipient_did], true),
+    RelayFanout: (from, data) =>
+      accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
+  } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'>;
+}

@@ -1,0 +1,204 @@
+/** Everything the gateway answers outside the socket, as one table. */
+import { createHmac } from 'node:crypto';
+import type { Did } from '../src/foundation/records';
+import type { Alerts } from './alerts';
+import type { Backups } from './backups';
+import type { Blobs } from './blobs';
+import type { Bundles } from './bundles';
+import { personDid } from './credentials';
+import { type Directory, type Entry, handleOf } from './directory';
+import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
+import { createQuota } from './limits';
+import type { Push } from './push';
+import type { Settings } from './settings';
+import type { Store } from './store';
+import type { Switches } from './switches';
+import type { VaultCopies } from './vaultCopies';
+
+const VERSION = '1.0.0';
+const TURN_HOURS = 12;
+const MOST_VAULT_BYTES = 1024 * 1024;
+
+type Deps = {
+  settings: Settings;
+  switches: Switches;
+  store: Store;
+  gatewayDid: Did;
+  alerts: Alerts;
+  backups: Backups;
+  blobs: Blobs;
+  bundles: Bundles;
+  directory: Directory;
+  push: Push;
+  vaultCopies: VaultCopies;
+  now(): number;
+  /** The notice that the host has put up, if any. */
+  notice(): string;
+};
+
+const found = (entry: Entry | undefined): Answer =>
+  entry
+    ? { json: { found: true, did: entry.did, quor_id: entry.quor_id, nickname: entry.nickname, avatar: entry.avatar } }
+    : refuse(404, 'not found');
+
+const unproven = refuse(401, 'log in first');
+
+export function createRoutes(deps: Deps): Route[] {
+  const { settings, switches, store, alerts, backups, blobs, bundles, directory, push, vaultCopies, now } = deps;
+
+  const get = (path: string, answer: Route['answer']): Route => ({ method: 'GET', path, answer });
+  const post = (path: string, answer: Route['answer'], takes?: Route['takes']): Route => ({
+    method: 'POST',
+    path,
+    takes,
+    answer,
+  });
+  /** Each lookup has its own count per address, so that one busy screen does not block another. */
+  const limited = (route: Route): Route => {
+    const quota = createQuota(settings.lookupsPerMinute, 60_000, now);
+    return {
+      ...route,
+      answer: (ask) => (quota.take(ask.address) ? route.answer(ask) : refuse(429, 'too many requests')),
+    };
+  };
+  /** For requests that name a DID: the token has to prove that very one. */
+  const proven = (ask: Ask, did: unknown): Did | undefined =>
+    ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
+  const done = async (answer: Answer = { json: { ok: true } }) => {
+    await store.committed();
+    return answer;
+  };
+
+  /** Credentials in the form that coturn checks against the shared secret. */
+  function iceServers() {
+    const { turnUrls, turnSecret } = settings;
+    if (!turnUrls.length) return [];
+    if (!turnSecret) return [{ urls: turnUrls }];
+    const username = `${Math.floor(now() / 1_000) + TURN_HOURS * 3_600}:halvex`;
+    const credential = createHmac('sha1', turnSecret).update(username).digest('base64');
+    return [{ urls: turnUrls, username, credential }];
+  }
+
+  async function latestBackup(ask: Ask): Promise<Answer> {
+    const did = proven(ask, ask.query.get('did'));
+    if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
+    const file = await backups.latest(did);
+    if (!file) return refuse(404, 'no backup');
+    return { file, headers: { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' } };
+  }
+
+  async function uploadBackup(ask: Ask): Promise<Answer> {
+    const did = proven(ask, ask.request.headers['x-quor-did']);
+    if (!did) return unproven;
+    const saved = await backups.save(did, bodyOf(ask.request));
+    if (typeof saved === 'object') return { json: saved };
+    return { 'too large': refuse(413, saved), malformed: refuse(400, saved), 'wrong DID': refuse(401, saved) }[saved];
+  }
+
+  async function blob({ name }: Ask): Promise<Answer> {
+    const file = await blobs.find(name);
+    if (!file) return refuse(404, 'not found');
+    return {
+      file,
+      headers: {
+        'Content-Type': 'application/octet-stream',
+        'Cache-Control': 'public, max-age=31536000, immutable',
+        // Files share the page's origin: without these an uploaded page could run there and read everybody's keys.
+        'X-Content-Type-Options': 'nosniff',
+        'Content-Disposition': 'attachment',
+        'Content-Security-Policy': 'sandbox',
+      },
+    };
+  }
+
+  function putVault({ body, bearer }: Ask): Answer | Promise<Answer> {
+    const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
+    const handle = handleOf(body.quor_id);
+    const did = personDid(body.did);
+    if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
+      return refuse(400, 'incomplete');
+    const filed = vaultCopies.put({ handle, did, nickname, authToken, blob }, bearer);
+    return filed === 'filed' ? done() : refuse(filed === 'taken' ? 409 : 401, filed);
+  }
+
+  function fetchVault({ body, address }: Ask): Answer {
+    const { auth_token: token } = body;
+    const handle = handleOf(body.quor_id);
+    const copy = handle && typeof token === 'string' ? vaultCopies.fetch(handle, token, address) : 'none';
+    if (typeof copy === 'object') return { json: { ok: true, ...copy } };
+    return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
+  }
+
+  function register(ask: Ask): Answer | Promise<Answer> {
+    const did = proven(ask, ask.body.did);
+    if (!did) return unproven;
+    const handle = handleOf(ask.body.quor_id);
+    if (!handle) return refuse(400, 'not a handle');
+    const { nickname, avatar } = ask.body;
+    return directory.register(did, handle, nickname, avatar) === 'taken' ? refuse(409, 'taken') : done();
+  }
+
+  function subscribe(ask: Ask): Answer | Promise<Answer> {
+    const did = proven(ask, ask.body.did);
+    if (!did) return unproven;
+    return push.subscribe(did, ask.body.subscription) ? done() : refuse(400, 'not a usable push subscription');
+  }
+
+  function unsubscribe(ask: Ask): Answer | Promise<Answer> {
+    const did = proven(ask, ask.body.did);
+    if (!did) return unproven;
+    push.unsubscribe(did, ask.body.endpoint);
+    return done();
+  }
+
+  const json = (text: string): Answer => ({
+    body: text,
+    headers: { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' },
+  });
+
+  return [
+    get('/health', () => ({
+      json: {
+        status: 'healthy',
+        gateway_did: deps.gatewayDid,
+        node_version: VERSION,
+        federation_active: switches.peerGateways.length > 0,
+        federation_peers: switches.peerGateways.length,
+        ice_configured: settings.turnUrls.length > 0,
+      },
+    })),
+    get('/ice', () => ({ json: { iceServers: iceServers() } })),
+    get('/federation/nodes', () => ({ json: { peer_gateways: switches.peerGateways } })),
+    get('/api/features', () => {
+      const notice = switches.maintenanceNotice || deps.notice();
+      return { json: { maintenance_mode: notice !== '', maintenance_notice: notice } };
+    }),
+
+    limited(post('/prekeys/lookup', ({ body }) => json(bundles.lookup(body.dids)))),
+    limited(
+      get('/prekeys/*', ({ name }) => {
+        const bundle = bundles.of(name);
+        return bundle ? json(bundle) : refuse(404, 'not found');
+      }),
+    ),
+
+    limited(get('/quorid/*', ({ name }) => found(directory.find(name)))),
+    limited(get('/quorid/by-did/*', ({ name }) => found(directory.ofDid(name)))),
+    limited(get('/quorid/search/*', ({ name }) => found(directory.search(name)))),
+    limited(post('/quorid/register', register)),
+    limited(post('/quorid/vault/put', putVault, MOST_VAULT_BYTES)),
+    post('/quorid/vault/fetch', fetchVault),
+
+    get('/blobs/*', blob),
+    limited(post('/backup/upload', uploadBackup, 'stream')),
+    limited(get('/backup/latest', latestBackup)),
+
+    get('/push/vapid-public-key', () => ({ json: { publicKey: push.publicKey } })),
+    limited(post('/push/subscribe', subscribe)),
+    limited(post('/push/unsubscribe', unsubscribe)),
+    get('/wake/*', ({ name }) => {
+      const wake = alerts.wake(name);
+      return wake ? { json: wake } : refuse(404, 'not found');
+    }),
+  ];
+}

@@ -1,0 +1,94 @@
+/** Every setting of the gateway. The environment names them in `settingsFromEnvironment`, the README in one table. */
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export type Settings = {
+  /** 0 takes any free port. */
+  port: number;
+  /** Address to listen on; absent means all of them. */
+  host?: string;
+  /** Everything the gateway keeps: its key, mail, key bundles, files, backups. */
+  dataDir: string;
+  /** The built page. */
+  appDir: string;
+  /** Where people reach this gateway from outside, for example "https://chat.example.org". */
+  publicOrigin?: string;
+  /** Addresses or networks whose X-Forwarded-For is believed. */
+  trustedProxies: string[];
+  /** "turn:" addresses of a relay for calls, and the secret it shares with this gateway. */
+  turnUrls: string[];
+  turnSecret?: string;
+  /** What waits for one person: deliveries, bytes, days. */
+  mailboxCount: number;
+  mailboxBytes: number;
+  mailboxDays: number;
+  /** Uploaded files per person. */
+  blobQuotaBytes: number;
+  backupBytes: number;
+  /** Frames a second that one connection may send for long; ten times as many at once. */
+  framesPerSecond: number;
+  /** Requests a minute from one address to each of the open lookups. */
+  lookupsPerMinute: number;
+  /** Connections from one address that have not proved who they are. */
+  strangersPerAddress: number;
+};
+
+/** The folder of package.json: the same from the sources and from the built file, wherever the process was started. */
+export const projectRoot = ((): string => {
+  const start = dirname(fileURLToPath(import.meta.url));
+  for (let folder = start; folder !== dirname(folder); folder = dirname(folder))
+    if (existsSync(join(folder, 'package.json'))) return folder;
+  return start;
+})();
+
+const MB = 1024 * 1024;
+
+export const defaultSettings: Settings = {
+  port: 8787,
+  dataDir: join(projectRoot, 'data'),
+  appDir: join(projectRoot, 'build', 'app'),
+  trustedProxies: [],
+  turnUrls: [],
+  mailboxCount: 5_000,
+  mailboxBytes: 64 * MB,
+  mailboxDays: 30,
+  blobQuotaBytes: 2_048 * MB,
+  backupBytes: 100 * MB,
+  framesPerSecond: 50,
+  lookupsPerMinute: 300,
+  strangersPerAddress: 20,
+};
+
+/** A setting that cannot be read stops the start: a gateway with a wrong limit or folder would look healthy. */
+export function settingsFromEnvironment(env: Record<string, string | undefined>): Settings {
+  const text = (name: string) => env[name]?.trim() || undefined;
+  const list = (name: string) => (text(name) ?? '').split(/[\s,]+/).filter(Boolean);
+  const folder = (name: string, usual: string) => resolve(projectRoot, text(name) ?? usual);
+  const number = (name: string, usual: number, unit = 1, least = 1) => {
+    const given = text(name);
+    if (given === undefined) return usual;
+    const value = Number(given);
+    if (!Number.isFinite(value) || value < least) throw new Error(`${name} must be a number of at least ${least}`);
+    return Math.floor(value * unit);
+  };
+  const usual = defaultSettings;
+  return {
+    port: number('PORT', usual.port, 1, 0),
+    host: text('HOST'),
+    dataDir: folder('HALVEX_DATA', usual.dataDir),
+    appDir: folder('HALVEX_APP', usual.appDir),
+    publicOrigin: text('HALVEX_ORIGIN')?.replace(/\/+$/, ''),
+    trustedProxies: list('HALVEX_TRUSTED_PROXY'),
+    turnUrls: list('HALVEX_TURN_URL'),
+    turnSecret: text('HALVEX_TURN_SECRET'),
+    mailboxCount: number('HALVEX_MAILBOX_COUNT', usual.mailboxCount),
+    mailboxBytes: number('HALVEX_MAILBOX_MB', usual.mailboxBytes, MB),
+    mailboxDays: number('HALVEX_MAILBOX_DAYS', usual.mailboxDays),
+    blobQuotaBytes: number('HALVEX_FILES_MB', usual.blobQuotaBytes, MB),
+    backupBytes: number('HALVEX_BACKUP_MB', usual.backupBytes, MB),
+    framesPerSecond: number('HALVEX_FRAMES_PER_SECOND', usual.framesPerSecond),
+    lookupsPerMinute: number('HALVEX_LOOKUPS_PER_MINUTE', usual.lookupsPerMinute),
+    strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
+  };
+}

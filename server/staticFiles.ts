@@ -1,0 +1,107 @@
+/** The built page: compressed once, kept in memory, and read again when a new build replaced a file. */
+import { readdirSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress, constants, gzip } from 'node:zlib';
+import { contentPolicy } from './contentPolicy';
+import { sha256 } from './credentials';
+import type { Answer } from './http';
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.txt': 'text/plain; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+};
+const compressible = /^(text|image\/svg|application\/(json|wasm))/;
+const toGzip = promisify(gzip);
+const toBrotli = promisify(brotliCompress);
+
+type Encoding = 'br' | 'gzip';
+type CachedFile = { changedAt: number; tag: string; plain: Buffer; packed: Partial<Record<Encoding, Buffer>> };
+
+export function createStaticFiles(appDir: string) {
+  const cache = new Map<string, Promise<CachedFile | undefined>>();
+
+  async function read(name: string, changedAt: number): Promise<CachedFile> {
+    const plain = await readFile(join(appDir, name));
+    const file: CachedFile = {
+      changedAt,
+      tag: `"${sha256(plain).digest('base64url').slice(0, 22)}"`,
+      plain,
+      packed: {},
+    };
+    if (!compressible.test(types[extname(name)] ?? '') || plain.length < 500) return file;
+    file.packed.gzip = await toGzip(plain);
+    // The best compression takes seconds for the largest scripts: whoever comes first gets gzip.
+    const best = { params: { [constants.BROTLI_PARAM_SIZE_HINT]: plain.length } };
+    toBrotli(plain, best).then(
+      (packed) => {
+        file.packed.br = packed;
+      },
+      () => undefined,
+    );
+    return file;
+  }
+
+  async function find(name: string): Promise<CachedFile | undefined> {
+    const info = await stat(join(appDir, name)).catch(() => undefined);
+    if (!info?.isFile()) return undefined;
+    const known = await cache.get(name);
+    if (known?.changedAt === info.mtimeMs) return known;
+    const fresh = read(name, info.mtimeMs);
+    cache.set(name, fresh);
+    return fresh;
+  }
+
+  const names = () => {
+    try {
+      return readdirSync(appDir, { recursive: true }).map((name) => String(name).replaceAll('\\', '/'));
+    } catch {
+      return [];
+    }
+  };
+
+  return {
+    isMissing: () => !names().includes('index.html'),
+    /** Compresses everything ahead of the first visitor. */
+    prepare: async () => {
+      for (const name of names()) await find(name).catch(() => undefined);
+    },
+
+    /** Undefined for a path without a file: an index page in its place would be stored as a picture or script. */
+    async answer(path: string, accepts: string, knownTag: string | undefined): Promise<Answer | undefined> {
+      const name = path === '/' ? 'index.html' : path.slice(1);
+      if (name.split('/').some((part) => part === '' || part.startsWith('.')) || /[\\\0]/.test(name)) return undefined;
+      const file = await find(name);
+      if (!file) return undefined;
+      const type = types[extname(name)] ?? 'application/octet-stream';
+      const isHashed = name.startsWith('assets/');
+      const headers: Record<string, string> = {
+        'Content-Type': type,
+        ETag: file.tag,
+        Vary: 'Accept-Encoding',
+        'X-Content-Type-Options': 'nosniff',
+        'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
+      };
+      // Workers obey the policy that comes with their own script, not the page's.
+      if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = contentPolicy;
+      if (type.startsWith('text/html')) headers['Referrer-Policy'] = 'no-referrer';
+      if (knownTag === file.tag) return { status: 304, headers };
+      const encoding = (['br', 'gzip'] as const).find((one) => file.packed[one] && accepts.includes(one));
+      if (encoding) headers['Content-Encoding'] = encoding;
+      return { headers, body: encoding ? file.packed[encoding]! : file.plain };
+    },
+  };
+}
+export type StaticFiles = ReturnType<typeof createStaticFiles>;

@@ -1,0 +1,23 @@
+/** How a test makes the gateway misbehave. Nothing here is reachable from outside the process. */
+import type { GatewayEvent } from '../src/gateway/wire';
+
+export type Switches = {
+  /** Heartbeats go unanswered, as on a line that died silently. */
+  withholdPongs: boolean;
+  /** New sockets are refused. */
+  refuseConnections: boolean;
+  /** What happens to the answer to the next upload; each entry is used once. */
+  blobAnswers: { delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
+  /** Shown to everybody while it is not empty. */
+  maintenanceNotice: string;
+  /** Other gateways that clients may roam to. */
+  peerGateways: string[];
+};
+
+export const createSwitches = (): Switches => ({
+  withholdPongs: false,
+  refuseConnections: false,
+  blobAnswers: [],
+  maintenanceNotice: '',
+  peerGateways: [],
+});

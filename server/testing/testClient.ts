@@ -1,0 +1,126 @@
+/** A person without a browser: a fresh key, a real socket, and events to wait for. */
+import { createHash, generateKeyPairSync, type KeyObject, randomBytes, sign } from 'node:crypto';
+import { WebSocket } from 'ws';
+import type { CipherEnvelope, Did } from '../../src/foundation/records';
+import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
+
+export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
+export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
+
+const WAIT_MS = 5_000;
+
+export function createTestIdentity(): TestIdentity {
+  const { privateKey, publicKey } = generateKeyPairSync('ed25519');
+  const key = Buffer.from(publicKey.export({ format: 'jwk' }).x!, 'base64url');
+  return {
+    did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,
+    identityKey: key.toString('hex'),
+    privateKey,
+  };
+}
+
+/** What a client sends in answer to a challenge. */
+export function proofFor(identity: TestIdentity, { challenge, gateway_did, ts }: EventOf<'AUTH_CHALLENGE'>) {
+  const fields = ['halvex/auth/1', challenge, gateway_did, String(ts)].flatMap((field) => {
+    const length = Buffer.alloc(4);
+    length.writeUInt32BE(Buffer.byteLength(field));
+    return [length, Buffer.from(field)];
+  });
+  const signature = sign(null, Buffer.concat(fields), identity.privateKey).toString('hex');
+  return { did: identity.did, identity_key: identity.identityKey, signature, ts };
+}
+
+/** An encrypted message as the gateway sees it. */
+export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown> = {}): CipherEnvelope => ({
+  type: 'MESSAGE',
+  sender_did: from,
+  recipient_did: to,
+  id: randomBytes(16).toString('base64url'),
+  notify: true,
+  ...fields,
+});
+
+/** Opens a socket and stays a stranger: no login. */
+export function openTestSocket(origin: string, options: { autoPong?: boolean } = {}) {
+  const socket = new WebSocket(`${origin.replace(/^http/, 'ws')}/ws`, options);
+  /** Everything that came, in order. */
+  const events: GatewayEvent[] = [];
+  const waiting = new Set<() => void>();
+  let taken = 0;
+  const closed = new Promise<number>((resolve) => socket.on('close', resolve));
+  socket.on('error', () => {});
+  socket.on('message', (text) => {
+    events.push(JSON.parse(text.toString()));
+    for (const look of waiting) look();
+  });
+
+  return {
+    socket,
+    events,
+    closed,
+    send: (frame: GatewayAction) => socket.send(JSON.stringify(frame)),
+    /** The next event of this kind that `next` has not passed yet; others before it are skipped. */
+    next<E extends GatewayEvent['event']>(kind: E, fits: (event: EventOf<E>) => boolean = () => true) {
+      return new Promise<EventOf<E>>((resolve, reject) => {
+        const look = () => {
+          const at = events.findIndex((one, i) => i >= taken && one.event === kind && fits(one as EventOf<E>));
+          if (at < 0) return;
+          taken = at + 1;
+          waiting.delete(look);
+          clearTimeout(timer);
+          resolve(events[at] as EventOf<E>);
+        };
+        const timer = setTimeout(() => {
+          waiting.delete(look);
+          reject(new Error(`no ${kind} came; got ${events.map((one) => one.event).join(', ')}`));
+        }, WAIT_MS);
+        waiting.add(look);
+        look();
+      });
+    },
+  };
+}
+
+type LoginOptions = {
+  identity?: TestIdentity;
+  /** Answer WebSocket pings, as every browser does. */
+  autoPong?: boolean;
+};
+
+/** Logs in; without an identity as somebody new. */
+export async function connectTestClient(
+  origin: string,
+  { identity = createTestIdentity(), ...rest }: LoginOptions = {},
+) {
+  const line = openTestSocket(origin, rest);
+  line.send({ action: 'Auth', data: proofFor(identity, await line.next('AUTH_CHALLENGE')) });
+  const { daemon_token: token = '' } = await line.next('AUTH_OK');
+  const { did } = identity;
+
+  return {
+    ...line,
+    did,
+    identity,
+    token,
+    relay: (envelope: CipherEnvelope) =>
+      line.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
+    /** Resolves when everything sent so far is stored or delivered. `saved` names deliveries as the app does. */
+    async receipt(saved?: string[]) {
+      const client_timestamp = Math.random();
+      line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
+      await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp);
+    },
+    mail: () => line.events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : [])),
+    async close() {
+      line.socket.close();
+      await line.closed;
+    },
+    post: (path: string, body: unknown, headers: Record<string, string> = {}) =>
+      fetch(origin + path, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}`, ...headers },
+        body: typeof body === 'string' ? body : JSON.stringify(body),
+      }),
+  };
+}
+export type TestClient = Awaited<ReturnType<typeof connectTestClient>>;

@@ -1,0 +1,80 @@
+/**
+ * Encrypted copies of accounts, from which somebody comes back with handle and password alone. A copy may hold the only
+ * trace of a recovery phrase, so the question of every line here is who may replace it.
+ */
+import { timingSafeEqual } from 'node:crypto';
+import type { Did } from '../src/foundation/records';
+import type { Chores } from './chores';
+import { sha256 } from './credentials';
+import { type Directory, plainText } from './directory';
+import { createQuota } from './limits';
+import type { Store } from './store';
+
+type Copy = { rowid: number; did: Did; nickname: string; token_hash: string; encrypted_blob: string };
+export type VaultUpload = { handle: string; did: Did; nickname: unknown; authToken: string; blob: string };
+export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'wrong token' | 'too many tries';
+
+const KEPT_MS = 30 * 86_400_000;
+const MOST_WRONG = 10;
+const WRONG_WINDOW_MS = 15 * 60_000;
+
+type Deps = { store: Store; directory: Directory; chores: Chores; now(): number };
+
+export function createVaultCopies({ store, directory, chores, now }: Deps) {
+  const current = store.read<Copy>('SELECT rowid, * FROM vault_copies WHERE quor_id = ? AND replaced_at IS NULL');
+  const replaced = store.read<Copy>(
+    'SELECT rowid, * FROM vault_copies WHERE quor_id = ? AND replaced_at > ? ORDER BY replaced_at DESC',
+  );
+  // One per owner: the account is uploaded again at every change of its contacts.
+  const forgetOlder = store.write('DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL');
+  const retire = store.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
+  const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)');
+  const forget = store.write('DELETE FROM vault_copies WHERE replaced_at <= ?');
+  // Half the tokens' worth lies in this limit: they are made from passwords.
+  const wrong = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+
+  // The token stands for the password, so only its hash is kept.
+  const hashOf = (token: string) => sha256(token).digest('hex');
+  const matches = (copy: Copy, token: string) =>
+    timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
+
+  chores.every(3_600_000, () => {
+    forget(now() - KEPT_MS);
+    wrong.sweep();
+  });
+
+  return {
+    /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
+    put(
+      { handle, did, nickname, authToken, blob }: VaultUpload,
+      bearer: Did | undefined,
+    ): 'filed' | 'unproven' | 'taken' {
+      const old = current.one(handle);
+      const owner = directory.find(handle)?.did;
+      if (bearer !== undefined) {
+        if (bearer !== did) return 'unproven';
+        if (owner && owner !== did) return 'taken';
+      } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
+      if (old) {
+        forgetOlder(handle, old.did);
+        retire(now(), old.rowid);
+      }
+      insert(handle, did, plainText(nickname, 24), hashOf(authToken), blob, now());
+      return 'filed';
+    },
+
+    fetch(handle: string, authToken: string, address: string): Fetched {
+      const keys = [`handle ${handle}`, `address ${address}`];
+      if (keys.some(wrong.isSpent)) return 'too many tries';
+      const newest = current.one(handle);
+      if (!newest) return 'none';
+      // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
+      const others = replaced.all(handle, now() - KEPT_MS).filter((copy) => copy.did !== newest.did);
+      const found = [newest, ...others].find((copy) => matches(copy, authToken));
+      if (found) return { encrypted_blob: found.encrypted_blob, nickname: found.nickname };
+      for (const key of keys) wrong.add(key);
+      return 'wrong token';
+    },
+  };
+}
+export type VaultCopies = ReturnType<typeof createVaultCopies>;
