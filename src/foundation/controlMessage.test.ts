@@ -21,6 +21,7 @@ import {
   parseControlMessage,
   parsePeerControl,
 } from './controlMessage';
+import { parseMomentPost } from './moments';
 import type { MediaDescriptor } from './records';
 
 const photo: MediaDescriptor = {
@@ -131,6 +132,17 @@ test('a friend’s feed is cut to its limits', () => {
   const feed = read({ k: 'moments', action: 'sync_resp', posts: Array(25).fill(post) });
   expect(feed).toMatchObject({ posts: { length: 20, 0: { text: '', images: { length: 9 }, likes: { length: 1 } } } });
   expect(read({ k: 'moments', action: 'post', post })).toMatchObject({ post: { likes: [], visibility: 'all' } });
+});
+
+test('who may see a post is never sent', () => {
+  const post = parseMomentPost({ id: 'p', authorDid: 'a' }, false)!;
+  const secret = { ...post, visibleDids: ['did:quor:friend'], excludedDids: ['did:quor:boss'] };
+  const sent = [
+    encodeMomentsControl({ action: 'post', post: secret }),
+    encodeMomentsControl({ action: 'sync_resp', posts: [secret], at: 1 }),
+  ];
+  expect(sent.join()).not.toContain('did:quor');
+  expect(sent.map(parseControlMessage)).toMatchObject([{ post: { id: 'p' } }, { posts: [{ id: 'p' }] }]);
 });
 
 test.each([

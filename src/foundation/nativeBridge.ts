@@ -1,5 +1,5 @@
 /**
- * Everything that stands between the app and the phone: whether this is the phone's shell, which phone, its plugins and their
+ * Everything that stands between the app and the phone: whether this is the phone's shell, its plugins and their
  * events. On the web every call is refused and no event comes. Nothing else asks for the platform.
  */
 import type { AppPlugin } from '@capacitor/app';

@@ -18,8 +18,19 @@ export type MomentsEvent = { kind: 'moments' } & (
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
 
-/** Fields travel in the order in which the event has them. */
-export const encodeMomentsControl = (event: WithoutKind<MomentsEvent>): string => encodeControl('moments', event);
+const withoutAudience = (post: MomentPost): MomentPost => ({
+  ...post,
+  visibleDids: undefined,
+  excludedDids: undefined,
+});
+
+/** Fields travel in the order in which the event has them. Who may see a post is never told. */
+export function encodeMomentsControl(event: WithoutKind<MomentsEvent>): string {
+  if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
+  if (event.action === 'sync_resp')
+    return encodeControl('moments', { ...event, posts: event.posts.map(withoutAudience) });
+  return encodeControl('moments', event);
+}
 
 const readId = (value: unknown) => readText(value, 64);
 
