@@ -1,0 +1,11 @@
+import type { Rows } from './rows';
+
+/** What stands in and under message bubbles. */
+export const bubble = {
+  openLink: ['打开链接', 'Open link'],
+  forwardFrom: ['转发自 {name}', 'Forwarded from {name}'],
+  locationShare: ['位置', 'Location'],
+  openMaps: ['在地图中打开', 'Open in maps'],
+  alreadyContact: ['已是联系人', 'Already a contact'],
+  addContact: ['添加好友', 'Add friend'],
+} satisfies Rows;

@@ -1,0 +1,9 @@
+import type { Rows } from './rows';
+
+/** The bar under selected messages. */
+export const multiSelect = {
+  selected: ['已选 {count} 条', '{count} selected'],
+  forward: ['转发', 'Forward'],
+  delete: ['删除', 'Delete'],
+  cancel: ['取消', 'Cancel'],
+} satisfies Rows;
