@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isContactOnline, loadPresenceMode, presenceAudienceDids, savePresenceMode } from './presence';
+import { isContactOnline, loadPresenceMode, presenceAudienceDids, presenceLabel, savePresenceMode } from './presence';
 import { stubPage } from './testing/stubPage';
+import { setLocale } from './translate';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -26,4 +27,15 @@ test('a mode that nobody knows is the usual one', () => {
   expect(loadPresenceMode()).toBe('hidden');
   localStorage.setItem('halvex_presence_v1', 'Hidden');
   expect(loadPresenceMode()).toBe('mutual');
+});
+
+test('presence reads as a word or as a sentence', () => {
+  setLocale('en');
+  const sentence = { lastSeenPrefix: true };
+  expect([
+    presenceLabel(undefined, true, sentence),
+    presenceLabel('1h'),
+    presenceLabel('1h', true, sentence),
+    presenceLabel(undefined),
+  ]).toEqual(['Online', 'Within 1h', 'Last seen · Within 1h', 'Offline']);
 });

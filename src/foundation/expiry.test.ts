@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import {
+  clampExpireSeconds,
+  dropExpiredMessages,
+  expireAtFromTtl,
+  expireDurationLabel,
+  expireNoticeText,
+} from './expiry';
+import { setLocale } from './translate';
+
+test('a timer stays within a week, and anything odd switches it off', () => {
+  const given = [-5, 30.9, 604_800, 1_000_000, Number.NaN, '60', undefined];
+  expect(given.map(clampExpireSeconds)).toEqual([0, 30, 604_800, 604_800, 0, 0, 0]);
+  expect([expireAtFromTtl(30, 1_000), expireAtFromTtl(0, 1_000)]).toEqual([31_000, undefined]);
+  expect(dropExpiredMessages([{ expireAt: 5 }, { expireAt: 6 }, {}], 5)).toEqual([{ expireAt: 6 }, {}]);
+});
+
+test('timers are told in the unit that fits', () => {
+  setLocale('en');
+  expect([0, 30, 300, 3_600, 604_800].map(expireDurationLabel)).toEqual(['Off', '30 sec', '5 min', '1 hr', '7 day']);
+  expect(expireNoticeText(30, false)).toContain('30 sec');
+  const notices = [0, 30].flatMap((seconds) =>
+    [true, false].flatMap((byPeer) => [true, false].map((group) => expireNoticeText(seconds, byPeer, group))),
+  );
+  expect(new Set(notices).size).toBe(8);
+});
