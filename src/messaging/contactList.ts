@@ -1,9 +1,13 @@
 /** Looking people and groups up, and adding them to the contact list. */
 import { normalizeDid, sameDid } from '../foundation/did';
+import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
 
 export const findContact = (contacts: readonly Contact[], did: Did): Contact | undefined =>
   contacts.find((contact) => sameDid(contact.did, did));
+
+export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
+  contactOrDidName(findContact(contacts, did), did);
 
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));

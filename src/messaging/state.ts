@@ -1,4 +1,5 @@
 /** What the app knows about people and their messages while it runs. Everything here is filled from storage at start-up. */
+import type { QuotedMessage } from '../foundation/messageEnvelope';
 import type {
   BlockedPeer,
   ChatMessage,
@@ -20,7 +21,8 @@ export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'key_fail' | 'load_fai
 export type Composer = {
   did: Did;
   text: string;
-  replyTo: ChatMessage | null;
+  /** Named by the id that both sides know it by. */
+  replyTo: QuotedMessage | null;
   editing: ChatMessage | null;
 };
 

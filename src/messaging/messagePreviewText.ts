@@ -1,0 +1,46 @@
+/** One line about a message: chat list, pinned banner, replies, forwarding. */
+import { formatDisplayName } from '../foundation/displayNames';
+import { messageContent } from '../foundation/messageContent';
+import type { ChatMessage } from '../foundation/records';
+import type { StructuredBody } from '../foundation/structuredBody';
+import { translate } from '../foundation/translate';
+import { type Reader, systemMessageText } from './systemMessageText';
+
+function mediaPreviewText({ mime, name }: { mime: string; name: string }): string {
+  if (mime.startsWith('image/')) return translate('msg.photo');
+  if (mime.startsWith('audio/')) return translate('msg.voice');
+  if (mime.startsWith('video/')) return translate('msg.video');
+  return translate('msg.file', { name: name || translate('msg.fileGeneric') });
+}
+
+/** Nothing for a file offer without a name: its text then stands for itself. Some texts are Chinese in both languages. */
+function cardPreviewText(card: StructuredBody): string | undefined {
+  switch (card.type) {
+    case 'card_v1':
+      return translate('msg.card', { name: formatDisplayName(card.nickname, card.did), did: card.did });
+    case 'location_v1':
+      return translate('msg.location', { label: card.label || `${card.lat},${card.lon}` });
+    case 'p2p_file_offer_v1': {
+      const { fileName, fileSize } = card.manifest;
+      return fileName ? `[P2P快传文件] ${fileName} (${(fileSize / 1_048_576).toFixed(1)}MB)` : undefined;
+    }
+    case 'crypto_transfer_v1':
+      return `[${translate('cryptoTransfer.title')}]`;
+    case 'red_packet_v1':
+      return `[${translate('redPacket.title')}]`;
+    case 'red_packet_claim_v1':
+      return `[${translate('redPacket.title')}] ${card.claimerName}`;
+    case 'alpha_strategy_v1':
+      return `🚀 [策略发车] ${card.symbol} (${card.action === 'LONG' ? '做多' : '做空'})`;
+  }
+}
+
+/** Callers cut it to their own length. */
+export function messagePreviewText(message: ChatMessage, reader: Reader): string {
+  if (message.recalled) return translate('msg.recalled');
+  const { body, control, media, pendingMedia, card } = messageContent(message);
+  if (control || message.isSystem) return systemMessageText(message, reader) ?? '';
+  const attachment = media ?? pendingMedia;
+  if (attachment) return mediaPreviewText(attachment);
+  return (card && cardPreviewText(card)) ?? body;
+}

@@ -1,0 +1,53 @@
+/**
+ * Control traffic to one person: encrypted like a message, but it wakes nobody. Here it is decided what happens without a
+ * connection: what changes a conversation waits for the next one, what is only true at the moment is dropped.
+ */
+import { type PeerControl, parsePeerControl } from '../foundation/controlMessage';
+import type { Did, MessageId } from '../foundation/records';
+import type { Delivery, MessageOutbox } from './messageOutbox';
+import type { PeerBundleCache } from './peerBundleCache';
+import type { Session } from './session';
+
+const WAITING_KINDS: readonly PeerControl['kind'][] = ['react', 'recall', 'edit', 'expire'];
+
+type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
+type Deps = {
+  services: {
+    session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null;
+    messageOutbox: Pick<MessageOutbox, 'deliver'>;
+    peerBundleCache: Pick<PeerBundleCache, 'get'>;
+  };
+  nextMessageId(): MessageId;
+};
+
+/** Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. */
+export type SendControl = (peerDid: Did, text: string) => Promise<Delivery>;
+
+export function createSendControl({ services, nextMessageId }: Deps): SendControl {
+  return async (peerDid, text) => {
+    const control = parsePeerControl(text);
+    if (WAITING_KINDS.some((kind) => kind === control?.kind))
+      return services.messageOutbox.deliver({
+        id: nextMessageId(),
+        conversationId: peerDid,
+        isGroup: false,
+        text,
+        notify: false,
+      });
+    const { session, peerBundleCache } = services;
+    if (!session?.gateway.isReady()) return { outcome: 'failed' };
+    try {
+      const envelope = await session.crypto.encrypt(peerDid, text, peerBundleCache.get(peerDid) ?? undefined);
+      const isAccepted = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
+      return { outcome: isAccepted ? 'sent' : 'failed' };
+    } catch (error) {
+      return { outcome: 'failed', error };
+    }
+  };
+}
+
+declare module '../foundation/app' {
+  interface Services {
+    sendControl: SendControl;
+  }
+}

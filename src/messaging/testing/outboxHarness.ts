@@ -1,0 +1,51 @@
+/** A message outbox over a gateway and a crypto worker made of plain functions. */
+import type { Kv } from '../../foundation/kv';
+import type { CipherEnvelope, Did } from '../../foundation/records';
+import { createMemoryKv } from '../../foundation/testing/memoryKv';
+import type { RelayEnvelope } from '../../gateway/wire';
+import { createMessageOutbox } from '../messageOutbox';
+import type { GroupSending } from '../sendingPorts';
+import { BEA, message, messagingStore, T } from './fixtures';
+
+export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
+  const ids = [T, T + 1, T + 2, T + 3];
+  const store = messagingStore({
+    conversations: { [BEA]: ids.map((id) => message(id, `text ${id}`, { isSelf: true, status: 'sending' })) },
+  });
+  const world = {
+    isOnline: true,
+    /** What the gateway answers, and what it got: the plaintexts. */
+    accepts: (_text: string): boolean | Promise<boolean> => true,
+    relayed: [] as string[],
+    envelopes: [] as RelayEnvelope[],
+    encrypt: async (_did: Did, _text: string): Promise<void> => {},
+  };
+  let sealed = 0;
+  const take = async (envelope: RelayEnvelope) => {
+    if (!world.isOnline) return false;
+    world.relayed.push(envelope.text as string);
+    world.envelopes.push(envelope);
+    return world.accepts(envelope.text as string);
+  };
+  const services = {
+    session: {
+      crypto: {
+        encrypt: async (did: Did, text: string) => {
+          await world.encrypt(did, text);
+          return { type: 'MESSAGE', id: `envelope ${++sealed}`, recipient_did: did, text } as unknown as CipherEnvelope;
+        },
+      },
+      gateway: {
+        isReady: () => world.isOnline,
+        deliverEnvelope: take,
+        deliverFanout: (_members: readonly Did[], envelope: RelayEnvelope) => take(envelope),
+      },
+    },
+    groupSending: null as GroupSending | null,
+    peerBundleCache: { get: () => null },
+  };
+  const outbox = createMessageOutbox({ kv, locks, now: Date.now, store, services });
+  const text = (id: number) => ({ id, conversationId: BEA, isGroup: false, text: `text ${id}` });
+  const statuses = () => store.get().conversations[BEA]?.map(({ status }) => status);
+  return { outbox, services, store, world, text, statuses };
+}
