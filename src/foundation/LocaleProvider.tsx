@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
 import { applyDocumentLanguage, applyDocumentTitle } from './documentLocale';
+import { syncLocaleToServiceWorker } from './serviceWorkerContacts';
 import { getLocale, type Locale, setLocale, subscribeLocale, type Translate, translate } from './translate';
 
 type LocaleValue = { locale: Locale; setLocale(locale: Locale): void; t: Translate };
@@ -17,6 +18,7 @@ function followLocale(): () => void {
   const apply = () => {
     applyDocumentLanguage();
     applyDocumentTitle();
+    void syncLocaleToServiceWorker();
   };
   apply();
   return subscribeLocale(apply);

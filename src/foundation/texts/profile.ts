@@ -77,10 +77,10 @@ export const profile = {
   persistBtn: ['防止浏览器清理数据', 'Keep my data on this device'],
   clearMediaCache: ['清理媒体缓存', 'Clear media cache'],
   dangerWarning: [
-    '本设备上的所有聊天记录和账号密钥将被永久删除，无法恢复。输入“删除”以确认。',
-    'This erases all chats and account keys on this device for good. Type DELETE to confirm.',
+    '本设备上的所有聊天记录和账号密钥将被永久删除，无法恢复。输入“清空”以确认。',
+    'This erases all chats and account keys on this device for good. Type RESET to confirm.',
   ],
-  wipeConfirmPh: ['输入“删除”', 'Type DELETE'],
+  wipeConfirmPh: ['输入“清空”', 'Type RESET'],
   wipeAll: ['清除全部数据', 'Erase everything'],
   lockNewPh: ['设置 4–6 位数字 PIN', 'New PIN, 4–6 digits'],
   quorIdAccount: ['QuorID 账号', 'QuorID account'],

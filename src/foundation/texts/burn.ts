@@ -1,0 +1,7 @@
+import type { Rows } from './rows';
+
+/** The banner of a group whose messages disappear. */
+export const burn = {
+  activeTitle: ['阅后即焚已开启', 'Disappearing messages are on'],
+  activeHint: ['消息会在到时后自动消失', 'Messages disappear when their time is up'],
+} satisfies Rows;

@@ -1,0 +1,26 @@
+import type { Rows } from './rows';
+
+/** The strip that says whether the app is online, and notices of the connection. */
+export const network = {
+  reconnected: ['网络已恢复', 'Network reconnected'],
+  offlineMode: ['离线模式', 'Offline mode'],
+  pendingOutbox: ['条消息待发送', 'pending outbox messages'],
+  caughtUp: ['离线期间收到 {n} 条新消息', 'New messages while you were offline: {n}'],
+  twoSessions: [
+    '检测到同一账号在 {n} 处同时登录，为避免加密会话冲突漏消息，建议仅保留一端在线',
+    'Your account is open in {n} places at once. Keep only one online, so that no message gets lost',
+  ],
+  serviceKilled: [
+    '后台守护曾被系统终止 {n} 次，{hint}',
+    'The system has stopped the background service (times: {n}). {hint}',
+  ],
+  hintBattery: [
+    '请前往「我的 → 通知与保活」开启电池白名单',
+    'Exempt Halvex from battery saving under Me → Notifications',
+  ],
+  hintAlarm: ['请前往「我的 → 通知与保活」允许精确闹钟', 'Allow exact alarms under Me → Notifications'],
+  hintAutostart: [
+    '请前往「我的 → 通知与保活」按机型开启自启动并锁定任务卡片',
+    "Allow auto-start and lock the app's task card under Me → Notifications",
+  ],
+} satisfies Rows;

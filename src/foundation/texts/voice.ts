@@ -1,0 +1,17 @@
+import type { Rows } from './rows';
+
+/** Recording a voice message. */
+export const voice = {
+  tooShort: ['说话时间太短', 'Too short'],
+  empty: ['没有录到声音', 'Empty recording'],
+  tooLong: ['语音过长，请缩短后重试', 'Voice message too long — shorten and retry'],
+  unsupported: ['当前环境不支持录音', 'Recording is not supported here'],
+  noMic: ['无法使用麦克风', 'Cannot access the microphone'],
+  releaseCancel: ['松开取消', 'Release to cancel'],
+  releaseSend: ['松开发送 · 上滑取消', 'Release to send · slide up to cancel'],
+  holdAria: ['按住说话', 'Hold to talk'],
+  tapSend: ['录音中 {n} 秒，点击发送', '{n}s — tap to send'],
+  label: ['语音', 'Voice'],
+  stopSend: ['停止并发送', 'Stop and send'],
+  recordTitle: ['录制语音', 'Record a voice message'],
+} satisfies Rows;
