@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { AppState } from '../foundation/app';
 import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { Contact, GroupRecord } from '../foundation/records';
+import type { TextKey } from '../foundation/texts/catalogs';
 import { setLocale, translate } from '../foundation/translate';
 import type { Delivery } from './messageOutbox';
 import { createMessageSender } from './messageSender';
@@ -86,7 +87,7 @@ test('nothing is sent without an identity, without words, or from another conver
 });
 
 test('who may write to a group', async () => {
-  const cases: [contact: Partial<Contact>, record: Partial<GroupRecord> | null, refusal: string | null][] = [
+  const cases: [contact: Partial<Contact>, record: Partial<GroupRecord> | null, refusal: TextKey | null][] = [
     [{}, {}, null],
     [{ groupClosed: true }, {}, 'sendErr.groupDissolved'],
     [{ removedFromGroup: true }, {}, 'sendErr.notInGroup'],
