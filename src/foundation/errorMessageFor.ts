@@ -37,7 +37,7 @@ const ERROR_TEXT_NEEDLES: readonly [needle: string, key: TextKey][] = [
   ['authentication tag mismatch', 'cryptoErr.decryptFail'],
   ['decryption failure', 'cryptoErr.decryptFail'],
   ['suite mismatch', 'cryptoErr.suiteMismatch'],
-  // How browsers word a failed JSON.parse.
+  // How a failed JSON.parse reads when only its text is left.
   ['unexpected token', 'cryptoErr.badJson'],
   ['is not valid json', 'cryptoErr.badJson'],
 ];
@@ -67,7 +67,8 @@ export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   if (blobStatus) return translate('media.blobHttp', { status: blobStatus });
 
   const lower = message.toLowerCase();
-  const [, key] = ERROR_TEXT_NEEDLES.find(([needle]) => lower.includes(needle)) ?? [];
+  const needle = ERROR_TEXT_NEEDLES.find(([part]) => lower.includes(part));
+  const key = error instanceof SyntaxError ? 'cryptoErr.badJson' : needle?.[1];
   // Only the account transfer reads files that the user picked as JSON.
   if (key && (key !== 'cryptoErr.badJson' || fallbackKey.startsWith('account.'))) return translate(key);
   if (key || !message || TECHNICAL.some((pattern) => pattern.test(message))) return translate(fallbackKey);

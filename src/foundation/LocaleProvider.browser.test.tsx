@@ -1,0 +1,55 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setTitleUnread } from './documentLocale';
+import { openSwContactsDb } from './idb';
+import { LocaleProvider, useLocale } from './LocaleProvider';
+import { setLocale } from './translate';
+
+const storedForNotifications = async () => {
+  const prefs = (await openSwContactsDb()).transaction('prefs').objectStore('prefs');
+  const request = prefs.get('locale');
+  return new Promise((resolve) => {
+    request.onsuccess = () => resolve(request.result);
+  });
+};
+
+const element = document.createElement('div');
+let root: ReturnType<typeof createRoot>;
+
+function Screen() {
+  const { t, locale } = useLocale();
+  return `${locale}: ${t('tabs.contacts')}`;
+}
+
+beforeEach(() => {
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+  root = createRoot(element);
+});
+afterEach(() => {
+  act(() => root.unmount());
+  setTitleUnread(null);
+});
+
+test('a choice made anywhere reaches screens, language tag, title, storage and notifications at once', async () => {
+  setLocale('en');
+  act(() =>
+    root.render(
+      <LocaleProvider>
+        <Screen />
+      </LocaleProvider>,
+    ),
+  );
+  const page = () => [element.textContent, document.documentElement.lang, document.title];
+  expect(page()).toEqual(['en: Contacts', 'en', 'Tillwick — Post-quantum end-to-end encrypted chat']);
+
+  act(() => setLocale('zh'));
+  expect(page()).toEqual(['zh: 通讯录', 'zh-CN', 'Tillwick — 抗量子端到端加密通信']);
+  expect(localStorage.getItem('halvex_locale_v1')).toBe('zh');
+  await vi.waitFor(async () => expect(await storedForNotifications()).toBe('zh'));
+
+  setTitleUnread(3);
+  act(() => setLocale('en'));
+  expect(page()).toEqual(['en: Contacts', 'en', '(3) Tillwick']);
+  await vi.waitFor(async () => expect(await storedForNotifications()).toBe('en'));
+});

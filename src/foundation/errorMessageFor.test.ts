@@ -1,0 +1,45 @@
+import { beforeEach, expect, test } from 'vitest';
+import { errorMessageFor } from './errorMessageFor';
+import type { TextKey } from './texts/catalogs';
+import { setLocale, translate } from './translate';
+
+beforeEach(() => setLocale('en'));
+
+const FALLBACK = 'Save failed';
+
+test.each<[error: unknown, text: string]>([
+  [undefined, FALLBACK],
+  [42, FALLBACK],
+  [new Error('  '), FALLBACK],
+  [' NO_SESSION ', 'Encrypted session is not established'],
+  ['no_session', FALLBACK],
+  [new Error('decryption failure or authentication tag mismatch'), 'Wrong password, or the file is damaged'],
+  ['the authentication tag mismatch was found late', 'Wrong password, or the file is damaged'],
+  ['handshake rejected: Suite Mismatch', 'Crypto suite mismatch — downgrade is not allowed'],
+  ['handshake rejected: whatever', FALLBACK],
+  ['prekey_http:503', 'Could not start encryption (error 503)'],
+  ['PREKEY_HTTP:', FALLBACK],
+  ['blob 404', 'Could not download media (404)'],
+  ['SOME_NEW_CODE', FALLBACK],
+  [new TypeError('Failed to fetch'), FALLBACK],
+  ['media_v1 has too many chunks', FALLBACK],
+  ['群人数上限为 200 人', '群人数上限为 200 人'],
+  ['TypeError: 出错了', FALLBACK],
+])('%s reads "%s"', (error, text) => {
+  expect(errorMessageFor(error, 'profile.saveFail')).toBe(text);
+});
+
+test.each<[fallbackKey: TextKey, shown: TextKey]>([
+  ['account.importFail', 'cryptoErr.badJson'],
+  ['backup.restoreFail', 'backup.restoreFail'],
+])('a file that is no JSON, where a failure reads %s, shows %s', (fallbackKey, shown) => {
+  for (const broken of ['hello', '{"a":', '<html>']) {
+    let error: unknown;
+    try {
+      JSON.parse(broken);
+    } catch (thrown) {
+      error = thrown;
+    }
+    expect(errorMessageFor(error, fallbackKey), broken).toBe(translate(shown));
+  }
+});

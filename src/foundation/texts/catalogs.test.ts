@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { type Catalog, catalogs } from './catalogs';
+
+/** Every text by its full key. */
+const flatten = (catalog: Catalog, prefix = ''): [key: string, text: string][] =>
+  Object.entries(catalog).flatMap(([name, value]) =>
+    typeof value === 'string' ? [[prefix + name, value] as [string, string]] : flatten(value, `${prefix}${name}.`),
+  );
+const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort().join();
+
+const chinese = new Map(flatten(catalogs.zh));
+const english = new Map(flatten(catalogs.en));
+
+test('both languages fill in the same words', () => {
+  const different = [...chinese].filter(([key, text]) => placeholders(text) !== placeholders(english.get(key)!));
+  expect(different).toEqual([]);
+});
+
+test('no text is missing, and English texts are English', () => {
+  const empty = [...chinese, ...english].filter(([, text]) => !text).map(([key]) => key);
+  expect(empty).toEqual(['vault.wordIndexSuffix']);
+  const withChinese = [...english].filter(([, text]) => /\p{Script=Han}/u.test(text)).map(([key]) => key);
+  expect(withChinese).toEqual(['lang.title', 'lang.zh']);
+});
