@@ -138,6 +138,8 @@ export type FriendRequest = {
   direction: 'in' | 'out';
   status: 'pending';
   ts: number;
+  /** An own request that the gateway does not have yet. */
+  unsent?: true;
 };
 
 export type BlockedPeer = { did: Did; name: string };

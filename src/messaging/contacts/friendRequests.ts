@@ -1,0 +1,134 @@
+/**
+ * How two people become contacts: one asks, the other accepts or declines. The envelopes travel unencrypted, since there is no
+ * session yet; each may bring its sender's public keys, so that the other can start one.
+ */
+import { normalizeDid } from '../../foundation/did';
+import { readLocalJson, removeLocal, writeLocalJson } from '../../foundation/localStore';
+import type { LocalKey } from '../../foundation/persistedNames';
+import {
+  readFields,
+  readFilledText,
+  readList,
+  readNumber,
+  readOneOf,
+  readText,
+  readTrimmed,
+} from '../../foundation/readers';
+import type { Did, FriendRequest, PrekeyBundle } from '../../foundation/records';
+
+export const FRIEND_REQUESTS_KEY: LocalKey = 'halvex_friend_reqs_v1';
+export const FRIEND_REQUESTS_MAX_SAVED = 80;
+const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
+
+const ACTIONS = ['req', 'accept', 'decline'] as const;
+export type FriendRequestAction = (typeof ACTIONS)[number];
+
+export type FriendRequestEnvelope = {
+  type: 'FRIEND_REQUEST';
+  sender_did: Did;
+  recipient_did: Did;
+  action: FriendRequestAction;
+  nickname: string;
+  avatar: string;
+  timestamp: number;
+  quor_id?: string;
+  bundle?: PrekeyBundle;
+  notify?: boolean;
+};
+
+const nicknameOf = (value: unknown) => readTrimmed(value, 24) ?? 'QuorUser';
+const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
+const handleOf = (value: unknown) => readTrimmed(value)?.replace(/^@+/, '').toLowerCase() || undefined;
+
+export const buildFriendRequestEnvelope = (request: {
+  action: FriendRequestAction;
+  senderDid: Did;
+  recipientDid: Did;
+  nickname: string;
+  avatarEmoji: string;
+  quorId?: string | null;
+  bundle?: PrekeyBundle | null;
+}): FriendRequestEnvelope => ({
+  type: 'FRIEND_REQUEST',
+  sender_did: normalizeDid(request.senderDid),
+  recipient_did: normalizeDid(request.recipientDid),
+  action: request.action,
+  nickname: nicknameOf(request.nickname),
+  avatar: avatarOf(request.avatarEmoji),
+  timestamp: Date.now(),
+  quor_id: handleOf(request.quorId),
+  bundle: request.bundle ?? undefined,
+});
+
+/** Null for every other envelope, and for one that is not in order. */
+export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelope | null {
+  const fields = readFields(value);
+  const action = readOneOf(fields?.action, ACTIONS);
+  const [senderDid, recipientDid] = [fields?.sender_did, fields?.recipient_did].map((did) =>
+    normalizeDid(readText(did) ?? ''),
+  );
+  if (fields?.type !== 'FRIEND_REQUEST' || !action || !senderDid || !recipientDid) return null;
+  return {
+    type: 'FRIEND_REQUEST',
+    sender_did: senderDid,
+    recipient_did: recipientDid,
+    action,
+    nickname: nicknameOf(fields.nickname),
+    avatar: avatarOf(fields.avatar),
+    timestamp: readNumber(fields.timestamp) ?? Date.now(),
+    quor_id: handleOf(fields.quor_id),
+    bundle: (readFields(fields.bundle) as PrekeyBundle | null) ?? undefined,
+  };
+}
+
+type Requests = readonly FriendRequest[];
+
+function readRequest(value: unknown): FriendRequest | null {
+  const fields = readFields(value);
+  const direction = readOneOf(fields?.direction, ['in', 'out']);
+  const did = normalizeDid(readText(fields?.did) ?? '');
+  if (!fields || !direction || !did) return null;
+  return {
+    did,
+    name: readText(fields.name) ?? '',
+    avatarEmoji: readFilledText(fields.avatarEmoji) ?? '🙂',
+    quorId: readFilledText(fields.quorId),
+    direction,
+    status: 'pending',
+    ts: readNumber(fields.ts) ?? 0,
+    unsent: fields.unsent === true || undefined,
+  };
+}
+
+const isSameRequest = (a: FriendRequest, b: FriendRequest) => a.did === b.did && a.direction === b.direction;
+
+/** One request for each person and direction: a newer one takes the place of the older. */
+export function upsertFriendRequest(list: Requests, request: FriendRequest): Requests {
+  const next = readRequest(request);
+  if (!next) return list;
+  const index = list.findIndex((entry) => isSameRequest(entry, next));
+  return index < 0 ? [...list, next] : list.with(index, { ...next, quorId: next.quorId ?? list[index]?.quorId });
+}
+
+/** Those of one direction, or of both. */
+export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>
+  list.filter((entry) => entry.did !== normalizeDid(did) || (direction && entry.direction !== direction));
+
+export function loadFriendRequests(): Requests {
+  const stored = readList(readLocalJson(FRIEND_REQUESTS_KEY), Number.POSITIVE_INFINITY, readRequest) ?? [];
+  return stored.reduce<Requests>((list, request) => {
+    const kept = list.find((entry) => isSameRequest(entry, request));
+    return kept && kept.ts > request.ts ? list : upsertFriendRequest(list, request);
+  }, []);
+}
+
+export const saveFriendRequests = (list: Requests): void =>
+  void writeLocalJson(FRIEND_REQUESTS_KEY, list.slice(-FRIEND_REQUESTS_MAX_SAVED));
+
+export const clearFriendRequests = (): void => removeLocal(FRIEND_REQUESTS_KEY);
+
+/** Notes when the user last exchanged a request with somebody. */
+export function markFriendGrace(did: Did): void {
+  const key = normalizeDid(did);
+  if (key) writeLocalJson(FRIEND_GRACE_KEY, { ...readFields(readLocalJson(FRIEND_GRACE_KEY)), [key]: Date.now() });
+}

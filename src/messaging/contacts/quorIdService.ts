@@ -1,0 +1,268 @@
+/**
+ * Short handles for people: "@alice" instead of 41 characters. The gateway keeps the directory; what this device has learned of
+ * it answers when the gateway does not.
+ */
+import { authHeadersForDid } from '../../foundation/daemonTokens';
+import { isUserDid, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
+import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { resolveHttpBase } from '../../foundation/origin';
+import { readFields, readTrimmed } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { bindHandle, entryOf, loadRegistry, releaseHandle, saveRegistry } from './quorIdRegistry';
+
+const DEFAULT_AVATAR = '⚡';
+const REQUEST_LIMIT_MS = 8_000;
+const MAX_RETRIES = 2;
+const RETRY_DELAY_MS = 1_500;
+
+export type QuorIdCheck = { ok: true } | { ok: false; reason: 'too_short' | 'too_long' | 'invalid_chars' };
+export type QuorIdAvailability = {
+  available: boolean;
+  reason: 'invalid' | 'self' | 'taken' | 'available';
+  normalizedId: string;
+};
+export type UserProfile = { quorId: string; did: Did; nickname: string; avatarEmoji: string };
+export type UserSearchResult = {
+  found: boolean;
+  /** Empty when nobody was found. */
+  did: Did;
+  quorId?: string;
+  nickname: string;
+  avatarEmoji: string;
+  isSelf: boolean;
+  reason: 'self' | 'found' | 'not_found' | 'invalid';
+};
+type Entry = { did?: Did; quorId?: string; nickname?: string; avatar?: string };
+
+const normalize = (text: string): string => text.trim().replace(/^@+/, '').toLowerCase();
+
+function validate(text: string): QuorIdCheck {
+  const handle = normalize(text);
+  if (handle.length < 3) return { ok: false, reason: 'too_short' };
+  if (handle.length > 20) return { ok: false, reason: 'too_long' };
+  return /^[a-z0-9_]+$/.test(handle) ? { ok: true } : { ok: false, reason: 'invalid_chars' };
+}
+
+/** For somebody who never chose one. */
+const deriveDefaultQuorId = (did: Did): string =>
+  `u_${
+    did
+      .replace(/[^a-z0-9]/gi, '')
+      .slice(-8)
+      .toLowerCase() || 'user'
+  }`;
+
+/** Of a DID without a name: its first 8 digits. */
+const shortName = (did: Did) => did.slice(QUOR_DID_PREFIX.length, QUOR_DID_PREFIX.length + 8);
+
+const nobody = (reason: 'invalid' | 'not_found', handle = ''): UserSearchResult => ({
+  found: false,
+  did: '',
+  quorId: handle || undefined,
+  nickname: '',
+  avatarEmoji: reason === 'invalid' ? '🙂' : '👤',
+  isSelf: false,
+  reason,
+});
+
+const somebody = (user: Omit<UserSearchResult, 'found' | 'isSelf' | 'reason'>, myDid: Did): UserSearchResult => {
+  const isSelf = sameDid(user.did, myDid);
+  return { ...user, found: true, isSelf, reason: isSelf ? 'self' : 'found' };
+};
+
+type Deps = { fetch: typeof fetchWithTimeout };
+
+export function createQuorIdService({ fetch }: Deps) {
+  const get = (path: string, name: string) =>
+    fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, REQUEST_LIMIT_MS);
+
+  /** What the directory says. Fails without a readable answer. */
+  async function lookUp(path: string, name: string): Promise<{ status: number; entry: Entry | null }> {
+    const response = await get(path, name);
+    const fields = response.ok ? readFields(await response.json()) : null;
+    if (!fields?.found) return { status: response.status, entry: null };
+    const did = normalizeDid(readTrimmed(fields.did) ?? '');
+    return {
+      status: response.status,
+      entry: {
+        did: isUserDid(did) ? did : undefined,
+        quorId: normalize(readTrimmed(fields.quor_id) ?? '') || undefined,
+        nickname: readTrimmed(fields.nickname, 24),
+        avatar: readTrimmed(fields.avatar, 8),
+      },
+    };
+  }
+
+  /** On this device only. False for an impossible handle. */
+  function registerQuorId(quorId: string, did: Did, nickname?: string, avatar?: string): boolean {
+    const [handle, owner] = [normalize(quorId), normalizeDid(did)];
+    if (!owner || !validate(handle).ok) return false;
+    saveRegistry(bindHandle(loadRegistry(), handle, owner, { nickname, avatarEmoji: avatar }));
+    return true;
+  }
+
+  function evictCachedQuorId(quorId: string): void {
+    const [registry, handle] = [loadRegistry(), normalize(quorId)];
+    if (entryOf(registry.byQuorId, handle) || entryOf(registry.profiles, handle))
+      saveRegistry(releaseHandle(registry, handle));
+  }
+
+  const lookupQuorIdByDid = (did: Did): string | null => entryOf(loadRegistry().byDid, normalizeDid(did)) ?? null;
+  const lookupDidByQuorId = (quorId: string): Did | null => entryOf(loadRegistry().byQuorId, normalize(quorId)) ?? null;
+
+  function lookupProfile(quorIdOrDid: string): UserProfile | null {
+    const { byDid, profiles } = loadRegistry();
+    const own = entryOf(profiles, normalize(quorIdOrDid));
+    const quorId = own ? normalize(quorIdOrDid) : entryOf(byDid, normalizeDid(quorIdOrDid));
+    if (!quorId) return null;
+    const profile = own ?? entryOf(profiles, quorId);
+    return {
+      quorId,
+      did: own?.did ?? normalizeDid(quorIdOrDid),
+      nickname: profile?.nickname || quorId,
+      avatarEmoji: profile?.avatarEmoji || DEFAULT_AVATAR,
+    };
+  }
+
+  /** Among what this device knows. Every complete DID counts as found. */
+  function findUser(query: string, myDid: Did, myQuorId: string): UserSearchResult {
+    const [text, handle] = [query.trim(), normalize(query)];
+    if (!handle) return nobody('invalid');
+    if (handle === normalize(myQuorId)) {
+      const did = normalizeDid(myDid);
+      return { found: true, did, quorId: handle, nickname: handle, avatarEmoji: '🙂', isSelf: true, reason: 'self' };
+    }
+    const owner = lookupDidByQuorId(handle);
+    if (owner) {
+      const profile = lookupProfile(handle);
+      const [nickname, avatarEmoji] = [profile?.nickname ?? handle, profile?.avatarEmoji ?? DEFAULT_AVATAR];
+      return somebody({ did: owner, quorId: handle, nickname, avatarEmoji }, myDid);
+    }
+    const did = /^[0-9a-f]{32,64}$/i.test(text) ? QUOR_DID_PREFIX + handle : handle;
+    if (did.startsWith(QUOR_DID_PREFIX)) {
+      const profile = lookupProfile(did);
+      const [nickname, avatarEmoji] = [profile?.nickname ?? shortName(did), profile?.avatarEmoji ?? '🙂'];
+      return somebody({ did, quorId: profile?.quorId, nickname, avatarEmoji }, myDid);
+    }
+    return validate(handle).ok ? { ...nobody('not_found', handle), nickname: handle } : nobody('invalid');
+  }
+
+  /** True when the gateway has it. It is tried three times, but not for a handle that somebody else has. */
+  async function publishToGateway(
+    quorId: string,
+    did: Did,
+    nickname: string,
+    avatar: string,
+    attempt = 0,
+  ): Promise<boolean> {
+    const [handle, owner] = [normalize(quorId), normalizeDid(did)];
+    if (!owner || !validate(handle).ok) return false;
+    const body = { quor_id: handle, did: owner, nickname: nickname || handle, avatar: avatar || DEFAULT_AVATAR };
+    const headers = { 'Content-Type': 'application/json', ...authHeadersForDid(owner) };
+    const options = { method: 'POST', headers, body: JSON.stringify(body) };
+    const response = await fetch(`${resolveHttpBase()}/quorid/register`, options, 0).catch(() => null);
+    if (response?.ok) {
+      console.info('[QuorIdService] published to gateway:', handle, owner);
+      return true;
+    }
+    if (response?.status === 409) {
+      console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
+      dispatchWindowEvent('quorid:conflict', { quorId: handle });
+    } else if (attempt < MAX_RETRIES) {
+      const again = () => void publishToGateway(quorId, did, nickname, avatar, attempt + 1);
+      setTimeout(again, RETRY_DELAY_MS * (attempt + 1));
+    }
+    return false;
+  }
+
+  return {
+    normalize,
+    validate,
+    deriveDefaultQuorId,
+    registerQuorId,
+    evictCachedQuorId,
+    lookupQuorIdByDid,
+    lookupDidByQuorId,
+    lookupProfile,
+    findUser,
+    loadRegistry,
+    saveRegistry,
+
+    async checkAvailability(quorId: string, myDid?: Did): Promise<QuorIdAvailability> {
+      const normalizedId = normalize(quorId);
+      if (!validate(normalizedId).ok) return { available: false, reason: 'invalid', normalizedId };
+      let owner = lookupDidByQuorId(normalizedId);
+      if (!owner) {
+        const { entry } = await lookUp('/quorid/', normalizedId).catch(() => ({ entry: null }));
+        if (entry?.did && (entry.quorId ?? normalizedId) === normalizedId) {
+          owner = entry.did;
+          registerQuorId(normalizedId, owner, entry.nickname, entry.avatar);
+        }
+      }
+      if (!owner) return { available: true, reason: 'available', normalizedId };
+      const isMine = sameDid(owner, myDid);
+      return { available: isMine, reason: isMine ? 'self' : 'taken', normalizedId };
+    },
+
+    async lookupQuorIdByDidRemote(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
+      const owner = normalizeDid(did);
+      if (!owner.startsWith(QUOR_DID_PREFIX)) return null;
+      const known = lookupProfile(owner);
+      if (known) return { quorId: known.quorId, nickname: known.nickname, avatar: known.avatarEmoji };
+      const { entry } = await lookUp('/quorid/by-did/', owner).catch(() => ({ entry: null }));
+      if (!entry?.quorId) return null;
+      registerQuorId(entry.quorId, owner, entry.nickname, entry.avatar);
+      return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
+    },
+
+    /** Asks the gateway, and answers from what is known here when it cannot be asked. */
+    async findUserRemote(query: string, myDid: Did, myQuorId: string): Promise<UserSearchResult> {
+      const local = findUser(query, myDid, myQuorId);
+      const handle = normalize(query);
+      if (local.reason === 'self' || !handle) return local;
+      const isHex = /^[0-9a-f]{8,64}$/.test(handle);
+      const did = isHex || handle.startsWith('did:') ? (isHex ? QUOR_DID_PREFIX : '') + handle : '';
+
+      const hit = (owner: Did, entry: Entry, quorId: string) => {
+        registerQuorId(quorId, owner, entry.nickname, entry.avatar);
+        const [nickname, avatarEmoji] = [entry.nickname ?? quorId, entry.avatar ?? DEFAULT_AVATAR];
+        return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
+      };
+      try {
+        const found = await lookUp('/quorid/search/', handle);
+        if (found.entry?.did) return hit(found.entry.did, found.entry, found.entry.quorId ?? handle);
+
+        const named = validate(handle).ok ? await lookUp('/quorid/', handle) : null;
+        if (named?.entry?.did) return hit(named.entry.did, named.entry, named.entry.quorId ?? handle);
+
+        if (did) {
+          const { entry } = await lookUp('/quorid/by-did/', did);
+          if (entry?.quorId) return hit(did, entry, entry.quorId);
+          // Somebody without a handle, but with keys to write to.
+          const bundle = await get('/prekeys/', did);
+          if (bundle.ok && readFields(await bundle.json())?.identity_key)
+            return hit(did, { nickname: shortName(did), avatar: '👤' }, deriveDefaultQuorId(did));
+        }
+        const isGone = found.status === 404 || named?.status === 404;
+        if (isGone && !did && local.found) {
+          evictCachedQuorId(handle);
+          return nobody('not_found', validate(handle).ok ? handle : '');
+        }
+      } catch {
+        // The gateway cannot be asked right now.
+      }
+      return local;
+    },
+
+    publishToGateway,
+  };
+}
+
+export type QuorIdService = ReturnType<typeof createQuorIdService>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    quorIdService: QuorIdService;
+  }
+}
