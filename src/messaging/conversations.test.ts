@@ -5,6 +5,7 @@ import { ensureContact, updateContact, upsertGroupContact } from './contactList'
 import {
   appendMessages,
   clearConversation,
+  failLostSends,
   mergeConversationMaps,
   removeDidEntry,
   resolveConversationKey,
@@ -116,6 +117,14 @@ test('a late report never lowers a status, and only a failed message starts anew
   const read = { [BEA]: [message(T, 'hi', { isSelf: true, status: 'read' })] };
   expect(setOutgoingStatus(read, BEA, T, 'sent')).toBe(read);
   expect(setOutgoingStatus(read, CAL, T, 'sent')).toBe(read);
+});
+
+test('a send that a reload cut off shows as failed, unless it waits or is quite new', () => {
+  const own = (id: number, status: MessageStatus = 'sending') => message(id, '', { isSelf: true, status });
+  const loaded = { [BEA]: [own(T), own(T + 1), own(T + 2, 'sent'), own(T + 50_000)], [CAL]: [own(T + 9, 'read')] };
+  const result = failLostSends(loaded, new Set([T + 1]), T + 61_000);
+  expect(result[BEA]?.map(({ status }) => status)).toEqual(['failed', 'sending', 'sent', 'sending']);
+  expect(result[CAL]).toBe(loaded[CAL]);
 });
 
 test('own ids rise by at least one, also when the clock stands still or goes back', () => {

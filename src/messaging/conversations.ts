@@ -96,3 +96,19 @@ export const setOutgoingStatus = (
     const next = message && advanceStatus(message.status, status);
     return message && next !== message.status ? messages.with(index, { ...message, status: next }) : messages;
   });
+
+const LOST_AFTER_MS = 60_000;
+
+/** For loading: a text that a reload cut off, and that waits nowhere, will never be sent by itself. `waiting` are the ids in outboxes. */
+export function failLostSends(
+  conversations: Conversations,
+  waiting: ReadonlySet<MessageId>,
+  now: number,
+): Conversations {
+  const isLost = ({ isSelf, status, id }: ChatMessage) =>
+    isSelf && status === 'sending' && !waiting.has(id) && now - id > LOST_AFTER_MS;
+  let result = conversations;
+  for (const [did, messages] of Object.entries(conversations))
+    for (const message of messages) if (isLost(message)) result = setOutgoingStatus(result, did, message.id, 'failed');
+  return result;
+}

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import { createMemoryKv } from '../foundation/testing/memoryKv';
+import { keepQuiet } from '../gateway/testing/quiet';
 import { BEA, CAL, GROUP, T } from './testing/fixtures';
 import { outboxHarness } from './testing/outboxHarness';
 
+keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
 afterEach(() => void vi.useRealTimers());
 

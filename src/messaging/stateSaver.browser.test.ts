@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createStores, deleteIdbDatabase, sharedIdb } from '../foundation/idb';
+import { createKv } from '../foundation/kv';
+import { createContactStore } from './contactStore';
+import { appendMessages } from './conversations';
+import { createHistoryStore } from './historyStore';
+import { createStateSaver } from './stateSaver';
+import { joinConversations } from './storedConversations';
+import { BEA, message, messagingStore, person, T } from './testing/fixtures';
+
+const undo: (() => void)[] = [];
+afterEach(async () => {
+  for (const stop of undo.splice(0)) stop();
+  vi.restoreAllMocks();
+  await deleteIdbDatabase('halvex-app-v1');
+});
+
+/** A tab with a connection, a memory and a saver of its own. */
+async function openTab() {
+  const kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')));
+  const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+  const store = messagingStore();
+  const saver = createStateSaver({ store, historyStore });
+  undo.push(saver.start());
+  const load = async () => {
+    const [contacts, conversations] = await Promise.all([
+      historyStore.loadContacts(),
+      historyStore.loadConversations(),
+    ]);
+    store.set('contacts', contacts);
+    store.set('conversations', (arrived) => joinConversations({}, conversations, arrived));
+    store.set('storedStateLoaded', true);
+  };
+  const append = (id: number) => store.set('conversations', (all) => appendMessages(all, BEA, message(id)));
+  const saved = () => new Promise<void>((done) => saver.onSaved(done));
+  const ids = () => store.get().conversations[BEA]?.map(({ id }) => id);
+  return { store, saver, load, append, saved, ids };
+}
+
+const stored = async () => {
+  const tab = await openTab();
+  await tab.load();
+  return tab.ids();
+};
+
+test('what arrives while stored state is loading is joined to it, and confirmed only once it is stored', async () => {
+  const first = await openTab();
+  await first.load();
+  first.append(T);
+  await first.saved();
+
+  const tab = await openTab();
+  tab.append(T + 1);
+  let confirmed = false;
+  tab.saver.onSaved(() => (confirmed = true));
+  await tab.saver.save();
+  expect(confirmed).toBe(false);
+  await tab.load();
+  await tab.saver.save();
+  expect([confirmed, tab.ids(), await stored()]).toEqual([true, [T, T + 1], [T, T + 1]]);
+});
+
+test('hiding the page saves at once', async () => {
+  const tab = await openTab();
+  await tab.load();
+  tab.append(T);
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(async () => expect(await stored()).toEqual([T]), { interval: 5, timeout: 300 });
+});
+
+test('two tabs show the same, whoever writes', async () => {
+  const [a, b] = await Promise.all([openTab(), openTab()]);
+  await Promise.all([a.load(), b.load()]);
+  for (let i = 0; i < 10; i++) (i % 2 ? a : b).append(T + i);
+  a.store.set('contacts', [person(BEA, 'Bea', { muted: true })]);
+  const all = Array.from({ length: 10 }, (_, i) => T + i);
+  await vi.waitFor(() => expect([a.ids(), b.ids(), b.store.get().contacts[0]?.muted]).toEqual([all, all, true]), 3_000);
+  expect(await stored()).toEqual(all);
+});
+
+test('a save that fails is tried again, and confirms nothing until then', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const tab = await openTab();
+  await tab.load();
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  tab.append(T);
+  let confirmed = false;
+  tab.saver.onSaved(() => (confirmed = true));
+  await tab.saver.save();
+  expect([confirmed, error.mock.calls.length]).toEqual([false, 1]);
+  put.mockRestore();
+  await tab.saver.save();
+  expect([confirmed, await stored()]).toEqual([true, [T]]);
+});
