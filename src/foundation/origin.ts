@@ -3,6 +3,7 @@ import { readLocal, removeLocal } from './localStore';
 import { isNativeShell } from './nativeBridge';
 import type { LocalKey } from './persistedNames';
 import { settings } from './settings';
+import { translate } from './translate';
 
 const CUSTOM_ORIGIN_KEY: LocalKey = 'halvex_custom_gateway_origin_v1';
 
@@ -26,7 +27,7 @@ export const getCustomGatewayOrigin = (): string | null => normalizeGatewayOrigi
 /** Returns what was stored. Takes effect for every later question; what is connected already stays so. */
 export function setCustomGatewayOrigin(text: string): string {
   const origin = normalizeGatewayOrigin(text);
-  if (!origin) throw new Error('无效的网关地址，请输入完整的 https:// 域名或 IP:端口');
+  if (!origin) throw new Error(translate('gatewayNode.invalidAddress'));
   localStorage.setItem(CUSTOM_ORIGIN_KEY, origin);
   return origin;
 }

@@ -2,6 +2,7 @@
 import { fetchWithTimeout } from './fetchWithTimeout';
 import { normalizeGatewayOrigin } from './origin';
 import { readFields, readNumber, readText } from './readers';
+import { translate } from './translate';
 
 export type GatewayHealth = {
   ok: boolean;
@@ -21,7 +22,7 @@ const unknown = { ok: false, federationActive: false, federationPeers: 0, iceCon
 
 export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS): Promise<GatewayHealth> {
   const origin = normalizeGatewayOrigin(typed);
-  if (!origin) return { ...unknown, latencyMs: 0, error: '地址格式无效' };
+  if (!origin) return { ...unknown, latencyMs: 0, error: translate('gatewayNode.badAddress') };
   const startedAt = performance.now();
   const elapsed = () => Math.round(performance.now() - startedAt);
   try {
@@ -29,7 +30,8 @@ export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS
     const latencyMs = elapsed();
     if (!response.ok) return { ...unknown, origin, latencyMs, error: `HTTP ${response.status}` };
     const answer = readFields(await response.json());
-    if (answer?.status !== 'healthy') return { ...unknown, origin, latencyMs, error: '节点状态异常' };
+    if (answer?.status !== 'healthy')
+      return { ...unknown, origin, latencyMs, error: translate('gatewayNode.unhealthy') };
     return {
       ok: true,
       origin,
@@ -42,7 +44,8 @@ export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS
     };
   } catch (failure) {
     const { name, message } = failure as Error;
-    const error = name === 'AbortError' ? '连接超时 (6s)' : message || '网络不可达';
+    const error =
+      name === 'AbortError' ? translate('gatewayNode.timeout') : message || translate('gatewayNode.unreachable');
     return { ...unknown, origin, latencyMs: elapsed(), error };
   }
 }

@@ -13,7 +13,7 @@ function mediaPreviewText({ mime, name }: { mime: string; name: string }): strin
   return translate('msg.file', { name: name || translate('msg.fileGeneric') });
 }
 
-/** Nothing for a file offer without a name: its text then stands for itself. Some texts are Chinese in both languages. */
+/** Nothing for a file offer without a name: its text then stands for itself. */
 function cardPreviewText(card: StructuredBody): string | undefined {
   switch (card.type) {
     case 'card_v1':
@@ -22,7 +22,7 @@ function cardPreviewText(card: StructuredBody): string | undefined {
       return translate('msg.location', { label: card.label || `${card.lat},${card.lon}` });
     case 'p2p_file_offer_v1': {
       const { fileName, fileSize } = card.manifest;
-      return fileName ? `[P2P快传文件] ${fileName} (${(fileSize / 1_048_576).toFixed(1)}MB)` : undefined;
+      return fileName && translate('msg.p2pFile', { name: fileName, mb: (fileSize / 1_048_576).toFixed(1) });
     }
     case 'crypto_transfer_v1':
       return `[${translate('cryptoTransfer.title')}]`;
@@ -31,7 +31,7 @@ function cardPreviewText(card: StructuredBody): string | undefined {
     case 'red_packet_claim_v1':
       return `[${translate('redPacket.title')}] ${card.claimerName}`;
     case 'alpha_strategy_v1':
-      return `🚀 [策略发车] ${card.symbol} (${card.action === 'LONG' ? '做多' : '做空'})`;
+      return translate(card.action === 'LONG' ? 'msg.strategyLong' : 'msg.strategyShort', { symbol: card.symbol });
   }
 }
 

@@ -30,6 +30,7 @@ import { friendSheets } from './friendSheets';
 import { friends } from './friends';
 import { gate } from './gate';
 import { gatewayErr } from './gatewayErr';
+import { gatewayNode } from './gatewayNode';
 import { group } from './group';
 import { groupErr } from './groupErr';
 import { groupSecurity } from './groupSecurity';
@@ -114,6 +115,7 @@ const namespaces = {
   friends,
   gate,
   gatewayErr,
+  gatewayNode,
   group,
   groupErr,
   groupSecurity,

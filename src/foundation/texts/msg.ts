@@ -26,4 +26,7 @@ export const msg = {
   editHistoryTitle: ['编辑记录', 'Edit history'],
   editing: ['正在编辑', 'Editing'],
   cancelEdit: ['取消编辑', 'Cancel edit'],
+  p2pFile: ['[P2P快传文件] {name} ({mb}MB)', '[Direct file] {name} ({mb}MB)'],
+  strategyLong: ['🚀 [策略发车] {symbol} (做多)', '🚀 [Strategy] {symbol} (long)'],
+  strategyShort: ['🚀 [策略发车] {symbol} (做空)', '🚀 [Strategy] {symbol} (short)'],
 } satisfies Rows;
