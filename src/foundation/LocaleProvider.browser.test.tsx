@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setTitleUnread } from './documentLocale';
+import { setTitleUnread } from './documentTitle';
 import { openSwContactsDb } from './idb';
 import { LocaleProvider, useLocale } from './LocaleProvider';
 import { setLocale } from './translate';

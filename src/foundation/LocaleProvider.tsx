@@ -1,7 +1,15 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { applyDocumentLanguage, applyDocumentTitle } from './documentLocale';
+import { applyDocumentTitle } from './documentTitle';
 import { syncLocaleToServiceWorker } from './serviceWorkerContacts';
-import { getLocale, type Locale, setLocale, subscribeLocale, type Translate, translate } from './translate';
+import {
+  applyDocumentLanguage,
+  getLocale,
+  type Locale,
+  setLocale,
+  subscribeLocale,
+  type Translate,
+  translate,
+} from './translate';
 
 type LocaleValue = { locale: Locale; setLocale(locale: Locale): void; t: Translate };
 

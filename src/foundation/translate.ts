@@ -1,23 +1,19 @@
 /** The interface language, and every text in it. The language changes at run time, without a reload. */
-import type { LocalKey } from './persistedNames';
+import { readLocal, writeLocal } from './localStore';
 import { type Catalog, catalogs, type TextKey } from './texts/catalogs';
 
 export type Locale = 'zh' | 'en';
 export type TextParams = Readonly<Record<string, string | number | null | undefined>>;
 export type Translate = (key: TextKey, params?: TextParams) => string;
 
-const LOCALE_STORAGE_KEY: LocalKey = 'halvex_locale_v1';
+const LOCALE_STORAGE_KEY = 'halvex_locale_v1';
 
 const isLocale = (value: unknown): value is Locale => value === 'zh' || value === 'en';
 
 /** The user's choice, else the browser's language: Chinese for any Chinese or none, English for every other. */
 export function detectInitialLocale(): Locale {
-  try {
-    const stored = localStorage.getItem(LOCALE_STORAGE_KEY);
-    if (isLocale(stored)) return stored;
-  } catch {
-    // Storage is blocked: the browser's language decides.
-  }
+  const stored = readLocal(LOCALE_STORAGE_KEY);
+  if (isLocale(stored)) return stored;
   const preferred = globalThis.navigator?.language || 'zh';
   return preferred.toLowerCase().startsWith('zh') ? 'zh' : 'en';
 }
@@ -33,17 +29,18 @@ export function getLocale(): Locale {
 export function setLocale(locale: Locale): void {
   if (!isLocale(locale)) return;
   currentLocale = locale;
-  try {
-    localStorage.setItem(LOCALE_STORAGE_KEY, locale);
-  } catch {
-    // The choice then lasts until the page is closed.
-  }
+  writeLocal(LOCALE_STORAGE_KEY, locale);
   for (const callback of [...localeSubscribers]) callback(locale);
 }
 
 export function subscribeLocale(callback: (locale: Locale) => void): () => void {
   localeSubscribers.add(callback);
   return () => void localeSubscribers.delete(callback);
+}
+
+/** For screen readers, hyphenation and fonts. */
+export function applyDocumentLanguage(locale = getLocale()): void {
+  document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }
 
 /** Nothing when the key leads nowhere or to a namespace. An empty text is a text. */

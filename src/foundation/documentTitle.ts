@@ -1,0 +1,17 @@
+/** The page's title: what the app is, or, once signed in, its name and the number of unread messages. */
+import { translate } from './translate';
+
+const APP_NAME = 'Tillwick';
+
+/** `null` while nobody is signed in. */
+let unreadCount: number | null = null;
+
+export function setTitleUnread(count: number | null): void {
+  unreadCount = count;
+  applyDocumentTitle();
+}
+
+export function applyDocumentTitle(): void {
+  if (unreadCount === null) document.title = translate('meta.docTitle');
+  else document.title = unreadCount > 0 ? `(${unreadCount}) ${APP_NAME}` : APP_NAME;
+}
