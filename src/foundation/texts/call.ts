@@ -76,4 +76,11 @@ export const call = {
   callDisconnected: ['网络断开，通话已结束', 'Call ended due to network disconnection'],
   incomingVideoNotif: ['收到视频通话邀请', 'You have an incoming video call'],
   incomingAudioNotif: ['收到语音通话邀请', 'You have an incoming audio call'],
+  mediaDenied: [
+    '未获得相机或麦克风权限，请在手机设置中开启',
+    'No access to camera or microphone. Allow it in your phone’s settings',
+  ],
+  mediaMissing: ['未找到可用的摄像头或麦克风设备', 'No camera or microphone was found'],
+  mediaBusy: ['摄像头或麦克风被占用或无法打开', 'The camera or microphone is in use or cannot be opened'],
+  mediaUnsuited: ['设备不支持当前视频参数', 'This device does not support the video settings'],
 } satisfies Rows;

@@ -33,6 +33,7 @@ import { gatewayErr } from './gatewayErr';
 import { gatewayNode } from './gatewayNode';
 import { group } from './group';
 import { groupErr } from './groupErr';
+import { groupFork } from './groupFork';
 import { groupSecurity } from './groupSecurity';
 import { groupSys } from './groupSys';
 import { identity } from './identity';
@@ -41,6 +42,7 @@ import { keepAlive } from './keepAlive';
 import { lang } from './lang';
 import { location } from './location';
 import { maintenance } from './maintenance';
+import { maps } from './maps';
 import { media } from './media';
 import { mediaErr } from './mediaErr';
 import { meeting } from './meeting';
@@ -52,6 +54,7 @@ import { network } from './network';
 import { notif } from './notif';
 import { onboarding } from './onboarding';
 import { outbox } from './outbox';
+import { p2pFile } from './p2pFile';
 import { presence } from './presence';
 import { profile } from './profile';
 import { push } from './push';
@@ -118,6 +121,7 @@ const namespaces = {
   gatewayNode,
   group,
   groupErr,
+  groupFork,
   groupSecurity,
   groupSys,
   identity,
@@ -126,6 +130,7 @@ const namespaces = {
   lang,
   location,
   maintenance,
+  maps,
   media,
   mediaErr,
   meeting,
@@ -137,6 +142,7 @@ const namespaces = {
   notif,
   onboarding,
   outbox,
+  p2pFile,
   presence,
   profile,
   push,

@@ -54,4 +54,5 @@ export const chats = {
     'Type to find messages, contacts and files. Searching happens only on this device.',
   ],
   searchHitsCount: ['找到 {n} 条结果', 'Found {n} record(s)'],
+  searchRecalled: ['[已撤回消息]', '[Unsent message]'],
 } satisfies Rows;

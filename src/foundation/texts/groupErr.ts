@@ -50,4 +50,9 @@ export const groupErr = {
   mutedPermanent: ['管理员已开启禁言', 'Group is currently muted by admin'],
   mutedUntil: ['你已被禁言至 {time}', 'You are muted until {time}'],
   linkExpired: ['邀请链接已过期', 'Invite link has expired'],
+  tooManyMembers: ['群人数上限为 {n} 人', 'A group can have up to {n} members'],
+  keyExpired: [
+    '🔒 消息密钥已过期，无法解密（请同步群密钥）',
+    '🔒 The key of this message has expired, so it cannot be decrypted (sync the group key)',
+  ],
 } satisfies Rows;
