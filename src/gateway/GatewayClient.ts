@@ -43,21 +43,20 @@ export class GatewayClient {
   private readonly callbacks: GatewayCallbacks = {};
   private readonly connection;
   private readonly proxy;
-  private currentRole: GatewayRole;
+  private currentRole: GatewayRole = 'direct';
   /** A follower counts as connected from `connect` on. */
   private hasJoined = false;
   private isDisposed = false;
 
   /** Opens no socket. */
   constructor(url: string, role: GatewayRole = 'direct', ports: GatewayPorts = browserPorts) {
-    this.currentRole = role;
     this.connection = createGatewayConnection(url, ports, this.callbacks);
     this.proxy = createGatewayProxyCoordinator({
       ports,
       role: () => this.currentRole,
       serve: (request) => this.serve(request),
     });
-    this.proxy.ensureProxyBc();
+    this.setRole(role);
   }
 
   /** Changes when the client roams to another gateway. */
@@ -190,8 +189,10 @@ export class GatewayClient {
 
   /** Standard base64; resolves with the blob's content id, or fails with a text for the user. */
   async putBlob(dataB64: string): Promise<string> {
+    // At once when it can be: while this waits, the tab may get another role.
+    const isReady = this.isReady() || (await this.waitForAuth());
     if (!this.isFollowerProxy) {
-      if (await this.waitForAuth()) return this.connection.upload(dataB64);
+      if (isReady) return this.connection.upload(dataB64);
       throw new Error(translate('gatewayErr.offline'));
     }
     const { ok, cid, error } = await this.proxy.postProxy({ kind: 'put_blob', dataB64 });

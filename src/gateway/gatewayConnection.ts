@@ -12,6 +12,8 @@ import { cleanRecipients, frameOf, type Mail, splitFanout } from './gatewayReque
 import { createInboundQueue } from './inboundQueue';
 import type { GatewayAction } from './wire';
 
+/** Gateways close a connection that sends more at once, and this one would send it again on the next. */
+const MOST_FRAME_CHARS = 2_000_000;
 /** For opening, and again for logging in. */
 const LOGIN_LIMIT_MS = 15_000;
 
@@ -32,9 +34,10 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
   const isReady = () => authed && socket?.readyState === OPEN;
 
   /** A socket may also lose what it took, which is why mail waits for its receipt. */
-  function send(frame: GatewayAction) {
-    if (socket?.readyState === OPEN) socket.send(JSON.stringify(frame));
+  function sendText(frame: string) {
+    if (socket?.readyState === OPEN) socket.send(frame);
   }
+  const send = (frame: GatewayAction) => sendText(JSON.stringify(frame));
 
   /** False for what may only go out after the login. */
   function sendWhenReady(frame: GatewayAction): boolean {
@@ -76,7 +79,13 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
   );
 
   function write(mail: Mail) {
-    send(frameOf(mail.request));
+    const frame = JSON.stringify(frameOf(mail.request));
+    if (frame.length > MOST_FRAME_CHARS) {
+      console.warn(`[GatewayClient] ${mail.request.kind} of ${frame.length} characters is too large to send`);
+      mail.settle?.(false);
+      return;
+    }
+    sendText(frame);
     receipts.wrote(mail);
   }
 

@@ -1,0 +1,330 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import { fromBase64, sha256Hex, toBase64, utf8 } from '../foundation/bytes';
+import type { Did } from '../foundation/records';
+import { translate } from '../foundation/translate';
+import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
+import type { GatewayClient } from './GatewayClient';
+import { createManualClock } from './testing/manualClock';
+import { keepQuiet } from './testing/quiet';
+import { createLine, createPerson, openTabs, type Person, until } from './testing/tabs';
+import type { InboundDelivery } from './wire';
+
+keepQuiet();
+
+let gateway: Gateway;
+let url: string;
+const tabs = openTabs();
+
+beforeAll(async () => {
+  gateway = await startGateway({ recordFrames: true, strangersPerAddress: 1_000 });
+  url = `ws://127.0.0.1:${gateway.port}/ws`;
+});
+afterAll(() => gateway.stop());
+afterEach(() => tabs.closeAll());
+
+const strangers = (count: number): Did[] =>
+  Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+
+/** What the gateway got from somebody, but for logins and heartbeats. */
+const framesOf = ({ did }: Person) =>
+  gateway.frames.filter((frame) => frame.did === did && frame.action !== 'Auth' && frame.action !== 'Heartbeat');
+
+/** The texts that somebody receives, in order, each reported as saved. */
+function reader(client: GatewayClient) {
+  const texts: unknown[] = [];
+  client.onIncomingMessage(({ envelope, delivery_id }: InboundDelivery) => {
+    texts.push((envelope as { text?: unknown }).text);
+    client.confirmSaved([delivery_id!]);
+  });
+  return texts;
+}
+
+describe('sending', () => {
+  test('what was sent before the login goes out right after it', async () => {
+    const alice = createPerson();
+    const client = tabs.open(alice, url);
+    const counts: number[] = [];
+    client.onPendingQueueChange((count) => counts.push(count));
+    const envelope = alice.write(createPerson().did, 'hello');
+    const fanout = { type: 'GROUP_FANOUT' as const, sender_did: alice.did, notify: false };
+    const bundle = (n: number) => ({ identity_key: alice.identity_key, n });
+
+    client.publishBundle(bundle(1));
+    client.publishBundle(bundle(2));
+    expect(client.sendEnvelope(envelope)).toBe(false);
+    expect(client.sendFanout(strangers(75), fanout)).toBe(false);
+    expect(client.sendFanout([' ', ''], fanout)).toBe(true);
+    expect(client.getPendingCount()).toBe(2);
+
+    client.connect();
+    expect(await client.waitForAuth()).toBe(true);
+    expect(client.getPendingCount()).toBe(0);
+    expect(counts).toEqual([1, 2, 0]);
+    expect(client.sendFanout([...strangers(120), ...strangers(3)], fanout)).toBe(true);
+    expect(await client.deliverEnvelope(alice.write(alice.did, 'last'))).toBe(true);
+
+    const seen = framesOf(alice).map(({ action, data }) => [action, data.notify, data.bundle ?? data.recipients]);
+    expect(seen).toEqual([
+      ['PublishBundle', undefined, bundle(2)],
+      ['Relay', true, undefined],
+      ['RelayFanout', false, strangers(75)],
+      ['RelayFanout', false, strangers(50)],
+      ['RelayFanout', false, strangers(100).slice(50)],
+      ['RelayFanout', false, strangers(120).slice(100)],
+      ['Relay', true, undefined],
+    ]);
+    expect(framesOf(alice)[1]!.data.envelope).toEqual({ ...envelope, notify: true });
+  });
+
+  test('what has a record of its own is refused before the login', async () => {
+    const alice = createPerson();
+    const client = tabs.open(alice, url);
+    expect(await client.deliverEnvelope(alice.write(alice.did, 'early'))).toBe(false);
+    expect(client.submitGroupCommit('did:quor:group:0123456789abcdef', 1, '7b7d')).toBe(false);
+    expect(client.getPendingCount()).toBe(0);
+  });
+});
+
+describe('receipts', () => {
+  test('50 messages over a line that goes dead half-way arrive once each, and none counts as sent before', async () => {
+    const [alice, bob] = [createPerson(), createPerson()];
+    const texts = reader(connected(tabs.open(bob, url)));
+    const line = await createLine(gateway.port);
+    const clock = createManualClock();
+    const client = tabs.open(alice, `ws://127.0.0.1:${line.port}/ws`, { ...clock, randomBelow: () => 0 });
+    const early: string[] = [];
+    const arrived = (id: string) =>
+      gateway.frames.some(({ data }) => (data.envelope as { id?: string } | undefined)?.id === id);
+
+    // What an outbox does: keep it, try again after a login, forget it once the gateway has it.
+    const outbox = new Map(Array.from({ length: 50 }, (_, i) => [i, alice.write(bob.did, `message ${i}`)]));
+    const attempt = async (i: number) => {
+      const envelope = outbox.get(i)!;
+      if (!(await client.deliverEnvelope(envelope))) return;
+      if (!arrived(envelope.id)) early.push(envelope.id);
+      outbox.delete(i);
+    };
+    let next = 0;
+    client.onAuthOk(() => {
+      for (let i = 0; i < next; i++) if (outbox.has(i)) void attempt(i);
+    });
+    connected(client);
+    await client.waitForAuth();
+
+    for (; next < 50; next++) {
+      if (next === 20) {
+        await until(() => outbox.size <= 40, 'the first receipts');
+        line.cut();
+      }
+      void attempt(next);
+      if (next >= 20) await clock.advance(660);
+    }
+    expect(client.isReady()).toBe(false);
+    expect(outbox.size).toBeGreaterThanOrEqual(30);
+
+    line.mend();
+    for (let i = 0; outbox.size; i++) {
+      expect(i).toBeLessThan(200);
+      await clock.advance(200);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    await until(() => texts.length >= 50, 'all messages');
+    expect([...texts].sort()).toEqual(Array.from({ length: 50 }, (_, i) => `message ${i}`).sort());
+    expect(early).toEqual([]);
+    line.close();
+  });
+
+  test('a delivery comes again after each login until it is reported as saved', async () => {
+    const [alice, bob] = [createPerson(), createPerson()];
+    const writer = connected(tabs.open(alice, url));
+    await writer.waitForAuth();
+    await Promise.all(['one', 'two', 'three'].map((text) => writer.deliverEnvelope(alice.write(bob.did, text))));
+
+    const client = tabs.open(bob, url);
+    const seen: [unknown, string][] = [];
+    client.onIncomingMessage(({ envelope, delivery_id }) => {
+      seen.push([(envelope as { text?: unknown }).text, delivery_id!]);
+    });
+    connected(client);
+    await until(() => seen.length === 3, 'the waiting mail');
+    const first = seen.splice(0);
+    expect(first.map(([text]) => text)).toEqual(['one', 'two', 'three']);
+
+    client.confirmSaved([first[0]![1], first[2]![1]]);
+    await until(
+      () => gateway.frames.some(({ data }) => (data.saved as string[] | undefined)?.length === 2),
+      'the names',
+    );
+    client.forceReconnect();
+    await until(() => seen.length > 0, 'the rest');
+    await client.deliverEnvelope(bob.write(bob.did, 'end'));
+    await until(() => seen.some(([text]) => text === 'end'), 'the end');
+    expect(seen[0]).toEqual(first[1]);
+    expect(seen).toHaveLength(2);
+  });
+
+  test('mail that waited is handed over in order, a few at a time', async () => {
+    const client = tabs.open(createPerson(), url);
+    const order: number[] = [];
+    let busy = 0;
+    let most = 0;
+    client.onIncomingMessage(async ({ relayed_at }) => {
+      order.push(relayed_at);
+      most = Math.max(most, ++busy);
+      await new Promise((resolve) => setImmediate(resolve));
+      busy--;
+      if (relayed_at % 7 === 0) throw new Error('unreadable');
+    });
+    const all = Array.from({ length: 100 }, (_, i) => i);
+    for (const relayed_at of all) client.injectIncoming({ envelope: createPerson().write('', ''), relayed_at });
+    await until(() => order.length === 100, 'all of them');
+    expect(order).toEqual(all);
+    expect(most).toBe(8);
+  });
+});
+
+describe('logging in', () => {
+  test('stores the token of the gateway that issued it before the app hears of the login', async () => {
+    const alice = createPerson();
+    const log: unknown[] = [];
+    const client = tabs.open(alice, url, {
+      saveToken: (did, token, origin) => log.push([did, token.length > 20, origin]),
+      syncCredentials: ({ token, ...rest }) => log.push({ ...rest, token: token.length > 20 }),
+    });
+    client.onAuthOk(() => log.push('ready'));
+    connected(client);
+    await client.waitForAuth();
+    expect(log).toEqual([
+      [alice.did, true, `http://127.0.0.1:${gateway.port}`],
+      { gatewayUrl: url, clientPublicKey: alice.did, token: true },
+      'ready',
+    ]);
+  });
+
+  test('takes a new connection when the old one never gets that far', async () => {
+    const clock = createManualClock();
+    const client = tabs.open(createPerson(), url, { ...clock, randomBelow: () => 0 });
+    const alice = createPerson();
+    let challenges = 0;
+    let closed = 0;
+    client.onDisconnected(() => closed++);
+    client.setAuthSigner((...challenge) =>
+      ++challenges === 1 ? Promise.reject(new Error('locked')) : alice.sign(...challenge),
+    );
+    connected(client);
+    await until(() => challenges === 1, 'the challenge');
+    client.resume({ hard: true });
+    client.checkAndReconnect();
+    await clock.advance(14_999);
+    expect([client.isReady(), closed, challenges]).toEqual([false, 0, 1]);
+    await clock.advance(601);
+    expect(closed).toBe(1);
+    await until(() => client.isReady(), 'the login');
+    expect(challenges).toBe(2);
+  });
+
+  test('roams on the third attempt and stays with a gateway that works', async () => {
+    const other = await startGateway();
+    const clock = createManualClock();
+    const client = tabs.open(createPerson(), url, { ...clock, randomBelow: () => 0 });
+    client.getGatewayPool().addCandidate(other.origin);
+    connected(client);
+    await until(() => client.isReady(), 'the login');
+    gateway.switches.refuseConnections = true;
+    let closed = 0;
+    client.onDisconnected(() => closed++);
+    gateway.cut();
+    for (const delayMs of [600, 1_000]) {
+      const before = closed;
+      await until(() => closed > before, 'the end');
+      expect(client.url).toBe(url);
+      await clock.advance(delayMs);
+    }
+    await until(() => client.isReady(), 'the other gateway');
+    expect(client.url).toBe(`ws://127.0.0.1:${other.port}/ws`);
+    gateway.switches.refuseConnections = false;
+    client.dispose();
+    await other.stop();
+  });
+
+  test('nothing revives a client that was disposed of', async () => {
+    const client = connected(tabs.open(createPerson(), url, { role: 'leader' }));
+    await client.waitForAuth();
+    const delivered = client.deliverEnvelope(createPerson().write('', ''));
+    client.dispose();
+    expect(await delivered).toBe(false);
+    client.resume();
+    client.checkAndReconnect();
+    client.promoteToLeader();
+    client.demoteToFollower();
+    client.connect();
+    expect([client.isReady(), client.sendEnvelope(createPerson().write('', ''))]).toEqual([false, false]);
+  });
+});
+
+describe('uploads', () => {
+  const blobs = ['first', 'second', 'third'].map((text) => toBase64(utf8(`${text} ${Math.random()}`)));
+  const idOf = (dataB64: string) => sha256Hex(fromBase64(dataB64)!);
+
+  test('a late answer never settles the next upload', async () => {
+    const clock = createManualClock();
+    const client = connected(tabs.open(createPerson(), url, clock));
+    await client.waitForAuth();
+    // The first copy is answered a second before the second one.
+    gateway.switches.blobAnswers.push({ delayMs: 80 }, { delayMs: 40 }, { delayMs: 80 });
+    const ids = Promise.all(blobs.map((blob) => client.putBlob(blob)));
+    await until(() => gateway.frames.some(({ data }) => data.data_b64 === blobs[0]), 'the first copy');
+    await clock.advance(25_000);
+    expect(await ids).toEqual(blobs.map(idOf));
+    expect(gateway.frames.filter(({ data }) => data.data_b64 === blobs[0])).toHaveLength(2);
+  });
+
+  test.each([
+    ['is refused', { event: 'BLOB_REJECTED', reason: 'no room left' }, 1, 'no room left'],
+    ['meets a rate limit for ever', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
+  ] as const)('one that %s fails with a reason', async (_what, instead, copies, message) => {
+    const clock = createManualClock();
+    const client = connected(tabs.open(createPerson(), url, clock));
+    await client.waitForAuth();
+    for (let i = 0; i < copies; i++) gateway.switches.blobAnswers.push({ instead });
+    const blob = toBase64(utf8(`${message} ${Math.random()}`));
+    const outcome = client.putBlob(blob).catch((error: Error) => error.message);
+    const sent = () => gateway.frames.filter(({ data }) => data.data_b64 === blob).length;
+    for (let i = 1; i <= copies; i++) {
+      await until(() => sent() === i && !gateway.switches.blobAnswers[copies - i], `copy ${i}`);
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      await clock.advance(1_200);
+    }
+    expect([await outcome, sent()]).toEqual([message, copies]);
+  });
+
+  test('one without an answer is sent three times in 75 s', async () => {
+    const clock = createManualClock();
+    const sent: number[] = [];
+    const pipeline = createGatewayBlobPipeline({
+      ...clock,
+      isReady: () => true,
+      isSending: () => false,
+      send: () => void sent.push(clock.now()),
+    });
+    const start = clock.now();
+    const outcome = pipeline.enqueue(blobs[0]!).catch((error: Error) => [error.message, clock.now() - start]);
+    await clock.advance(80_000);
+    expect(await outcome).toEqual([translate('gatewayErr.uploadTimeout'), 75_000]);
+    expect(sent.map((at) => at - start)).toEqual([0, 25_000, 50_000]);
+  });
+
+  test('without a connection one fails after four seconds', async () => {
+    const clock = createManualClock();
+    const outcome = tabs.open(createPerson(), url, clock).putBlob(blobs[0]!);
+    const failed = expect(outcome).rejects.toThrow(translate('gatewayErr.offline'));
+    await clock.advance(4_000);
+    await failed;
+  });
+});
+
+function connected<C extends GatewayClient>(client: C): C {
+  client.connect();
+  return client;
+}

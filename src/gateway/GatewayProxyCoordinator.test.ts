@@ -1,0 +1,175 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import { sha256Hex, toBase64, utf8 } from '../foundation/bytes';
+import type { CipherEnvelope } from '../foundation/records';
+import { translate } from '../foundation/translate';
+import type { GatewayClient } from './GatewayClient';
+import { GATEWAY_RPC_CHANNEL } from './GatewayProxyCoordinator';
+import { createManualClock } from './testing/manualClock';
+import { keepQuiet } from './testing/quiet';
+import { createPerson, openTabs, until } from './testing/tabs';
+
+keepQuiet();
+
+let gateway: Gateway;
+let url: string;
+const tabs = openTabs();
+const channels: BroadcastChannel[] = [];
+
+beforeAll(async () => {
+  gateway = await startGateway({ recordFrames: true });
+  url = `ws://127.0.0.1:${gateway.port}/ws`;
+});
+afterAll(() => gateway.stop());
+afterEach(() => {
+  tabs.closeAll();
+  for (const channel of channels.splice(0)) channel.close();
+});
+
+/** Somebody with tabs, who writes to somebody else. */
+async function setUp() {
+  const [alice, bob] = [createPerson(), createPerson()];
+  const received: string[] = [];
+  const reader = tabs.open(bob, url);
+  reader.onIncomingMessage(({ envelope }) => void received.push(String((envelope as CipherEnvelope).text)));
+  reader.connect();
+  const leader = tabs.open(alice, url, { role: 'leader' });
+  leader.connect();
+  await leader.waitForAuth();
+  const follower = () => {
+    const tab = tabs.open(alice, url, { role: 'follower' });
+    tab.connect();
+    return tab;
+  };
+  return { alice, leader, follower, received, write: (text: string) => alice.write(bob.did, text) };
+}
+
+const numbers = (count: number) => Array.from({ length: count }, (_, i) => String(i));
+const sorted = (texts: string[]) => [...texts].sort((a, b) => Number(a) - Number(b));
+
+describe('a tab without a connection', () => {
+  /** Keeps every message until the gateway has it, and tries again after each login. */
+  function outbox(client: GatewayClient) {
+    const waiting = new Set<CipherEnvelope>();
+    const attempt = async (envelope: CipherEnvelope) => {
+      if (await client.deliverEnvelope(envelope)) waiting.delete(envelope);
+    };
+    client.onAuthOk(() => void [...waiting].forEach(attempt));
+    return {
+      waiting,
+      send(envelope: CipherEnvelope) {
+        waiting.add(envelope);
+        void attempt(envelope);
+      },
+    };
+  }
+
+  test.each(['send', 'deliver'])('loses nothing when the leading tab closes and it takes over (%s)', async (way) => {
+    const { leader, follower, received, write } = await setUp();
+    const tab = follower();
+    const box = outbox(tab);
+    const send = (text: string) => (way === 'send' ? tab.sendEnvelope(write(text)) : box.send(write(text)));
+    for (const text of numbers(30)) {
+      send(text);
+      if (text === '14') leader.die();
+      if (text === '20') tab.promoteToLeader();
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+    await until(() => received.length >= 30 && !box.waiting.size, 'all messages');
+    expect(sorted(received)).toEqual(numbers(30));
+  });
+
+  test('turns to whichever tab leads next', async () => {
+    const { leader, follower, received, write } = await setUp();
+    const [second, third] = [follower(), follower()];
+    expect(await second.deliverEnvelope(write('0'))).toBe(true);
+    leader.die();
+    second.sendEnvelope(write('1'));
+    const blob = toBase64(utf8(`picture ${Math.random()}`));
+    const upload = second.putBlob(blob);
+    third.promoteToLeader();
+    await until(() => received.length >= 2, 'both messages');
+    expect(received).toEqual(['0', '1']);
+    expect(await upload).toBe(sha256Hex(utf8(atob(blob))));
+  });
+
+  test('hears that the leader is offline, and what the gateway refuses', async () => {
+    const { leader, follower, write } = await setUp();
+    const tab = follower();
+    gateway.switches.blobAnswers.push({ instead: { event: 'BLOB_REJECTED', reason: 'no room left' } });
+    await expect(tab.putBlob(toBase64(utf8('x')))).rejects.toThrow('no room left');
+    leader.disconnect();
+    expect(await tab.deliverEnvelope(write('later'))).toBe(false);
+  });
+
+  test('keeps its mail when nobody leads, and says so after a minute', async () => {
+    const [alice, bob] = [createPerson(), createPerson()];
+    const clock = createManualClock();
+    const tab = tabs.open(alice, url, { ...clock, role: 'follower' });
+    const ready = vi.fn();
+    tab.onAuthOk(ready);
+    tab.connect();
+    expect([tab.isReady(), tab.sendEnvelope(alice.write(bob.did, 'hello'))]).toEqual([true, true]);
+    const delivered = tab.deliverEnvelope(alice.write(bob.did, 'recorded'));
+    const upload = expect(tab.putBlob('eA==')).rejects.toThrow(translate('gatewayErr.proxyTimeout'));
+    await clock.advance(59_999);
+    expect(console.warn).not.toHaveBeenCalled();
+    await clock.advance(1);
+    expect(console.warn).toHaveBeenCalledWith('[GatewayClient] proxy sendEnvelope failed', expect.any(Error));
+    expect(await delivered).toBe(false);
+    await upload;
+    expect(ready).toHaveBeenCalledTimes(1);
+
+    const leader = tabs.open(alice, url, { role: 'leader' });
+    leader.connect();
+    await until(() => gateway.frames.some(({ did, action }) => did === alice.did && action === 'Relay'), 'the mail');
+    const relayed = gateway.frames.filter(({ did, action }) => did === alice.did && action === 'Relay');
+    expect(relayed.map(({ data }) => (data.envelope as CipherEnvelope).text)).toEqual(['hello']);
+  });
+});
+
+test('a leader that steps down leaves its mail to the next one and ends its uploads', async () => {
+  const { leader, follower, received, write } = await setUp();
+  const next = follower();
+  gateway.switches.blobAnswers.push({ delayMs: 50 });
+  const upload = expect(leader.putBlob('eA==')).rejects.toThrow(translate('gatewayErr.uploadTimeout'));
+  leader.disconnect();
+  expect(leader.sendEnvelope(write('0'))).toBe(false);
+  leader.confirmSaved(['delivery']);
+  leader.demoteToFollower();
+  await upload;
+  expect([leader.getPendingCount(), leader.isReady()]).toEqual([0, true]);
+  next.promoteToLeader();
+  await until(() => received.length > 0, 'the message');
+  await until(() => gateway.frames.some(({ data }) => String(data.saved) === 'delivery'), 'the saved delivery');
+});
+
+test('tabs of an older build are served, and ignored where they make no sense', async () => {
+  const { alice, write, received } = await setUp();
+  const old = new BroadcastChannel(GATEWAY_RPC_CHANNEL);
+  channels.push(old);
+  const answers: Record<string, unknown>[] = [];
+  old.onmessage = (event) => void answers.push((event as MessageEvent).data);
+  const ask = async (request: Record<string, unknown>, count = 1) => {
+    answers.length = 0;
+    old.postMessage({ type: 'gw_out', id: 'gwp-1-1', ...request });
+    await until(() => answers.length >= count, 'the answer');
+    return answers.map(({ type, id, ...answer }) => answer);
+  };
+  expect(await ask({ kind: 'relay', envelope: write('0') }, 2)).toEqual([
+    { ok: true, sent: false },
+    { ok: true, sent: true },
+  ]);
+  expect(await ask({ kind: 'put_blob', dataB64: 'eA==' })).toEqual([{ ok: true, cid: sha256Hex('x') }]);
+  expect(await ask({ kind: 'group_sync', groupId: 'did:quor:group:0123456789abcdef', afterSeq: 4 })).toEqual([
+    { ok: true },
+  ]);
+  expect(await ask({ kind: 'teleport' })).toEqual([{ ok: false, error: 'unknown_kind' }]);
+  expect(await ask({ kind: 'fanout', envelope: write('x') })).toEqual([
+    { ok: true, sent: false },
+    { ok: false, error: expect.any(String) },
+  ]);
+  for (const nonsense of [null, 7, 'gw_out', { type: 'gw_result', id: 'gwp-9-9', ok: true }]) old.postMessage(nonsense);
+  await until(() => received.length > 0, 'the message');
+  expect(alice.did).toBeTruthy();
+});

@@ -1,0 +1,139 @@
+import { connect, createServer, type Socket } from 'node:net';
+import { ed25519 } from '@noble/curves/ed25519.js';
+import { WebSocket } from 'ws';
+import { randomBytes, randomHex, toHex, utf8 } from '../../foundation/bytes';
+import { didFromIdentityKey } from '../../foundation/did';
+import type { CipherEnvelope, Did } from '../../foundation/records';
+import { type AuthSigner, GatewayClient, type GatewayRole } from '../GatewayClient';
+import type { GatewayPorts, TabChannel } from '../gatewayPorts';
+
+const framed = (text: string) => {
+  const bytes = utf8(text);
+  const length = new Uint8Array(4);
+  new DataView(length.buffer).setUint32(0, bytes.length);
+  return [...length, ...bytes];
+};
+
+/** Somebody with keys of their own, who can log in and write. */
+export function createPerson() {
+  const secretKey = randomBytes(32);
+  const publicKey = ed25519.getPublicKey(secretKey);
+  const identity_key = toHex(publicKey);
+  const did = didFromIdentityKey(publicKey);
+  const sign: AuthSigner = async (challenge, gatewayDid, ts) => {
+    const frame = Uint8Array.from(['halvex/auth/1', challenge, gatewayDid, String(ts)].flatMap(framed));
+    return { did, identity_key, signature: toHex(ed25519.sign(frame, secretKey)), ts };
+  };
+  const write = (recipient_did: Did, text: string): CipherEnvelope => ({
+    type: 'MESSAGE',
+    sender_did: did,
+    recipient_did,
+    id: randomHex(),
+    text,
+  });
+  return { did, identity_key, sign, write };
+}
+export type Person = ReturnType<typeof createPerson>;
+
+/** Ports for Node with real sockets, channels and timers. `die` ends them as a closed tab does: without a word. */
+export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & { die(): void } {
+  const sockets = new Set<WebSocket>();
+  const channels = new Set<TabChannel>();
+  let isDead = false;
+  return {
+    openSocket(url) {
+      const socket = new WebSocket(url);
+      // Closing one that is still connecting is an error to Node, and unheard ones end the process.
+      socket.on('error', () => {});
+      sockets.add(socket);
+      return socket;
+    },
+    openChannel(name) {
+      const channel = new BroadcastChannel(name);
+      channels.add(channel);
+      return channel;
+    },
+    now: () => Date.now(),
+    setTimer(run, delayMs) {
+      const timer = setTimeout(() => isDead || run(), delayMs).unref();
+      return () => clearTimeout(timer);
+    },
+    randomBelow: (max) => Math.floor(Math.random() * max),
+    isOnline: () => true,
+    fetch: (url) => fetch(url),
+    customOrigin: () => null,
+    loadKnownGateways: () => null,
+    saveKnownGateways() {},
+    saveToken() {},
+    getToken: () => null,
+    syncCredentials() {},
+    ...changes,
+    die() {
+      isDead = true;
+      for (const channel of channels) channel.close();
+      for (const socket of sockets) socket.terminate();
+    },
+  };
+}
+
+/** What a test opens is closed when it ends. */
+export function openTabs() {
+  const clients: GatewayClient[] = [];
+  return {
+    open(person: Person, url: string, { role, ...changes }: Partial<GatewayPorts> & { role?: GatewayRole } = {}) {
+      const ports = nodePorts(changes);
+      const client = new GatewayClient(url, role, ports);
+      client.setAuthSigner(person.sign);
+      clients.push(client);
+      return Object.assign(client, { die: ports.die });
+    },
+    closeAll() {
+      for (const client of clients.splice(0)) client.dispose();
+    },
+  };
+}
+
+/** A line to a server on this machine that can go dead without either end noticing. */
+export async function createLine(port: number) {
+  const ends = new Set<Socket>();
+  let isCut = false;
+  const server = createServer((near) => {
+    if (isCut) return void near.destroy();
+    const far = connect(port, '127.0.0.1');
+    for (const [from, to] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      ends.add(from);
+      from.on('error', () => {});
+      from.on('data', (data) => to.write(data));
+      from.on('close', () => to.destroy());
+    }
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return {
+    port: (server.address() as { port: number }).port,
+    /** What is under way is lost, and new connections are refused. */
+    cut() {
+      isCut = true;
+      for (const end of ends) end.removeAllListeners('data').removeAllListeners('close').resume();
+    },
+    /** For new connections. */
+    mend() {
+      isCut = false;
+    },
+    close() {
+      for (const end of ends) end.destroy();
+      server.close();
+    },
+  };
+}
+
+/** Real sockets need real time: waits until something holds. */
+export async function until(holds: () => boolean, what = 'it'): Promise<void> {
+  const start = Date.now();
+  while (!holds()) {
+    if (Date.now() - start > 4_000) throw new Error(`waited in vain for ${what}`);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+}
