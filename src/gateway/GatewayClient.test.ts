@@ -7,7 +7,7 @@ import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import type { GatewayClient } from './GatewayClient';
 import { createManualClock } from './testing/manualClock';
 import { keepQuiet } from './testing/quiet';
-import { createLine, createPerson, openTabs, type Person, until } from './testing/tabs';
+import { createLine, createOutbox, createPerson, openTabs, type Person, until } from './testing/tabs';
 import type { InboundDelivery } from './wire';
 
 keepQuiet();
@@ -97,34 +97,23 @@ describe('receipts', () => {
     const arrived = (id: string) =>
       gateway.frames.some(({ data }) => (data.envelope as { id?: string } | undefined)?.id === id);
 
-    // What an outbox does: keep it, try again after a login, forget it once the gateway has it.
-    const outbox = new Map(Array.from({ length: 50 }, (_, i) => [i, alice.write(bob.did, `message ${i}`)]));
-    const attempt = async (i: number) => {
-      const envelope = outbox.get(i)!;
-      if (!(await client.deliverEnvelope(envelope))) return;
-      if (!arrived(envelope.id)) early.push(envelope.id);
-      outbox.delete(i);
-    };
-    let next = 0;
-    client.onAuthOk(() => {
-      for (let i = 0; i < next; i++) if (outbox.has(i)) void attempt(i);
-    });
+    const outbox = createOutbox(client, (envelope) => arrived(envelope.id) || early.push(envelope.id));
     connected(client);
     await client.waitForAuth();
 
-    for (; next < 50; next++) {
-      if (next === 20) {
-        await until(() => outbox.size <= 40, 'the first receipts');
+    for (let i = 0; i < 50; i++) {
+      if (i === 20) {
+        await until(() => outbox.size() <= 10, 'the first receipts');
         line.cut();
       }
-      void attempt(next);
-      if (next >= 20) await clock.advance(660);
+      outbox.send(alice.write(bob.did, `message ${i}`));
+      if (i >= 20) await clock.advance(660);
     }
     expect(client.isReady()).toBe(false);
-    expect(outbox.size).toBeGreaterThanOrEqual(30);
+    expect(outbox.size()).toBeGreaterThanOrEqual(30);
 
     line.mend();
-    for (let i = 0; outbox.size; i++) {
+    for (let i = 0; outbox.size(); i++) {
       expect(i).toBeLessThan(200);
       await clock.advance(200);
       await new Promise((resolve) => setTimeout(resolve, 5));
@@ -224,6 +213,22 @@ describe('logging in', () => {
     expect(challenges).toBe(2);
   });
 
+  test('never answers a challenge on another connection', async () => {
+    const alice = createPerson();
+    const client = tabs.open(alice, url);
+    const waiting: (() => void)[] = [];
+    client.setAuthSigner(async (...challenge) => {
+      await new Promise<void>((resolve) => waiting.push(resolve));
+      return alice.sign(...challenge);
+    });
+    connected(client);
+    await until(() => waiting.length === 1, 'the first challenge');
+    client.forceReconnect();
+    await until(() => waiting.length === 2, 'the second challenge');
+    for (const sign of waiting) sign();
+    expect(await client.waitForAuth(1_000)).toBe(true);
+  });
+
   test('roams on the third attempt and stays with a gateway that works', async () => {
     const other = await startGateway();
     const clock = createManualClock();
@@ -310,6 +315,7 @@ describe('uploads', () => {
     });
     const start = clock.now();
     const outcome = pipeline.enqueue(blobs[0]!).catch((error: Error) => [error.message, clock.now() - start]);
+    await until(() => sent.length === 1, 'the first copy');
     await clock.advance(80_000);
     expect(await outcome).toEqual([translate('gatewayErr.uploadTimeout'), 75_000]);
     expect(sent.map((at) => at - start)).toEqual([0, 25_000, 50_000]);

@@ -3,11 +3,10 @@ import { type Gateway, startGateway } from '../../server/gateway';
 import { sha256Hex, toBase64, utf8 } from '../foundation/bytes';
 import type { CipherEnvelope } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import type { GatewayClient } from './GatewayClient';
 import { GATEWAY_RPC_CHANNEL } from './GatewayProxyCoordinator';
 import { createManualClock } from './testing/manualClock';
 import { keepQuiet } from './testing/quiet';
-import { createPerson, openTabs, until } from './testing/tabs';
+import { createOutbox, createPerson, openTabs, until } from './testing/tabs';
 
 keepQuiet();
 
@@ -48,34 +47,18 @@ const numbers = (count: number) => Array.from({ length: count }, (_, i) => Strin
 const sorted = (texts: string[]) => [...texts].sort((a, b) => Number(a) - Number(b));
 
 describe('a tab without a connection', () => {
-  /** Keeps every message until the gateway has it, and tries again after each login. */
-  function outbox(client: GatewayClient) {
-    const waiting = new Set<CipherEnvelope>();
-    const attempt = async (envelope: CipherEnvelope) => {
-      if (await client.deliverEnvelope(envelope)) waiting.delete(envelope);
-    };
-    client.onAuthOk(() => void [...waiting].forEach(attempt));
-    return {
-      waiting,
-      send(envelope: CipherEnvelope) {
-        waiting.add(envelope);
-        void attempt(envelope);
-      },
-    };
-  }
-
   test.each(['send', 'deliver'])('loses nothing when the leading tab closes and it takes over (%s)', async (way) => {
     const { leader, follower, received, write } = await setUp();
     const tab = follower();
-    const box = outbox(tab);
-    const send = (text: string) => (way === 'send' ? tab.sendEnvelope(write(text)) : box.send(write(text)));
+    const outbox = createOutbox(tab);
+    const send = (text: string) => (way === 'send' ? tab.sendEnvelope(write(text)) : outbox.send(write(text)));
     for (const text of numbers(30)) {
       send(text);
       if (text === '14') leader.die();
       if (text === '20') tab.promoteToLeader();
       await new Promise((resolve) => setImmediate(resolve));
     }
-    await until(() => received.length >= 30 && !box.waiting.size, 'all messages');
+    await until(() => received.length >= 30 && !outbox.size(), 'all messages');
     expect(sorted(received)).toEqual(numbers(30));
   });
 
@@ -145,7 +128,7 @@ test('a leader that steps down leaves its mail to the next one and ends its uplo
 });
 
 test('tabs of an older build are served, and ignored where they make no sense', async () => {
-  const { alice, write, received } = await setUp();
+  const { write, received } = await setUp();
   const old = new BroadcastChannel(GATEWAY_RPC_CHANNEL);
   channels.push(old);
   const answers: Record<string, unknown>[] = [];
@@ -171,5 +154,4 @@ test('tabs of an older build are served, and ignored where they make no sense', 
   ]);
   for (const nonsense of [null, 7, 'gw_out', { type: 'gw_result', id: 'gwp-9-9', ok: true }]) old.postMessage(nonsense);
   await until(() => received.length > 0, 'the message');
-  expect(alice.did).toBeTruthy();
 });

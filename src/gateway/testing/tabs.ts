@@ -93,6 +93,27 @@ export function openTabs() {
   };
 }
 
+/** Keeps every message until the gateway has it; what was refused is tried again after the next login. */
+export function createOutbox(client: GatewayClient, onSent: (envelope: CipherEnvelope) => void = () => {}) {
+  const refused = new Set<CipherEnvelope>();
+  let count = 0;
+  async function attempt(envelope: CipherEnvelope) {
+    refused.delete(envelope);
+    if (await client.deliverEnvelope(envelope)) {
+      count--;
+      onSent(envelope);
+    } else refused.add(envelope);
+  }
+  client.onAuthOk(() => void [...refused].forEach(attempt));
+  return {
+    size: () => count,
+    send(envelope: CipherEnvelope) {
+      count++;
+      void attempt(envelope);
+    },
+  };
+}
+
 /** A line to a server on this machine that can go dead without either end noticing. */
 export async function createLine(port: number) {
   const ends = new Set<Socket>();

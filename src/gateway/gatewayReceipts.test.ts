@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { createGatewayReceipts } from './gatewayReceipts';
+import { createManualClock } from './testing/manualClock';
+import { createPerson } from './testing/tabs';
+
+function setUp() {
+  const clock = createManualClock();
+  const beats: { at: number; client_timestamp: number; saved: string[] }[] = [];
+  const start = clock.now();
+  const receipts = createGatewayReceipts(clock, () => {
+    beats.push({ at: clock.now() - start, ...receipts.nextHeartbeat() });
+  });
+  const arrived: string[] = [];
+  const write = (name: string) =>
+    receipts.wrote({
+      request: { kind: 'relay', envelope: createPerson().write('', name) },
+      settle: () => void arrived.push(name),
+    });
+  return { clock, beats, receipts, arrived, write };
+}
+
+test('an answer is the receipt for what was written before its heartbeat, and for nothing later', async () => {
+  const { clock, beats, receipts, arrived, write } = setUp();
+  write('a');
+  write('b');
+  await clock.advance(0);
+  write('c');
+  receipts.pong(beats[0]!.client_timestamp);
+  expect(arrived).toEqual(['a', 'b']);
+  await clock.advance(99);
+  expect(beats).toHaveLength(1);
+  await clock.advance(1);
+  expect(beats.map(({ at }) => at)).toEqual([0, 100]);
+  receipts.pong(beats[1]!.client_timestamp);
+  expect(arrived).toEqual(['a', 'b', 'c']);
+  expect(receipts.takeUnconfirmed()).toEqual([]);
+});
+
+test('saved deliveries are named once a connection, until an answer shows that it was heard', async () => {
+  const { clock, beats, receipts } = setUp();
+  receipts.confirmSaved(['x', 'y']);
+  await clock.advance(100);
+  receipts.confirmSaved(['z']);
+  await clock.advance(100);
+  receipts.pong(beats[0]!.client_timestamp);
+  receipts.socketLost();
+  receipts.confirmSaved([]);
+  expect(receipts.nextHeartbeat().saved).toEqual(['z']);
+  expect(beats.map(({ saved }) => saved)).toEqual([['x', 'y'], ['z']]);
+});
