@@ -44,7 +44,8 @@ export const letterKey = (sender: Did, id: unknown, envelope: string) =>
 type Deps = { store: Store; settings: Settings; chores: Chores; now(): number };
 
 export function createMailbox({ store, settings, chores, now }: Deps) {
-  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?)');
+  // A letter to many may be written while its recipients are still being filed, and again with the rest of them.
+  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?) ON CONFLICT (n) DO NOTHING');
   const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?)');
   const insertAccepted = store.write('INSERT INTO accepted VALUES (?, ?)');
   const deleteMail = store.write('DELETE FROM mail WHERE letter = ? AND recipient = ?');
