@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   getCustomGatewayOrigin,
   normalizeGatewayOrigin,
@@ -8,7 +8,9 @@ import {
   setCustomGatewayOrigin,
 } from './origin';
 import { stubPage } from './testing/stubPage';
+import { setLocale } from './translate';
 
+beforeEach(() => setLocale('en'));
 afterEach(() => vi.unstubAllGlobals());
 
 test.each([
@@ -26,7 +28,7 @@ test('a gateway of the user’s own serves everything, and a mistyped one change
   stubPage('https://halvex.example/app');
   expect(resolveHttpBase()).toBe('https://halvex.example');
   expect(setCustomGatewayOrigin('http://127.0.0.1:8080/')).toBe('http://127.0.0.1:8080');
-  expect(() => setCustomGatewayOrigin('http://gate.example')).toThrow('无效的网关地址');
+  expect(() => setCustomGatewayOrigin('http://gate.example')).toThrow('Not a gateway address');
   expect([resolveHttpBase(), resolveBlobHttpBase('https://other.example/'), resolveWsUrl()]).toEqual([
     'http://127.0.0.1:8080',
     'http://127.0.0.1:8080',

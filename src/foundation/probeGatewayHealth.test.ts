@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { probeGatewayHealth } from './probeGatewayHealth';
+import { setLocale } from './translate';
 
 let answer: { status?: number; body: string } | undefined;
 const server = createServer((request, response) => {
@@ -9,6 +10,7 @@ const server = createServer((request, response) => {
 });
 let origin = '';
 beforeAll(async () => {
+  setLocale('en');
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 });
@@ -31,13 +33,13 @@ test('a healthy gateway says who it is', async () => {
 });
 
 test.each([
-  ['another state', { body: '{"status":"ok"}' }, '节点状态异常'],
+  ['another state', { body: '{"status":"ok"}' }, 'The gateway is not working properly'],
   ['an error', { status: 503, body: '' }, 'HTTP 503'],
-  ['no answer', undefined, '连接超时 (6s)'],
+  ['no answer', undefined, 'Timed out (6s)'],
 ])('%s is told to the user', async (_what, given, error) => {
   answer = given;
   expect(await probeGatewayHealth(origin, 100)).toMatchObject({ ok: false, origin, error });
 });
 
 test('an address that is none is not asked', async () =>
-  expect(await probeGatewayHealth(' ')).toMatchObject({ ok: false, latencyMs: 0, error: '地址格式无效' }));
+  expect(await probeGatewayHealth(' ')).toMatchObject({ ok: false, latencyMs: 0, error: 'Not a valid address' }));

@@ -64,8 +64,8 @@ test('a message in one line', () => {
     ],
     [card({ type: 'card_v1', did: BEA, nickname: BEA }), translate('msg.card', { name: 'User bbbbbb', did: BEA })],
     [card({ type: 'location_v1', lat: 1.5, lon: -2 }), translate('msg.location', { label: '1.5,-2' })],
-    [card({ type: 'p2p_file_offer_v1', manifest }), '[P2P快传文件] report.pdf (3.0MB)'],
-    [card({ type: 'alpha_strategy_v1', symbol: 'btc' }), '🚀 [策略发车] BTC (做多)'],
+    [card({ type: 'p2p_file_offer_v1', manifest }), '[Direct file] report.pdf (3.0MB)'],
+    [card({ type: 'alpha_strategy_v1', symbol: 'btc' }), '🚀 [Strategy] BTC (long)'],
   ];
   for (const [text, preview] of cases) expect(messagePreviewText(message(T, text), reader), text).toBe(preview);
   expect(messagePreviewText(message(T, 'x', { recalled: true }), reader)).toBe(translate('msg.recalled'));
