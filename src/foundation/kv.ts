@@ -38,16 +38,13 @@ function read<K extends string>(
   selection: KvSelection<K>,
   then: (records: Map<K, unknown>) => void,
 ): void {
-  const records = new Map<K, unknown>();
   if (isPrefix(selection)) {
+    // Then one by one: the page can draw between two large records.
     const keys = store.getAllKeys(rangeOf(selection.prefix));
-    const values = store.getAll(rangeOf(selection.prefix));
-    values.onsuccess = () => {
-      for (const [i, key] of keys.result.entries()) records.set(key as K, values.result[i]);
-      then(records);
-    };
+    keys.onsuccess = () => read(store, keys.result as K[], then);
     return;
   }
+  const records = new Map<K, unknown>();
   if (!selection.length) then(records);
   for (const [i, key] of selection.entries()) {
     const request = store.get(key);

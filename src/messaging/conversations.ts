@@ -55,7 +55,9 @@ export function appendMessages(
     });
     return changed ? { ...conversations, [key]: list } : conversations;
   }
-  const merged = CausalClock.mergeCausalStreams(existing, fresh);
+  const last = existing.at(-1);
+  const isNext = fresh.length === 1 && (!last || CausalClock.compare(last, fresh[0]!) < 0);
+  const merged = isNext ? [...existing, ...fresh] : CausalClock.mergeCausalStreams(existing, fresh);
   return { ...conversations, [key]: merged.slice(-MAX_MESSAGES_PER_CONVERSATION) };
 }
 

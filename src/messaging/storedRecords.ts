@@ -39,10 +39,15 @@ export function storedRecords<T extends object>(
   const changedFields = (from: T, to: T): string[] => {
     if (from === to) return [];
     const changed: string[] = [];
-    for (const [name, rule] of rules)
-      if (!isSame(rule((from as Values)[name]), rule((to as Values)[name]))) changed.push(name);
+    for (const [name, rule] of rules) {
+      const [old, next] = [(from as Values)[name], (to as Values)[name]];
+      if (old !== next && !isSame(rule(old), rule(next))) changed.push(name);
+    }
     return changed;
   };
+  /** In the same order, as nearly always. */
+  const isInStep = (a: readonly T[], b: readonly T[]) =>
+    a.length === b.length && a.every((record, i) => !changedFields(record, b[i]!).length);
 
   return {
     toStored(record) {
@@ -55,7 +60,7 @@ export function storedRecords<T extends object>(
     },
 
     join(before, theirs, mine) {
-      if (theirs === before) return mine;
+      if (theirs === before || isInStep(before, theirs)) return mine;
       const known = byKey(before);
       const joined = byKey(mine);
       let changed = false;
@@ -86,8 +91,7 @@ export function storedRecords<T extends object>(
     },
 
     isAlike(a, b) {
-      if (a === b) return true;
-      if (a.length !== b.length) return false;
+      if (a === b || a.length !== b.length) return a === b;
       const others = byKey(b);
       return a.every((record) => {
         const other = others.get(keyOf(record));
