@@ -178,14 +178,14 @@ describe('logging in', () => {
     const alice = createPerson();
     const log: unknown[] = [];
     const client = tabs.open(alice, url, {
-      saveToken: (did, token, origin) => log.push([did, token.length > 20, origin]),
+      saveToken: (did, token, gatewayUrl) => log.push([did, token.length > 20, gatewayUrl]),
       syncCredentials: ({ token, ...rest }) => log.push({ ...rest, token: token.length > 20 }),
     });
     client.onAuthOk(() => log.push('ready'));
     connected(client);
     await client.waitForAuth();
     expect(log).toEqual([
-      [alice.did, true, `http://127.0.0.1:${gateway.port}`],
+      [alice.did, true, url],
       { gatewayUrl: url, clientPublicKey: alice.did, token: true },
       'ready',
     ]);
@@ -227,6 +227,26 @@ describe('logging in', () => {
     await until(() => waiting.length === 2, 'the second challenge');
     for (const sign of waiting) sign();
     expect(await client.waitForAuth(1_000)).toBe(true);
+  });
+
+  test('a device that is offline blames no gateway', async () => {
+    const clock = createManualClock();
+    const online = { now: false };
+    const dead = 'ws://127.0.0.1:1/ws';
+    const client = tabs.open(createPerson(), dead, { ...clock, randomBelow: () => 0, isOnline: () => online.now });
+    client.getGatewayPool().addCandidate(gateway.origin);
+    let closed = 0;
+    client.onDisconnected(() => closed++);
+    connected(client);
+    while (closed < 5) {
+      const before = closed;
+      await clock.advance(5_000);
+      await until(() => closed > before, 'another failure');
+    }
+    expect([client.url, client.getGatewayPool().getCandidates()[0]!.consecutiveFails]).toEqual([dead, 0]);
+    online.now = true;
+    client.resume();
+    await until(() => client.isReady(), 'the other gateway');
   });
 
   test('roams on the third attempt and stays with a gateway that works', async () => {

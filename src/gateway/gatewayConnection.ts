@@ -3,7 +3,7 @@ import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
 import { createGatewayPendingQueue } from './GatewayPendingQueue';
-import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
+import { createGatewayPool } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
@@ -120,12 +120,11 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
     queue.takeAll().forEach(write);
     uploads.pump();
     if (authenticatedDid) {
-      const origin = toGatewayHttpBase(url);
-      if (token) ports.saveToken(authenticatedDid, token, origin);
+      if (token) ports.saveToken(authenticatedDid, token, url);
       ports.syncCredentials({
         gatewayUrl: url,
         clientPublicKey: authenticatedDid,
-        token: token || (ports.getToken(authenticatedDid, origin) ?? ''),
+        token: token || (ports.getToken(authenticatedDid, url) ?? ''),
       });
     }
     for (const tell of [...readyWaiters]) tell();

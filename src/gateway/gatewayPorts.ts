@@ -48,9 +48,9 @@ export type GatewayPorts = {
   customOrigin(): string | null;
   loadKnownGateways(): unknown;
   saveKnownGateways(origins: readonly string[]): void;
-  /** Tokens for the HTTPS interface of the gateway at `origin`. */
-  saveToken(did: Did, token: string, origin: string): void;
-  getToken(did: Did, origin: string): string | null;
+  /** Tokens for the HTTPS interface of the gateway with this socket address. */
+  saveToken(did: Did, token: string, gatewayUrl: string): void;
+  getToken(did: Did, gatewayUrl: string): string | null;
   /** Lets the phone's background service connect with the same identity. */
   syncCredentials(credentials: { gatewayUrl: string; clientPublicKey: Did; token: string }): void;
 };

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { DaemonCredentials, KeepAliveHealthStats } from '../foundation/keepAliveBridge';
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import { createBackgroundNotices } from './backgroundNotices';
+import { createManualClock } from './testing/manualClock';
+
+function setUp({
+  native = true,
+  token = null as string | null,
+  ...health
+}: Partial<KeepAliveHealthStats> & {
+  native?: boolean;
+  token?: string | null;
+}) {
+  const clock = createManualClock();
+  const toasts: string[] = [];
+  const synced: DaemonCredentials[] = [];
+  let acknowledged = 0;
+  const notices = createBackgroundNotices({
+    now: clock.now,
+    getToken: (did, gateway) => token && `${token} of ${did} at ${gateway}`,
+    toast: (text) => void toasts.push(text),
+    keepAlive: {
+      isSupported: () => native,
+      getHealthStats: async () =>
+        ({
+          unexpectedKillCount: 0,
+          batteryWhitelisted: true,
+          exactAlarmAllowed: true,
+          ...health,
+        }) as KeepAliveHealthStats,
+      syncCredentials: async (credentials) => void synced.push(credentials),
+      getUnacknowledgedKillDelta: (kills) => Math.max(0, kills - acknowledged),
+      acknowledgeKills(kills) {
+        acknowledged = kills;
+      },
+    },
+  });
+  const check = (gatewayWsUrl = 'wss://a.example/ws') => notices.checkKeepAliveHealth({ gatewayWsUrl, myDid: 'me' });
+  return { clock, notices, check, toasts, synced };
+}
+
+describe('the phone’s background service', () => {
+  test.each([
+    [{}, '3 次，请前往「我的 → 通知与保活」按机型开启自启动并锁定任务卡片'],
+    [{ exactAlarmAllowed: false }, '3 次，请前往「我的 → 通知与保活」允许精确闹钟'],
+    [{ exactAlarmAllowed: false, batteryWhitelisted: false }, '3 次，请前往「我的 → 通知与保活」开启电池白名单'],
+  ])('ended by the system: the user hears it once, with what helps (%j)', async (health, text) => {
+    const { clock, check, toasts } = setUp({ unexpectedKillCount: 3, ...health });
+    await check();
+    await clock.advance(8_000);
+    await check();
+    expect(toasts).toEqual([`后台守护曾被系统终止 ${text}`]);
+  });
+
+  test.each([
+    ['with the token that this gateway issued', 'wss://a.example/ws', 'T', ['T of me at wss://a.example/ws']],
+    ['not without one', 'wss://a.example/ws', null, []],
+    ['not over a plain connection', 'ws://127.0.0.1/ws', 'T', []],
+  ])('refused by the gateway: logs in again %s', async (_what, url, token, tokens) => {
+    const { check, synced } = setUp({ authFailReason: 'expired', token });
+    await check(url);
+    expect(synced.map((credentials) => credentials.token)).toEqual(tokens);
+  });
+
+  test('is asked every eight seconds at most, and never outside the phone', async () => {
+    const { clock, check, synced } = setUp({ authFailReason: 'expired', token: 'T' });
+    await check();
+    await clock.advance(3_000);
+    await check();
+    expect(synced).toHaveLength(1);
+    const web = setUp({ native: false, unexpectedKillCount: 3 });
+    await web.check();
+    expect(web.toasts).toEqual([]);
+  });
+});
+
+describe('the same account elsewhere', () => {
+  beforeEach(() => {
+    const page = new EventTarget();
+    for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
+      vi.stubGlobal(name, page[name].bind(page));
+  });
+  afterEach(() => void vi.unstubAllGlobals());
+
+  test('is mentioned every three minutes at most', async () => {
+    const { clock, notices, toasts } = setUp({});
+    const stop = notices.watchMultiSessionConflict();
+    const report = (activeCount: number) => dispatchWindowEvent('halvex:multi-session-conflict', { activeCount });
+    report(3);
+    await clock.advance(60_000);
+    report(4);
+    await clock.advance(140_000);
+    report(5);
+    stop();
+    await clock.advance(200_000);
+    report(6);
+    expect(toasts.map((text) => text.match(/\d/)?.[0])).toEqual(['3', '5']);
+  });
+});

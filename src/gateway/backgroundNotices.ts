@@ -1,0 +1,62 @@
+/** What the user must hear about the connection's background side: a service that the phone ended, an account in use elsewhere. */
+import type { KeepAliveBridge } from '../foundation/keepAliveBridge';
+import type { Did } from '../foundation/records';
+import { onWindowEvent } from '../foundation/windowEvents';
+import type { GatewayPorts, Undo } from './gatewayPorts';
+
+const HEALTH_EVERY_MS = 8_000;
+const CONFLICT_EVERY_MS = 180_000;
+
+type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
+  keepAlive: Pick<
+    KeepAliveBridge,
+    'isSupported' | 'getHealthStats' | 'syncCredentials' | 'getUnacknowledgedKillDelta' | 'acknowledgeKills'
+  >;
+  toast(text: string, ms?: number): void;
+};
+
+export type BackgroundNotices = ReturnType<typeof createBackgroundNotices>;
+
+export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Deps) {
+  let lastNativeHealthCheckAt = Number.NEGATIVE_INFINITY;
+  let lastMultiSessionToastAt = Number.NEGATIVE_INFINITY;
+
+  return {
+    /** After each login of the leading tab, and when the phone's app comes back to the front. */
+    async checkKeepAliveHealth({ gatewayWsUrl, myDid }: { gatewayWsUrl: string; myDid: Did }): Promise<void> {
+      if (!keepAlive.isSupported() || now() - lastNativeHealthCheckAt < HEALTH_EVERY_MS) return;
+      lastNativeHealthCheckAt = now();
+      const health = await keepAlive.getHealthStats();
+      if (!health) return;
+
+      if (health.authFailReason && myDid && gatewayWsUrl.startsWith('wss://')) {
+        // Only a token that this gateway issued can help.
+        const token = getToken(myDid, gatewayWsUrl);
+        if (token) void keepAlive.syncCredentials({ gatewayUrl: gatewayWsUrl, clientPublicKey: myDid, token });
+      }
+
+      const { unexpectedKillCount: kills, batteryWhitelisted, exactAlarmAllowed } = health;
+      if (keepAlive.getUnacknowledgedKillDelta(kills) <= 0) return;
+      keepAlive.acknowledgeKills(kills);
+      const remedy = !batteryWhitelisted
+        ? '开启电池白名单'
+        : !exactAlarmAllowed
+          ? '允许精确闹钟'
+          : '按机型开启自启动并锁定任务卡片';
+      toast(`后台守护曾被系统终止 ${kills} 次，请前往「我的 → 通知与保活」${remedy}`, 5_500);
+    },
+
+    watchMultiSessionConflict: (): Undo =>
+      onWindowEvent('halvex:multi-session-conflict', ({ activeCount }) => {
+        if (now() - lastMultiSessionToastAt < CONFLICT_EVERY_MS) return;
+        lastMultiSessionToastAt = now();
+        toast(`检测到同一账号在 ${activeCount || 2} 处同时登录，为避免加密会话冲突漏消息，建议仅保留一端在线`, 6_500);
+      }),
+  };
+}
+
+declare module '../foundation/app' {
+  interface Services {
+    backgroundNotices: BackgroundNotices;
+  }
+}
