@@ -18,6 +18,7 @@ const allowed = {
   'src/shell': [...common, ...features.map((name) => `src/${name}`)],
   'src/sw': ['src/foundation', 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation'],
+  dev: ['src/ui', 'src/foundation'],
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
@@ -27,7 +28,7 @@ const within = (path, folder) => path === folder || path.startsWith(`${folder}/`
 const folderOf = (path) => Object.keys(allowed).find((folder) => within(path, folder));
 
 const problems = [];
-for (const top of ['src', 'server', 'e2e', 'bench']) {
+for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
   try {
     files = readdirSync(join(root, top), { recursive: true });
