@@ -137,25 +137,23 @@ export function Gallery() {
       />
 
       {open === 'sheet' && (
-        <BottomSheet title="小明 Ming" second="Pinned conversation" onClose={() => setOpen(null)}>
-          <div className={styles.flush}>
-            <SettingsRow icon={<BellOff size={20} />} title="Mute" onPress={() => setOpen(null)} />
-            <SettingsRow icon={<Archive size={20} />} title="Archive" onPress={() => setOpen(null)} />
-            <SettingsRow
-              icon={<Trash2 size={20} />}
-              title="Delete conversation"
-              danger
-              onPress={async () => {
-                const yes = await overlays.confirm({
-                  title: 'Delete this conversation?',
-                  text: 'Its messages are removed from this device only.',
-                  confirmLabel: 'Delete',
-                  danger: true,
-                });
-                if (yes) setOpen(null);
-              }}
-            />
-          </div>
+        <BottomSheet flush title="小明 Ming" second="Pinned conversation" onClose={() => setOpen(null)}>
+          <SettingsRow icon={<BellOff size={20} />} title="Mute" chevron={false} onPress={() => setOpen(null)} />
+          <SettingsRow icon={<Archive size={20} />} title="Archive" chevron={false} onPress={() => setOpen(null)} />
+          <SettingsRow
+            icon={<Trash2 size={20} />}
+            title="Delete conversation"
+            danger
+            onPress={async () => {
+              const yes = await overlays.confirm({
+                title: 'Delete this conversation?',
+                text: 'Its messages are removed from this device only.',
+                confirmLabel: 'Delete',
+                danger: true,
+              });
+              if (yes) setOpen(null);
+            }}
+          />
         </BottomSheet>
       )}
       {open === 'tall' && <TallSheet onClose={() => setOpen(null)} />}
@@ -420,7 +418,7 @@ function TallSheet({ onClose }: { onClose(): void }) {
       }
     >
       <SearchField label="Search" value={search} onChange={setSearch} />
-      <div className={styles.flush}>
+      <div className={styles.bleed}>
         {names.map((name) => (
           <ListRow key={name} avatar={<Avatar name={name} size={40} />} title={name} onPress={() => {}} />
         ))}

@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import styles from './BottomSheet.module.css';
+import { classes } from './classes';
 import { IconButton } from './IconButton';
 import { CloseLayerContext, useLayer } from './useLayer';
 
@@ -17,12 +18,14 @@ export type BottomSheetProps = {
   footer?: ReactNode;
   /** As high as the screen allows from the start, for lists that load or are searched. */
   tall?: boolean;
+  /** The content is rows that reach the edges. */
+  flush?: boolean;
   /** Called when the sheet has gone after a swipe, Escape, Back, its close button or a tap above it. */
   onClose(): void;
 };
 
 /** Comes from below, for choices and small tasks. It is open as long as it is mounted. */
-export function BottomSheet({ title, second, actions, children, footer, tall, onClose }: BottomSheetProps) {
+export function BottomSheet({ title, second, actions, children, footer, tall, flush, onClose }: BottomSheetProps) {
   const t = useT();
   const layer = useLayer('sheet', onClose);
   return (
@@ -43,7 +46,7 @@ export function BottomSheet({ title, second, actions, children, footer, tall, on
                   <X size={22} />
                 </IconButton>
               </header>
-              <Drawer.Content className={styles.body}>{children}</Drawer.Content>
+              <Drawer.Content className={classes(styles.body, flush && styles.flush)}>{children}</Drawer.Content>
               {footer && <footer className={styles.footer}>{footer}</footer>}
             </Drawer.Popup>
           </Drawer.Viewport>

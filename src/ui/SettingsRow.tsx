@@ -10,8 +10,9 @@ export type SettingsRowProps = {
   text?: ReactNode;
   /** The present choice, at the right. */
   value?: ReactNode;
-  /** Opens something; the row ends in a chevron. */
+  /** Opens something, and the row then ends in a chevron; or does something, with `chevron` false. */
   onPress?(): void;
+  chevron?: boolean;
   /** The whole row is a switch. */
   toggle?: { checked: boolean; onChange(checked: boolean): void; disabled?: boolean };
   danger?: boolean;
@@ -19,7 +20,17 @@ export type SettingsRowProps = {
   children?: ReactNode;
 };
 
-export function SettingsRow({ icon, title, text, value, onPress, toggle, danger, children }: SettingsRowProps) {
+export function SettingsRow({
+  icon,
+  title,
+  text,
+  value,
+  onPress,
+  chevron = true,
+  toggle,
+  danger,
+  children,
+}: SettingsRowProps) {
   const id = useId();
   const content = (
     <>
@@ -55,7 +66,7 @@ export function SettingsRow({ icon, title, text, value, onPress, toggle, danger,
       ) : onPress ? (
         <button type="button" className={main} onClick={onPress}>
           {content}
-          {!danger && <ChevronRight size={18} className={styles.chevron} aria-hidden="true" />}
+          {chevron && !danger && <ChevronRight size={18} className={styles.chevron} aria-hidden="true" />}
         </button>
       ) : (
         <div className={main}>{content}</div>
