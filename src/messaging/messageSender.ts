@@ -30,6 +30,7 @@ import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 import type { Session } from './session';
 import { emptyComposer } from './state';
 import { clockTimeLabel } from './timeLabels';
+import { wireTextOf } from './wireTextOf';
 
 export type Draft = {
   body: string;
@@ -204,14 +205,7 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      // An edited text stands without its envelope.
-      const envelope = messageContent(message);
-      const text = encodeRichMessage({
-        ...envelope,
-        id: envelope.id ?? sharedIdOf(message),
-        expireAt: envelope.expireAt ?? message.expireAt,
-      });
-      const { error } = await deliver(open.me, open.thread, { ...message, text });
+      const { error } = await deliver(open.me, open.thread, { ...message, text: wireTextOf(message) });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

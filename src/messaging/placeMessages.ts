@@ -1,29 +1,53 @@
+import type { Store } from '../foundation/app';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
 import { appendMessages, messagesOf } from './conversations';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
- * Adds rows that came from elsewhere. A message that is there already is left out, whether it was sent again, encrypted anew or
- * given another id here. An id that a different message holds gives way to the next free one.
+ * Of rows that came from elsewhere those that the thread lacks. A message is there already even if it was sent again, encrypted
+ * anew or given another id here. An id that a different message holds gives way to the next free one.
  */
-export function placeMessages(conversations: Conversations, did: Did, rows: readonly ChatMessage[]): Conversations {
-  const thread = messagesOf(conversations, did);
+export function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
   const taken = new Set(thread.map((message) => message.id));
-  const byShared = new Map<MessageId, ChatMessage[]>();
+  const known = new Map<MessageId, ChatMessage[]>();
   const note = (message: ChatMessage) => {
-    const shared = sharedIdOf(message);
-    byShared.set(shared, [...(byShared.get(shared) ?? []), message]);
+    const id = sharedIdOf(message);
+    known.set(id, [...(known.get(id) ?? []), message]);
   };
   thread.forEach(note);
 
   const fresh: ChatMessage[] = [];
   for (const row of rows) {
-    if (byShared.get(sharedIdOf(row))?.some((message) => isSameMessage(message, row))) continue;
+    if (known.get(sharedIdOf(row))?.some((message) => isSameMessage(message, row))) continue;
     const id = freeMessageId(taken, row.id);
     const placed = id === row.id ? row : { ...row, id, claimedId: sharedIdOf(row) };
     taken.add(id);
     note(placed);
     fresh.push(placed);
   }
-  return appendMessages(conversations, did, fresh);
+  return fresh;
+}
+
+export const placeMessages = (conversations: Conversations, did: Did, rows: readonly ChatMessage[]): Conversations =>
+  appendMessages(conversations, did, newMessages(messagesOf(conversations, did), rows));
+
+export type ThreadRow = { threadDid: Did; message: ChatMessage };
+
+/** The same for rows of several threads, in one change of the state. Answers those that were added. */
+export function placeRows(store: Store, rows: readonly ThreadRow[]): ThreadRow[] {
+  const threads = new Map<Did, ChatMessage[]>();
+  for (const { threadDid, message } of rows) {
+    const thread = threads.get(threadDid);
+    if (thread) thread.push(message);
+    else threads.set(threadDid, [message]);
+  }
+  const added: ThreadRow[] = [];
+  let { conversations } = store.get();
+  for (const [threadDid, messages] of threads) {
+    const fresh = newMessages(messagesOf(conversations, threadDid), messages);
+    conversations = appendMessages(conversations, threadDid, fresh);
+    for (const message of fresh) added.push({ threadDid, message });
+  }
+  store.set('conversations', conversations);
+  return added;
 }

@@ -1,13 +1,17 @@
-import { sameDid } from '../../foundation/did';
+/** Who is a friend, and who has only written to the user. */
+import { normalizeDid, sameDid } from '../../foundation/did';
+import { didFallbackName } from '../../foundation/displayNames';
 import type { Contact, Did, FriendRequest } from '../../foundation/records';
-import { findContact } from '../contactList';
+import { ensureContact, findContact, updateContact } from '../contactList';
+
+type Contacts = readonly Contact[];
 
 /**
  * Whether the user knows this person: a contact who did more than write to the user, or somebody whom the user has asked.
  * Profile, presence, Moments and direct links are for them alone; a stranger only gets a row in the chat list.
  */
 export function isConfirmedPeer(
-  { contacts, friendReqs }: { contacts: readonly Contact[]; friendReqs: readonly FriendRequest[] },
+  { contacts, friendReqs }: { contacts: Contacts; friendReqs: readonly FriendRequest[] },
   did: Did,
 ): boolean {
   const contact = findContact(contacts, did);
@@ -15,3 +19,22 @@ export function isConfirmedPeer(
   if (contact && !contact.unconfirmed) return true;
   return friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did));
 }
+
+/** A row in the chat list for whoever writes. Nothing changes for one who has it. */
+export const addUnconfirmed = (contacts: Contacts, did: Did): Contacts =>
+  ensureContact(contacts, did, didFallbackName(did), '🙂', { unconfirmed: true });
+
+/** The two are friends from here on, whether or not one had written before. */
+export const confirmContact = (
+  contacts: Contacts,
+  did: Did,
+  { name, avatarEmoji }: { name: string; avatarEmoji: string },
+): Contacts =>
+  updateContact(ensureContact(contacts, normalizeDid(did), name), did, (contact) => ({
+    ...contact,
+    name,
+    avatarEmoji,
+    isOnline: true,
+    archived: undefined,
+    unconfirmed: undefined,
+  }));

@@ -1,0 +1,118 @@
+/** What happens when somebody asks to be a contact, accepts or declines. */
+import type { Store } from '../../foundation/app';
+import { bundleMatchesDid, sameDid } from '../../foundation/did';
+import { displayNickname } from '../../foundation/displayNames';
+import type { Did, Identity } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import type { PeerBundleCache } from '../peerBundleCache';
+import type { Session } from '../session';
+
+import {
+  buildFriendRequestEnvelope,
+  changeFriendRequests,
+  type FriendRequestAction,
+  type FriendRequestEnvelope,
+  markFriendGrace,
+  removeFriendRequest,
+  upsertFriendRequest,
+} from './friendRequests';
+import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
+import type { QuorIdService } from './quorIdService';
+
+const PERSON = /^did:quor:[0-9a-f]{32}$/;
+const TOAST_MS = 6_000;
+
+export type InboundFriendRequestsDeps = {
+  store: Store;
+  services: {
+    session: {
+      crypto: Pick<Session['crypto'], 'setPeerBundle' | 'publicBundle' | 'prefetchBundles'>;
+      gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
+    } | null;
+    peerBundleCache: Pick<PeerBundleCache, 'put'>;
+    quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupQuorIdByDid' | 'registerQuorId'>;
+    /** Missing until there are notifications. */
+    platformPush?: { showNotification(notification: { title: string; body: string; onClick(): void }): unknown };
+    toast(text: string, ms?: number): void;
+  };
+  now(): number;
+};
+
+/** Resolves once everything stands in the state, and the answer, if there is one, with the gateway. */
+export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
+
+export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
+  const openRequests = () => store.set('showFriendReqs', true);
+  const forgetRequests = (did: Did) => changeFriendRequests(store, (list) => removeFriendRequest(list, did));
+
+  function befriend({ sender_did: did, nickname, avatar }: FriendRequestEnvelope) {
+    store.set('contacts', (all) => confirmContact(all, did, { name: nickname, avatarEmoji: avatar }));
+    forgetRequests(did);
+  }
+
+  async function sendAcceptance(me: Identity, recipientDid: Did) {
+    const answer = await services.session?.crypto.publicBundle();
+    const acceptance = buildFriendRequestEnvelope({
+      action: 'accept',
+      senderDid: me.did,
+      recipientDid,
+      nickname: me.nickname,
+      avatarEmoji: store.get().myAvatar,
+      quorId: services.quorIdService.lookupQuorIdByDid(me.did),
+      bundle: answer?.bundle,
+    });
+    const isSent = await services.session?.gateway.deliverEnvelope({ ...acceptance, notify: false });
+    if (!isSent) throw new Error('The acceptance was not sent');
+  }
+
+  function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
+    const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
+    changeFriendRequests(store, (list) =>
+      upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }),
+    );
+    services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS);
+    openRequests();
+    const body = translate('addFriend.friendRequestNotif');
+    services.platformPush?.showNotification({ title: 'Tillwick', body, onClick: openRequests });
+  }
+
+  /** Two people who ask each other, or one whom the user knows already, need not be asked again. */
+  const actions: Record<
+    FriendRequestAction,
+    (request: FriendRequestEnvelope, me: Identity, isKnown: boolean) => void | Promise<void>
+  > = {
+    req(request, me, isKnown) {
+      if (!isKnown) return ask(request);
+      befriend(request);
+      return sendAcceptance(me, request.sender_did);
+    },
+    accept(request, _me, isKnown) {
+      if (!isKnown) return;
+      markFriendGrace(request.sender_did);
+      befriend(request);
+      services.toast(translate('toast.friendAcceptedPeer', { name: displayNickname(request.nickname) }));
+    },
+    decline: ({ sender_did }) => forgetRequests(sender_did),
+  };
+
+  /** A key proves whose it is; a handle does not, so only that of somebody whom the user knows is noted. */
+  function noteSender({ sender_did: did, bundle, quor_id, nickname, avatar }: FriendRequestEnvelope, isKnown: boolean) {
+    const { session, peerBundleCache, quorIdService } = services;
+    const ignore = () => undefined;
+    if (bundle && bundleMatchesDid(did, bundle)) {
+      peerBundleCache.put(did, bundle);
+      session?.crypto.setPeerBundle(did, bundle).catch(ignore);
+    } else if (isKnown) session?.crypto.prefetchBundles([did]).catch(ignore);
+    const owner = quor_id && isKnown ? quorIdService.lookupDidByQuorId(quor_id) : undefined;
+    if (owner === null || sameDid(owner, did)) quorIdService.registerQuorId(quor_id ?? '', did, nickname, avatar);
+  }
+
+  return async (request) => {
+    const { myIdentity: me } = store.get();
+    const { sender_did: sender, recipient_did: recipient, action } = request;
+    if (!me || !sameDid(recipient, me.did) || sameDid(sender, me.did) || !PERSON.test(sender)) return;
+    const isKnown = isConfirmedPeer(store.get(), sender);
+    noteSender(request, isKnown);
+    await actions[action](request, me, isKnown);
+  };
+}
