@@ -1,0 +1,178 @@
+/**
+ * A person without a page: the real services of messaging over a real crypto worker and a real connection to a gateway.
+ * Databases lie in memory and outlive a restart of the app. Needs a page's globals: `stubPage`.
+ */
+import { WebSocket } from 'ws';
+import { CryptoWorkerClient, type WorkerPort } from '../../crypto/CryptoWorkerClient';
+import { systemClock } from '../../crypto/clock';
+import { createCryptoWorker } from '../../crypto/cryptoWorker';
+import type { CryptoRecordKey } from '../../crypto/stateStore';
+import { randomBytes, randomIntBelow } from '../../foundation/bytes';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import type { Kv } from '../../foundation/kv';
+import type { Did } from '../../foundation/records';
+import { createMemoryKv } from '../../foundation/testing/memoryKv';
+import { GatewayClient } from '../../gateway/GatewayClient';
+import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
+import { createContactStore } from '../contactStore';
+import { createQuorIdService } from '../contacts/quorIdService';
+import { createHistoryStore } from '../historyStore';
+import { createInboundDispatcher } from '../inboundDispatcher';
+import { createInboxChannel } from '../inboxChannel';
+import { createMessageClock } from '../messageClock';
+import { createMessageOutbox } from '../messageOutbox';
+import { createMessageSender } from '../messageSender';
+import { createPeerBundleCache } from '../peerBundleCache';
+import { createPeerSignals } from '../peerSignals';
+import { createSendControl } from '../sendControl';
+import type { Session } from '../session';
+import { createSessionRecovery } from '../sessionRecovery';
+import { createStateSaver } from '../stateSaver';
+import { messagingStore } from './fixtures';
+
+export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
+export type TestDisk = ReturnType<typeof createTestDisk>;
+
+/** What stays when the app ends. */
+export const createTestDisk = () => ({ app: createMemoryKv(), crypto: createMemoryKv<CryptoRecordKey>() });
+
+/** The disk as a page sees it: once the page is closed, nothing of it is written any more. */
+function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv<K> {
+  const guarded = Object.entries(kv).map(([name, operation]) => [
+    name,
+    (...args: never[]) =>
+      page.isClosed ? new Promise(() => {}) : (operation as (...args: never[]) => unknown)(...args),
+  ]);
+  return Object.fromEntries(guarded);
+}
+
+/** A worker's thread in this one. */
+function startWorker(kv: Kv<CryptoRecordKey>): (tabId: string) => WorkerPort {
+  return (tabId) => {
+    const port: WorkerPort = {
+      onmessage: null,
+      onmessageerror: null,
+      onerror: null,
+      terminate() {},
+      postMessage: (message) => void worker.receive(structuredClone(message) as never),
+    };
+    const worker = createCryptoWorker({
+      tabId,
+      kv,
+      subtle: crypto.subtle,
+      locks: null,
+      openChannel: () => null,
+      clock: systemClock,
+      fetch: fetchWithTimeout,
+      randomBytes,
+      randomIntBelow,
+      post: (data) => void setImmediate(() => port.onmessage?.({ data: structuredClone(data) } as MessageEvent)),
+    });
+    return port;
+  };
+}
+
+const openSocket = (url: string) => new WebSocket(url) as unknown as GatewaySocket;
+
+type Options = {
+  name: string;
+  /** Of the gateway. */
+  origin: string;
+  disk?: TestDisk;
+  /** Of an account that exists. */
+  seedHex?: string;
+  now?(): number;
+};
+
+/** Loads what is stored and starts the crypto worker; `connect` then logs in. */
+export async function startTestUser({ name, origin, disk = createTestDisk(), seedHex, now = Date.now }: Options) {
+  const page = { isClosed: false };
+  const kv = whileOpen(disk.app, page);
+  const cryptoClient = new CryptoWorkerClient(startWorker(whileOpen(disk.crypto, page)));
+  const { identity, bundle } = await cryptoClient.init(origin, name, seedHex);
+  const store = messagingStore({ myIdentity: identity, myAvatar: '🦊' });
+  const nextMessageId = createMessageClock(now);
+  const toasts: string[] = [];
+
+  const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now });
+  const base = {
+    session: null as Session | null,
+    groupSending: null,
+    assistant: null,
+    inboundPorts: {},
+    historyStore,
+    stateSaver: createStateSaver({ store, historyStore }),
+    peerBundleCache: createPeerBundleCache({ now }),
+    quorIdService: createQuorIdService({ fetch: fetchWithTimeout }),
+    networkWatchdog: { ensureNetworkReadyForSend: async () => true },
+    sendRateLimiter: { canSendMessage: () => ({ allowed: true as const }), recordSentMessage: () => {} },
+    toast: (text: string) => void toasts.push(text),
+    incoming: {
+      bumpUnread: (did: Did) => store.set('unreadByDid', (unread) => ({ ...unread, [did]: (unread[did] ?? 0) + 1 })),
+      markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
+      maybeSendReceiptForThread(did: Did) {
+        const newest = store.get().conversations[did]?.findLast((message) => !message.isSelf && !message.isSystem);
+        if (newest) void services.peerSignals.sendReadReceipt(did, newest.claimedId ?? newest.id);
+      },
+    },
+  };
+  type Composed = typeof base & {
+    messageOutbox: ReturnType<typeof createMessageOutbox>;
+    sendControl: ReturnType<typeof createSendControl>;
+    peerSignals: ReturnType<typeof createPeerSignals>;
+    sessionRecovery: ReturnType<typeof createSessionRecovery>;
+    inboxChannel: ReturnType<typeof createInboxChannel>;
+  };
+  const services = base as Composed;
+  const common = { store, services, now, nextMessageId };
+  services.messageOutbox = createMessageOutbox({ ...common, kv });
+  services.sendControl = createSendControl(common);
+  services.peerSignals = createPeerSignals(common);
+  services.sessionRecovery = createSessionRecovery(common);
+  services.inboxChannel = createInboxChannel(common);
+  const receive = createInboundDispatcher(common);
+  const messageSender = createMessageSender({
+    ...common,
+    clearDraft: () => {},
+    stopTyping: services.peerSignals.stopTypingSignal,
+    sendEdit: async () => {},
+  });
+
+  store.set('contacts', await historyStore.loadContacts());
+  store.set('conversations', await historyStore.loadConversations());
+  store.set('storedStateLoaded', true);
+
+  return {
+    did: identity.did,
+    name,
+    disk,
+    store,
+    services,
+    messageSender,
+    toasts,
+    thread: (did: Did) => store.get().conversations[did] ?? [],
+
+    async connect(): Promise<void> {
+      const gateway = new GatewayClient(`${origin.replace('http', 'ws')}/ws`, 'direct', {
+        ...browserPorts,
+        openSocket,
+        openChannel: () => null,
+      });
+      gateway.setAuthSigner(cryptoClient.signAuth);
+      gateway.onIncomingMessage(receive);
+      services.session = { crypto: cryptoClient, gateway, identity };
+      gateway.connect();
+      if (!(await gateway.waitForAuth())) throw new Error(`${name} could not log in`);
+      gateway.publishBundle(bundle);
+      void services.messageOutbox.flush();
+    },
+
+    /** Without a goodbye, and without a last chance to store anything. */
+    close(): void {
+      page.isClosed = true;
+      services.session?.gateway.dispose();
+      services.session = null;
+      services.messageOutbox.stop();
+    },
+  };
+}

@@ -1,0 +1,142 @@
+/** Two people with everything real but the page: crypto, gateway, stores. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import { encodeReactionControl, encodeRecallControl } from '../foundation/controlMessage';
+import { envelopeBody } from '../foundation/messageEnvelope';
+import { stubPage } from '../foundation/testing/stubPage';
+import { keepQuiet } from '../gateway/testing/quiet';
+import { buildFriendRequestEnvelope, changeFriendRequests, upsertFriendRequest } from './contacts/friendRequests';
+import { startTestUser, type TestUser } from './testing/testUser';
+
+keepQuiet();
+let gateway: Gateway;
+let users: TestUser[] = [];
+
+beforeEach(async () => {
+  gateway = await startGateway({ recordFrames: true });
+  stubPage(gateway.origin);
+  vi.stubGlobal('document', new EventTarget());
+});
+afterEach(async () => {
+  for (const user of users) user.close();
+  users = [];
+  await gateway.stop();
+  vi.unstubAllGlobals();
+});
+
+async function start(name: string, options: Partial<Parameters<typeof startTestUser>[0]> = {}) {
+  const user = await startTestUser({ name, origin: gateway.origin, ...options });
+  users.push(user);
+  await user.connect();
+  return user;
+}
+
+/** What the sheet for adding friends does. */
+async function ask(from: TestUser, to: TestUser) {
+  changeFriendRequests(from.store, (list) =>
+    upsertFriendRequest(list, {
+      did: to.did,
+      name: to.name,
+      avatarEmoji: '🙂',
+      direction: 'out',
+      status: 'pending',
+      ts: Date.now(),
+    }),
+  );
+  const request = { senderDid: from.did, recipientDid: to.did, nickname: from.name, avatarEmoji: '🦊' };
+  await from.services.session!.gateway.deliverEnvelope(buildFriendRequestEnvelope({ ...request, action: 'req' }));
+}
+
+/** Two who ask each other are friends. */
+async function befriend(a: TestUser, b: TestUser) {
+  await ask(a, b);
+  await vi.waitFor(() => expect(b.store.get().friendReqs.some(({ direction }) => direction === 'in')).toBe(true));
+  await ask(b, a);
+  await vi.waitFor(() => {
+    for (const [me, other] of [
+      [a, b],
+      [b, a],
+    ] as const)
+      expect(me.store.get().contacts.find(({ did }) => did === other.did)).toMatchObject({ name: other.name });
+  });
+}
+
+const bodies = (user: TestUser, other: TestUser) =>
+  user.thread(other.did).flatMap(({ text, isSystem }) => (isSystem ? [] : [envelopeBody(text)]));
+
+test('a text to a friend whose thread is open ends as read, and the gateway never sees it', async () => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  bob.store.set('activeContactDid', ann.did);
+  bob.store.set('inThread', true);
+
+  const secret = 'ptarmigan-4711-lantern';
+  await ann.messageSender.send(bob.did, { body: secret });
+
+  await vi.waitFor(() => expect(ann.thread(bob.did).at(-1)?.status).toBe('read'));
+  expect(bodies(bob, ann)).toEqual([secret]);
+  expect(JSON.stringify(gateway.frames)).not.toContain(secret);
+});
+
+test('sixty texts wait for ten minutes, the last unsent: all come in order under their ids', async () => {
+  const disk = (await start('Bob')).disk;
+  const [bob, ann] = [users[0]!, await start('Ann')];
+  await befriend(ann, bob);
+  await vi.waitFor(() => expect(bob.store.get().contacts).toHaveLength(1));
+  await bob.services.stateSaver.save();
+  bob.close();
+
+  for (let i = 1; i <= 60; i++) void ann.messageSender.send(bob.did, { body: `text ${i}` });
+  await vi.waitFor(() => expect(ann.thread(bob.did).every(({ status }) => status === 'sent')).toBe(true), 10_000);
+  const ids = ann.thread(bob.did).map(({ id }) => id);
+  await ann.services.sendControl(bob.did, encodeRecallControl(ids.at(-1)!));
+
+  const tenMinutes = 600_000;
+  gateway.advance(tenMinutes);
+  const back = await start('Bob', { disk, now: () => Date.now() + tenMinutes });
+  await vi.waitFor(() => expect(back.thread(ann.did).at(-1)?.recalled).toBe(true), 10_000);
+
+  expect(back.thread(ann.did).map(({ id }) => id)).toEqual(ids);
+  expect(bodies(back, ann).slice(0, -1)).toEqual(ids.slice(0, -1).map((_, i) => `text ${i + 1}`));
+  await back.services.sendControl(ann.did, encodeReactionControl(ids[0]!, '👍'));
+  await vi.waitFor(() => expect(ann.thread(bob.did)[0]?.reactions).toEqual([{ emoji: '👍', dids: [bob.did] }]));
+  await vi.waitFor(() => expect(ann.thread(bob.did).every(({ status }) => status === 'delivered')).toBe(true));
+});
+
+test('a page closed at any moment while messages arrive loses none and doubles none', async () => {
+  const [first, ann] = [await start('Bob'), await start('Ann')];
+  await befriend(ann, first);
+  await first.services.stateSaver.save();
+  let bob = first;
+  const sent: string[] = [];
+  const shown = (count: number) => () => expect(bodies(bob, ann).length).toBeGreaterThanOrEqual(count);
+  const reported = () =>
+    expect(gateway.frames.findLast(({ did, data }) => did === bob.did && data.saved)?.data.saved).not.toEqual([]);
+  const moments = [() => {}, () => shown(sent.length - 2)(), () => shown(sent.length)(), reported];
+  for (const reachMoment of [...moments, ...moments]) {
+    for (const part of ['a', 'b', 'c']) {
+      const body = `${sent.length}${part}`;
+      sent.push(body);
+      void ann.messageSender.send(bob.did, { body });
+    }
+    await vi.waitFor(reachMoment, { interval: 1 });
+    bob.close();
+    bob = await start('Bob', { disk: first.disk });
+  }
+  await vi.waitFor(shown(sent.length));
+  expect(bodies(bob, ann)).toEqual(sent);
+});
+
+test('whoever comes back on a new phone gets what was encrypted for the old one', async () => {
+  const [old, ann] = [await start('Bob'), await start('Ann')];
+  await befriend(ann, old);
+  await ann.messageSender.send(old.did, { body: 'seen' });
+  await vi.waitFor(() => expect(ann.thread(old.did).at(-1)?.status).toBe('delivered'));
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+  for (const body of ['one', 'two', 'three']) await ann.messageSender.send(old.did, { body });
+
+  const bob = await start('Bob', { seedHex });
+  expect(bob.did).toBe(old.did);
+  await vi.waitFor(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']), 4_000);
+});
