@@ -6,8 +6,9 @@ import { translate } from '../foundation/translate';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import type { GatewayClient } from './GatewayClient';
 import { createManualClock } from './testing/manualClock';
+import { createPerson, type Person } from './testing/person';
 import { keepQuiet } from './testing/quiet';
-import { createLine, createOutbox, createPerson, openTabs, type Person, until } from './testing/tabs';
+import { createLine, createOutbox, openTabs, until } from './testing/tabs';
 import type { InboundDelivery } from './wire';
 
 keepQuiet();

@@ -5,8 +5,9 @@ import type { CipherEnvelope } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { GATEWAY_RPC_CHANNEL } from './GatewayProxyCoordinator';
 import { createManualClock } from './testing/manualClock';
+import { createPerson } from './testing/person';
 import { keepQuiet } from './testing/quiet';
-import { createOutbox, createPerson, openTabs, until } from './testing/tabs';
+import { createOutbox, openTabs, until } from './testing/tabs';
 
 keepQuiet();
 

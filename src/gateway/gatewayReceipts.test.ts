@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createGatewayReceipts } from './gatewayReceipts';
 import { createManualClock } from './testing/manualClock';
-import { createPerson } from './testing/tabs';
+import { createPerson } from './testing/person';
 
 function setUp() {
   const clock = createManualClock();
