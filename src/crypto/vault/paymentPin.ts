@@ -1,0 +1,80 @@
+/** The payment PIN: 6 digits, kept in step with the app lock, and the device's biometrics beside it. */
+
+import { biometricCredential } from './biometricCredential';
+import { appLockPin, paymentPin } from './storedPins';
+
+export type PaymentPinResult =
+  | { success: true }
+  | { success: false; errorCode: 'locked_out'; remainingMinutes: number; debugError: string }
+  | { success: false; errorCode: 'incorrect_pin'; remainingAttempts: number; debugError: string }
+  | { success: false; errorCode: 'pin_not_set'; debugError: string };
+
+export const isSixDigits = (text: string): boolean => /^[0-9]{6}$/.test(text);
+const { attempts } = paymentPin;
+
+function fail(): PaymentPinResult {
+  attempts.fail();
+  const remainingAttempts = attempts.remainingAttempts();
+  if (remainingAttempts)
+    return {
+      success: false,
+      errorCode: 'incorrect_pin',
+      remainingAttempts,
+      debugError: `Incorrect PIN, ${remainingAttempts} attempt(s) remaining`,
+    };
+  return {
+    success: false,
+    errorCode: 'locked_out',
+    remainingMinutes: 15,
+    debugError: 'Too many incorrect attempts, locked for 15 minutes',
+  };
+}
+
+export const PaymentPin = {
+  ...biometricCredential,
+
+  /** A PIN of the app lock counts too: one of 6 digits would be taken. */
+  hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
+
+  /** Fails with a code. A stored PIN is replaced only after the old one or the device's biometrics. */
+  async setPaymentPin(pin: string, options: { currentPin?: string; biometricVerified?: boolean } = {}): Promise<true> {
+    if (!isSixDigits(pin)) throw new Error('pin_invalid');
+    if (paymentPin.isStored()) {
+      if (options.currentPin !== undefined) {
+        const result = await PaymentPin.verifyPaymentPin(options.currentPin);
+        if (!result.success) throw new Error(result.errorCode);
+      } else if (!options.biometricVerified) throw new Error('old_pin_required');
+    }
+    await paymentPin.store(pin);
+    return true;
+  },
+
+  /** Never fails. */
+  async verifyPaymentPin(pin: string): Promise<PaymentPinResult> {
+    const lockedMinutes = Math.ceil(attempts.lockedSeconds() / 60);
+    if (lockedMinutes)
+      return {
+        success: false,
+        errorCode: 'locked_out',
+        remainingMinutes: lockedMinutes,
+        debugError: `PIN is locked, please retry in ${lockedMinutes} min(s)`,
+      };
+    const check = await paymentPin.check(pin);
+    if (check === 'matched') {
+      attempts.clear();
+      return { success: true };
+    }
+    // A PIN of 6 digits that opens the app becomes this one too.
+    const appLock = isSixDigits(pin) ? await appLockPin.check(pin) : 'no_record';
+    if (appLock === 'matched') {
+      await paymentPin.store(pin).catch(() => attempts.clear());
+      return { success: true };
+    }
+    if (check === 'no_record' && !appLockPin.load())
+      return { success: false, errorCode: 'pin_not_set', debugError: 'Payment PIN not set' };
+    return fail();
+  },
+
+  getLockRemainingSeconds: attempts.lockedSeconds,
+  getRemainingAttempts: attempts.remainingAttempts,
+};
