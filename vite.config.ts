@@ -1,9 +1,26 @@
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+import { contentPolicy } from './server/contentPolicy.ts';
+
+/**
+ * The gateway sends the same policy as a header. In the page it also holds where something else serves the files: a
+ * phone's shell, a plain web server. Not in development, whose server puts scripts into the page itself.
+ */
+const policyInPage: Plugin = {
+  name: 'content-policy',
+  apply: 'build',
+  transformIndexHtml: () => [
+    {
+      tag: 'meta',
+      attrs: { 'http-equiv': 'Content-Security-Policy', content: contentPolicy },
+      injectTo: 'head-prepend',
+    },
+  ],
+};
 
 /** The page, its workers and the static files. */
 export default defineConfig({
-  plugins: [react()],
+  plugins: [react(), policyInPage],
   worker: { format: 'es' },
   build: { outDir: 'build/app', emptyOutDir: true, target: 'es2022' },
 });
