@@ -61,7 +61,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
   const canBeSent = (entry: MessageOutboxEntry) =>
     !entry.isGroup || (services.groupSending !== null && entry.memberDids !== undefined);
 
-  function report({ conversationId, id, notify }: MessageOutboxEntry, status: MessageStatus) {
+  function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
   }
 
@@ -124,6 +124,29 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     return isOver;
   }
 
+  async function attemptFirst(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
+    try {
+      const entry = await queue.enqueue(job);
+      const earlier = (await queue.getAll()).some(
+        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
+      );
+      if (!isReady() || earlier) return { outcome: 'parked' };
+      const handed = await handOver(entry);
+      if (handed && !(await handed.accepted)) {
+        await queue.resetAttempts(entry.id);
+        return { outcome: 'parked' };
+      }
+      // Nothing is left to do for a text that was taken back.
+      if (handed) await settleSent(entry);
+      return { outcome: 'sent' };
+    } catch (error) {
+      if (job.isGroup) return { outcome: 'parked', error };
+      await queue.dequeue(job.id).catch(() => undefined);
+      report(job, 'failed');
+      return { outcome: 'failed', error };
+    }
+  }
+
   /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
   async function handOverWaiting(): Promise<Promise<keyof OutboxFlushResult | null>[]> {
     /** Conversations with a text that has to wait: later ones must not overtake it. */
@@ -160,7 +183,9 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     if (!waiting.length || !isReady()) return;
     // Never at once: another tab may be at it.
     const delay = Math.max(1_000, Math.min(...waiting.map(dueAt)) - now());
-    timer = setTimeout(() => void flush(), delay);
+    timer = setTimeout(() => {
+      flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
+    }, delay);
   }
 
   /** Sends what is due. Nothing when another run, here or in another tab, is at it. */
@@ -189,29 +214,9 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
     async deliver(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
       inFlight.add(job.id);
-      try {
-        const entry = await queue.enqueue(job);
-        const earlier = (await queue.getAll()).some(
-          (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
-        );
-        if (!isReady() || earlier) return { outcome: 'parked' };
-        const handed = await handOver(entry);
-        if (handed && !(await handed.accepted)) {
-          await queue.resetAttempts(entry.id);
-          return { outcome: 'parked' };
-        }
-        // Nothing is left to do for a text that was taken back.
-        if (handed) await settleSent(entry);
-        return { outcome: 'sent' };
-      } catch (error) {
-        if (job.isGroup) return { outcome: 'parked', error };
-        await queue.dequeue(job.id).catch(() => undefined);
-        report(job as MessageOutboxEntry, 'failed');
-        return { outcome: 'failed', error };
-      } finally {
-        inFlight.delete(job.id);
-        void wakeWhenDue();
-      }
+      const delivery = await attemptFirst(job).finally(() => inFlight.delete(job.id));
+      if (delivery.outcome === 'parked') void wakeWhenDue();
+      return delivery;
     },
 
     /** For a message that is unsent. True when it never left, so that nobody needs to hear of it. */

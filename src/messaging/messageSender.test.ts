@@ -55,13 +55,13 @@ function harness(state: Partial<AppState> = {}) {
 test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
   const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'hello' };
   const { handleSend, write, rows, store, deliver, clearDraft } = harness({
-    contacts: [person(BEA, 'Bea', { archived: true, expireAfterSec: 30 })],
+    contacts: [person(BEA, 'Bea', { archived: true, unconfirmed: true, expireAfterSec: 30 })],
   });
   write('hi', { replyTo: reply });
   const sending = handleSend();
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA });
   expect(clearDraft).toHaveBeenCalledWith(BEA);
-  expect(store.get().contacts[0]?.archived).toBe(false);
+  expect(store.get().contacts[0]).toMatchObject({ archived: false, unconfirmed: false });
   expect(rows()).toMatchObject([{ senderDid: ME, sender: 'Me', isSelf: true, status: 'sending' }]);
   await sending;
   const [row] = rows();

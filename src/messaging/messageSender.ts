@@ -140,9 +140,12 @@ export function createMessageSender(deps: Deps) {
     return messageOutbox.deliver({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
   }
 
-  /** Shows the message at once and sees it off. */
+  /** Shows the message at once and sees it off. Whom the user writes to, the user knows. */
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
     const message = compose(me, thread, draft);
+    store.set('contacts', (all) =>
+      updateContact(all, thread.did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
+    );
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
     const delivery = await deliver(me, thread, message, draft.waits);
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));

@@ -1,7 +1,8 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../foundation/records';
-import { advanceStatus, freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
+import { advanceStatus, isSameMessage } from './messageReducers';
+import { placeMessages } from './placeMessages';
 import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
 type Thread = readonly ChatMessage[];
@@ -72,37 +73,26 @@ export function normalizeConversations(map: unknown): Conversations {
   return result;
 }
 
-/** Two tabs may have given one id to two messages: the one that is stored keeps it. */
-function separateIds(before: Thread, theirs: Thread, mine: Thread): Thread {
-  const known = new Set(before.map((message) => message.id));
-  const stored = new Map(theirs.map((message) => [message.id, message]));
-  const clashes = mine.filter((message) => {
-    const their = known.has(message.id) ? undefined : stored.get(message.id);
-    return their && !isSameMessage(their, message);
-  });
-  if (!clashes.length) return mine;
-  const others = mine.filter((message) => !clashes.includes(message));
-  const taken = new Set([...theirs, ...others].map((message) => message.id));
-  const moved = clashes
-    .filter((message) => !theirs.some((their) => isSameMessage(their, message)))
-    .map((message) => {
-      const id = freeMessageId(taken, message.id);
-      taken.add(id);
-      return { ...message, id, claimedId: sharedIdOf(message) };
-    });
-  return [...others, ...moved];
-}
-
 /** `mine` with what others did to the thread; the same list when that is nothing, none when they deleted it. */
 export function joinThread(
   before: Thread | undefined,
   theirs: Thread | undefined,
   mine: Thread | undefined,
 ): Thread | undefined {
-  const own = separateIds(before ?? [], theirs ?? [], mine ?? []);
-  const joined = records.join(before ?? [], theirs ?? [], own);
+  // Two tabs may have given one id to two messages: the one that is stored keeps it.
+  const known = new Set(before?.map((message) => message.id));
+  const stored = new Map(theirs?.map((message) => [message.id, message]));
+  const isClash = (message: ChatMessage) => {
+    const their = known.has(message.id) ? undefined : stored.get(message.id);
+    return their !== undefined && !isSameMessage(their, message);
+  };
+  const clashes = mine?.filter(isClash) ?? [];
+  const own = clashes.length ? mine?.filter((message) => !clashes.includes(message)) : mine;
+
+  const joined = tidyThread(records.join(before ?? [], theirs ?? [], own ?? []));
+  if (clashes.length) return placeMessages({ joined }, 'joined', clashes).joined;
   const exists = joined.length || (before ? theirs && mine : (theirs ?? mine));
-  return exists ? tidyThread(joined) : undefined;
+  return exists ? joined : undefined;
 }
 
 /**

@@ -9,7 +9,13 @@ import { translate } from '../foundation/translate';
 import { callLogText } from './callLogText';
 
 /** Who reads the text, and where. */
-export type Reader = { isGroup?: boolean; contacts: readonly Contact[]; me?: Identity | null };
+export type Reader = {
+  isGroup?: boolean;
+  contacts: readonly Contact[];
+  me?: Identity | null;
+  /** The sentence about a group event, nothing for any other text. Absent while there are no groups. */
+  groupSystemText?(text: string, me?: Identity | null): string | undefined;
+};
 
 export const recalledNoticeText = (
   message: { isSelf: boolean; senderDid: Did },
@@ -37,9 +43,13 @@ function decryptFailText(scope: 'dm' | 'group', hint: boolean): string {
 }
 
 /** Nothing for a signal that is never shown. */
-export function systemMessageText(message: ChatMessage, { isGroup, contacts, me }: Reader): string | undefined {
+export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
+  const { isGroup, contacts, me } = reader;
   const { control } = messageContent(message);
-  if (!control) return message.text.trim() || undefined;
+  if (!control) {
+    const sentence = message.isSystem ? reader.groupSystemText?.(message.text, me) : undefined;
+    return sentence ?? (message.text.trim() || undefined);
+  }
   switch (control.kind) {
     case 'expire':
       return expireNoticeText(control.ttlSec, !message.isSelf, isGroup);
