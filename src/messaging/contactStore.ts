@@ -54,7 +54,7 @@ export const verifiedRecordFor = (verified: VerifiedPeers, did: Did): VerifiedPe
   verified[normalizeDid(did)];
 
 export function createContactStore({ kv }: { kv: Kv }) {
-  /** As this tab last loaded or wrote it; nothing is written before that. */
+  /** As this tab first loaded or last wrote it; nothing is written before that. */
   let known: readonly Contact[] | null = null;
   const next = inTurn();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
@@ -62,8 +62,9 @@ export function createContactStore({ kv }: { kv: Kv }) {
   return {
     async loadContacts(): Promise<readonly Contact[]> {
       const stored = await kv.get(CONTACTS_KEY);
-      known = mergeContacts(Array.isArray(stored) ? stored : []);
-      return known;
+      const loaded = mergeContacts(Array.isArray(stored) ? stored : []);
+      known ??= loaded;
+      return loaded;
     },
 
     /**

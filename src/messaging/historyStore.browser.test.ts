@@ -121,6 +121,21 @@ test('a thread deleted in one tab goes in the other, unless something new arrive
   expect(await openTab().loadConversations()).toEqual(joined);
 });
 
+test('looking up what is stored does not make this tab delete what it has not taken over yet', async () => {
+  const [a, b] = [openTab(), openTab()];
+  const inA = await a.loadConversations();
+  await b.loadConversations();
+  await b.saveConversations({ [BEA]: [message(T)] });
+  expect(await a.loadConversations()).toEqual({ [BEA]: [message(T)] });
+  const joined = await a.saveConversations(appendMessages(inA, BEA, message(T + 1)));
+  expect(joined[BEA]).toHaveLength(2);
+
+  // The state is emptied for another start.
+  a.forget();
+  await expect(a.saveConversations({})).rejects.toThrow('not loaded');
+  expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
+});
+
 test('contacts: two tabs join their changes; an event only when something was written', async () => {
   const [a, b] = [openTab(), openTab()];
   let events = 0;

@@ -73,9 +73,18 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const isOver = (counter: AutoResetCounter) => now() - counter.windowStart > AUTO_RESET_WINDOW_MS;
 
+  const forget = () => {
+    known = null;
+    for (const store of [unread, drafts, contactStore]) store.forget();
+  };
+
   return {
     ...contactStore,
 
+    /** When the state is emptied: nothing is written until it was loaded again. */
+    forget,
+
+    /** What this tab holds counts as based on the first answer; later ones only tell what is stored. */
     async loadConversations(): Promise<Conversations> {
       const records = await kv.getMany({ prefix: HISTORY_KEY });
       if (records.has(HISTORY_KEY))
@@ -83,8 +92,9 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
           [HISTORY_KEY, null],
           ...Object.entries(readThreads(stored)).map(([did, messages]) => [threadKey(did), messages] as const),
         ]);
-      known = readThreads(records);
-      return known;
+      const loaded = readThreads(records);
+      known ??= loaded;
+      return loaded;
     },
 
     /**
@@ -153,8 +163,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** Part of signing out. Nothing is written afterwards, though saves may still be called. */
     async clearAll(): Promise<void> {
-      known = null;
-      for (const store of [unread, drafts, contactStore]) store.forget();
+      forget();
       const owned = [
         ...(['halvex_contacts_v1', 'halvex_backup_meta_v1', 'halvex_verified_v1'] as const),
         AUTO_RESET_KEY,

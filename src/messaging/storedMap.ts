@@ -8,7 +8,7 @@ type DidMap<V> = Readonly<Record<Did, V>>;
 
 export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
-  /** Writes what this tab changed since it last loaded or saved. Before the first load that is nothing. */
+  /** Writes what this tab changed since it first loaded or last saved. Before that it is nothing. */
   save(map: DidMap<V>): Promise<void>;
   /** Forgets what was loaded: nothing is written any more until the next load. */
   forget(): void;
@@ -20,8 +20,9 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
   const next = inTurn();
   return {
     async load() {
-      before = normalize(await kv.get(key));
-      return before;
+      const loaded = normalize(await kv.get(key));
+      before ??= loaded;
+      return loaded;
     },
     save: (map) =>
       next(async () => {
