@@ -17,8 +17,11 @@ export function resolveConversationKey(conversations: Conversations, did: Did): 
   return Object.keys(conversations).find((key) => normalizeDid(key) === normal) ?? normal;
 }
 
+/** One object, so that a screen which selects it sees no change. */
+const NO_MESSAGES: readonly ChatMessage[] = [];
+
 export const messagesOf = (conversations: Conversations, did: Did): readonly ChatMessage[] =>
-  conversations[resolveConversationKey(conversations, did)] ?? [];
+  conversations[resolveConversationKey(conversations, did)] ?? NO_MESSAGES;
 
 /** Puts a list back in place of the old one; nothing happens for a conversation that does not exist. */
 export function updateMessages(
