@@ -41,8 +41,13 @@ export async function buildAll() {
     if (readFileSync(stamp, 'utf8') === wanted) return;
   } catch {}
   console.log('Building …');
+  // The tests build too, under NODE_ENV "test": React would then come in its slow development form.
+  const before = process.env.NODE_ENV;
+  process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
   await build({ root, logLevel: 'warn' });
   await build({ root, configFile: join(root, 'vite.server.config.ts'), logLevel: 'warn' });
+  if (before === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = before;
   writeFileSync(stamp, wanted);
 }

@@ -1,0 +1,91 @@
+/** The pages that are served as they are: the splash before the app, the security notes, the manifest and its icons. */
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { chromiumPath } from '../scripts/chromium.mjs';
+import { type Gateway, startGateway } from '../server/gateway';
+
+let gateway: Gateway;
+let browser: Browser;
+let context: BrowserContext | undefined;
+
+beforeAll(async () => {
+  [gateway, browser] = await Promise.all([
+    startGateway(),
+    chromium.launch({ executablePath: chromiumPath(), chromiumSandbox: process.getuid?.() !== 0 }),
+  ]);
+});
+afterEach(() => context?.close());
+afterAll(() => Promise.all([browser?.close(), gateway?.stop()]));
+
+async function open(path: string, { locale = 'en-US', stored }: { locale?: string; stored?: string } = {}) {
+  context = await browser.newContext({ locale });
+  if (stored) await context.addInitScript(`localStorage.halvex_locale_v1 ??= '${stored}'`);
+  const page = await context.newPage();
+  const refused: string[] = [];
+  page.on('console', (message) => {
+    if (/content security policy/i.test(message.text())) refused.push(message.text());
+  });
+  return { page, refused, go: () => page.goto(gateway.origin + path, { waitUntil: 'domcontentloaded' }) };
+}
+
+describe('the splash', () => {
+  const cases: [stored: string | undefined, title: string][] = [
+    [undefined, '正在加载…'],
+    ['zh', '正在加载…'],
+    ['en', 'Loading…'],
+  ];
+  test.each(cases)('with "%s" stored says %s, whatever the browser speaks', async (stored, title) => {
+    const { page, refused, go } = await open('/', { stored });
+    // The app never arrives, as on a slow network.
+    await page.route('**/assets/*.js', (route) => route.abort());
+    await go();
+    expect(await page.locator('#hv-boot-title').textContent()).toBe(title);
+    expect(await page.locator('#hv-boot-hint').textContent()).toContain(stored === 'en' ? 'First launch' : '首次打开');
+    expect(refused).toEqual([]);
+  });
+
+  test('gives way to the app, which the content policy lets run', async () => {
+    const { page, refused, go } = await open('/');
+    await go();
+    await page.locator('#hv-boot-splash').waitFor({ state: 'detached' });
+    expect(refused).toEqual([]);
+  });
+});
+
+describe('the security notes', () => {
+  const title = (page: Page) => page.locator('h1').textContent();
+
+  const cases: [path: string, stored: string | undefined, locale: string, title: string][] = [
+    ['/security.html?lang=en', 'zh', 'zh-CN', 'Halvex security notes'],
+    ['/security.html?lang=de', 'zh', 'en-US', 'Halvex 安全说明'],
+    ['/security.html', undefined, 'zh-TW', 'Halvex 安全说明'],
+    ['/security.html', undefined, 'fr-FR', 'Halvex security notes'],
+  ];
+  test.each(cases)('%s with "%s" stored, in a browser that speaks %s', async (path, stored, locale, expected) => {
+    const { page, refused, go } = await open(path, { stored, locale });
+    await go();
+    expect(await title(page)).toBe(expected);
+    expect(await page.title()).toBe(expected);
+    expect(refused).toEqual([]);
+  });
+
+  test('change their language, and with it the app’s', async () => {
+    const { page, go } = await open('/security.html');
+    await go();
+    await page.getByRole('button', { name: '中文' }).click();
+    expect(await title(page)).toBe('Halvex 安全说明');
+    expect(await page.getByRole('listitem').count()).toBe(11);
+    expect(await page.evaluate(() => localStorage.getItem('halvex_locale_v1'))).toBe('zh');
+    expect(await page.getByRole('button', { name: '中文' }).getAttribute('aria-pressed')).toBe('true');
+  });
+});
+
+test('every icon that the manifest names has the size it says', async () => {
+  const manifest = await (await fetch(`${gateway.origin}/manifest.json`)).json();
+  expect(manifest.icons.length).toBeGreaterThan(1);
+  for (const { src, sizes } of manifest.icons) {
+    const picture = Buffer.from(await (await fetch(gateway.origin + src)).arrayBuffer());
+    // A PNG's width and height stand in its first chunk.
+    expect(`${picture.readUInt32BE(16)}x${picture.readUInt32BE(20)}`).toBe(sizes);
+  }
+});
