@@ -1,11 +1,13 @@
 /** The shared components: every screen is built from these. They know nothing of chats. */
 export { Avatar, type AvatarProps } from './Avatar';
+export { type AvatarPhotos, createAvatarPhotos, useAvatarPhoto } from './avatarPhotos';
 export { Banner, type BannerProps, type BannerTone } from './Banner';
 export { BottomSheet, type BottomSheetProps } from './BottomSheet';
 export { Button, type ButtonProps } from './Button';
 export { Chip, type ChipProps } from './Chip';
 export { CodeBlock, type CodeBlockProps } from './CodeBlock';
 export { ConnectionDot, type ConnectionDotProps } from './ConnectionDot';
+export { ContactAvatar, type ContactAvatarProps } from './ContactAvatar';
 export { CountBadge, type CountBadgeProps } from './CountBadge';
 export { classes } from './classes';
 export { Dialog, type DialogProps } from './Dialog';

@@ -1,0 +1,28 @@
+import { contactDisplayName } from '../foundation/displayNames';
+import type { Contact } from '../foundation/records';
+import { Avatar } from './Avatar';
+import { useAvatarPhoto } from './avatarPhotos';
+
+export type ContactAvatarProps = {
+  contact: Contact;
+  /** In px. */
+  size?: number;
+  /** Shown for people only. */
+  online?: boolean;
+};
+
+/** The picture of a person, a group or the assistant. */
+export function ContactAvatar({ contact, size, online }: ContactAvatarProps) {
+  const { did, isGroup, isAi, avatarRef, avatarEmoji } = contact;
+  return (
+    <Avatar
+      name={contactDisplayName(contact)}
+      seed={did}
+      src={useAvatarPhoto(isAi ? null : avatarRef)}
+      emoji={isAi ? avatarEmoji || '🤖' : isGroup ? avatarEmoji || '👥' : null}
+      size={size}
+      online={online && !isGroup && !isAi}
+      group={isGroup}
+    />
+  );
+}
