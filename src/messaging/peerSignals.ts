@@ -61,8 +61,8 @@ function changeCovered(
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
   const lastExchanges = new Map<Did, number>();
   let lastBroadcastAt = 0;
-  /** Read receipts that could not be sent, by their key. */
-  const unsentReceipts = new Map<string, Parameters<typeof sendReadReceipt>>();
+  /** What could not be sent, by whom and what it was for: the newest of each will do. */
+  const unsent = new Map<string, () => Promise<void>>();
   /** To whom typing was announced, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
@@ -85,7 +85,13 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     const { [key]: noted, ...others } = loadLastReceipts();
     if (noted !== upTo) return;
     saveLastReceipts(receipts[key] === undefined ? others : { ...others, [key]: receipts[key] });
-    unsentReceipts.set(key, [peerDid, upTo, groupId]);
+    unsent.set(`read ${key}`, () => sendReadReceipt(peerDid, upTo, groupId));
+  }
+
+  async function sendDeliveryAck(peerDid: Did, upTo: MessageId): Promise<void> {
+    if (!isPerson(peerDid)) return;
+    const { outcome } = await services.sendControl(peerDid, encodeDeliveredControl(upTo));
+    if (outcome === 'failed') unsent.set(`delivered ${normalizeDid(peerDid)}`, () => sendDeliveryAck(peerDid, upTo));
   }
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
@@ -123,16 +129,17 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   return {
     sendReadReceipt,
+    sendDeliveryAck,
     sendTypingSignal,
     stopTypingSignal,
     sendProfileTo,
     applyExpireSetting,
 
-    /** After a login: receipts for what was read without a connection. */
+    /** After a login: receipts for what arrived or was read without a connection. */
     sendUnsentReceipts(): void {
-      const unsent = [...unsentReceipts.values()];
-      unsentReceipts.clear();
-      for (const receipt of unsent) void sendReadReceipt(...receipt);
+      const receipts = [...unsent.values()];
+      unsent.clear();
+      for (const send of receipts) void send();
     },
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
@@ -153,10 +160,6 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeCovered(messages, upTo, markDelivered)),
       );
-    },
-
-    async sendDeliveryAck(peerDid: Did, upTo: MessageId): Promise<void> {
-      if (isPerson(peerDid)) await services.sendControl(peerDid, encodeDeliveredControl(upTo));
     },
 
     /** The user sets the timer. It reaches the others now or with the next connection. */

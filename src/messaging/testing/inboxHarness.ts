@@ -1,0 +1,140 @@
+/**
+ * One person's tabs: the leading one, which receives, and one that follows it. Everything of messaging is real; crypto worker,
+ * gateway and shell are plain functions that note what they are asked.
+ */
+import { vi } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import { didFromIdentityKey } from '../../foundation/did';
+import type { CipherEnvelope, Did, PrekeyBundle } from '../../foundation/records';
+import { createMemoryKv } from '../../foundation/testing/memoryKv';
+import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
+import { createContactStore } from '../contactStore';
+import { createQuorIdService } from '../contacts/quorIdService';
+import { createHistoryStore } from '../historyStore';
+import { createInboundDispatcher } from '../inboundDispatcher';
+import type { InboundPorts } from '../inboundPorts';
+import { createInboxChannel } from '../inboxChannel';
+import { createMessageClock } from '../messageClock';
+import type { Delivery } from '../messageOutbox';
+import { createPeerBundleCache } from '../peerBundleCache';
+import { createPeerSignals } from '../peerSignals';
+import { createSessionRecovery } from '../sessionRecovery';
+import { messagingStore, T } from './fixtures';
+
+export type InboxHarness = ReturnType<typeof createInboxHarness>;
+
+export const keyOf = (digit: string): PrekeyBundle => ({ identity_key: digit.repeat(64) });
+export const ownerOf = (digit: string): Did =>
+  didFromIdentityKey(Uint8Array.from(Buffer.from(digit.repeat(64), 'hex')));
+
+function createTab(state: Partial<AppState>) {
+  const store = messagingStore({ storedStateLoaded: true, ...state });
+  /** What left the device, what the user was told, and what was reported as saved. */
+  const sent: [to: Did, text: string][] = [];
+  const relayed: RelayEnvelope[] = [];
+  const told: string[] = [];
+  const confirmed: string[] = [];
+  const waitingForDisk: (() => void)[] = [];
+  const kv = createMemoryKv();
+  const now = Date.now;
+  const nextMessageId = createMessageClock(now);
+  const world = {
+    isOnline: true,
+    decrypt: async ({ text, fails, type }: CipherEnvelope) => {
+      if (fails) throw new Error(fails as string);
+      return {
+        text: text as string,
+        msgType: type,
+        senderDid: '',
+        isSessionReset: type === 'SESSION_RESET',
+        shouldRepublishBundle: false,
+      };
+    },
+  };
+  const done = async () => true as const;
+  const send = async (to: Did, text: string): Promise<Delivery> => {
+    if (world.isOnline) sent.push([to, text]);
+    return { outcome: world.isOnline ? 'sent' : 'failed' };
+  };
+  const base = {
+    session: {
+      crypto: {
+        decrypt: (envelope: CipherEnvelope) => world.decrypt(envelope),
+        async confirmSaved(ids: string[]) {
+          confirmed.push(...ids);
+          return true as const;
+        },
+        publicBundle: async () => ({ bundle: keyOf('a'), spkRotated: false }),
+        setPeerBundle: done,
+        evictBundle: done,
+        prefetchBundles: async () => ({ fetched: 0 }),
+        resetSession: async (recipient_did: Did) =>
+          ({ type: 'SESSION_RESET', id: 'reset', sender_did: '', recipient_did }) as CipherEnvelope,
+      },
+      gateway: {
+        isReady: () => world.isOnline,
+        publishBundle: () => {},
+        confirmSaved: (ids: readonly string[]) => void confirmed.push(...ids),
+        deliverEnvelope: async (envelope: RelayEnvelope) => world.isOnline && relayed.push(envelope) > 0,
+      },
+    },
+    inboundPorts: {} as InboundPorts,
+    historyStore: createHistoryStore({ kv, contactStore: createContactStore({ kv }), now }),
+    stateSaver: { onSaved: (then: () => void) => void waitingForDisk.push(then) },
+    peerBundleCache: createPeerBundleCache({ now }),
+    quorIdService: createQuorIdService({ fetch: async () => new Response(null, { status: 503 }) }),
+    sendControl: send,
+    messageOutbox: {
+      forgetEnvelopes: async () => {},
+      deliver: ({ conversationId, text }: { conversationId: Did; text: string }) => send(conversationId, text),
+    },
+    toast: (text: string) => void told.push(text),
+    incoming: {
+      bumpUnread: (did: Did) => store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 })),
+      markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
+      maybeSendReceiptForThread: (did: Did) => void sent.push([did, 'read']),
+    },
+  };
+  const common = { store, now, nextMessageId };
+  const withSignals = Object.assign(base, { peerSignals: createPeerSignals({ ...common, services: base }) });
+  const services = Object.assign(withSignals, {
+    inboxChannel: createInboxChannel({ ...common, services: withSignals }),
+    sessionRecovery: createSessionRecovery({ ...common, services: withSignals }),
+  });
+  const saveToDisk = () => {
+    for (const then of waitingForDisk.splice(0)) then();
+  };
+  const receive = createInboundDispatcher({ ...common, services });
+  return { store, services, receive, world, sent, relayed, told, confirmed, saveToDisk };
+}
+
+export function createInboxHarness(state: Partial<AppState> = {}) {
+  const [leader, follower] = [createTab(state), createTab({ ...state, isCryptoLeader: false })];
+  const stops = [leader, follower].map(({ services }) => services.inboxChannel.start());
+  let count = 0;
+
+  return {
+    ...leader,
+    follower,
+
+    /** As the gateway hands it over. `sender_did` may be left to the caller's envelope. */
+    delivery: (from: Did, content: string | Partial<RelayEnvelope>, relayedAt = T): InboundDelivery => {
+      const id = `e${++count}`;
+      const fields = typeof content === 'string' ? { text: content } : content;
+      const envelope = { type: 'MESSAGE', sender_did: from, recipient_did: '', id, ...fields } as RelayEnvelope;
+      return { envelope, relayed_at: relayedAt, delivery_id: `d${count}` };
+    },
+
+    /** Frames, pauses and the other tab have had their turn; nothing is on the disk yet. */
+    async settle(): Promise<void> {
+      for (let i = 0; i < 6; i++) {
+        await vi.advanceTimersByTimeAsync(100);
+        await new Promise((resolve) => setImmediate(resolve));
+      }
+    },
+
+    stop(): void {
+      for (const stop of stops) stop();
+    },
+  };
+}
