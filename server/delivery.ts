@@ -28,6 +28,7 @@ type Watch = { n: number; at: number; unanswered: () => void };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
+const PROOF_PAUSE_MS = 50;
 const ANSWER_MS = 10_000;
 const MOST_NAMED = 5_000;
 
@@ -35,6 +36,7 @@ type Deps = { mailbox: Mailbox; chores: Chores; sockets(): Sockets; now(): numbe
 
 export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   const flows = new Map<Connection, Flow>();
+  const unproven = new Set<Flow>();
   const watches = new Map<Did, Watch[]>();
 
   function settle(flow: Flow, id: string) {
@@ -80,8 +82,19 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       else watches.delete(did);
       settleProven(flow);
       if (!flow.live) sendPage(flow);
-      else if (flow.sent > sent) askForProof(flow);
+      else if (flow.sent > sent) proveSoon(flow);
     });
+  }
+
+  /** A ping for each live delivery would cost as much as the delivery. */
+  function proveSoon(flow: Flow) {
+    if (!unproven.size)
+      setTimeout(() => {
+        const flows = [...unproven];
+        unproven.clear();
+        for (const one of flows) askForProof(one);
+      }, PROOF_PAUSE_MS);
+    unproven.add(flow);
   }
 
   function sendPage(flow: Flow) {
@@ -130,7 +143,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
         if (!flow?.live) continue;
         if (connection.backlog() > MOST_BACKLOG) flow.live = false;
         else send(flow, letter);
-        askForProof(flow);
+        proveSoon(flow);
       }
     },
 

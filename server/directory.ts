@@ -19,6 +19,8 @@ export const plainText = (value: unknown, length: number): string =>
         .replace(/[\p{Cc}\u2028-\u202e\u2066-\u2069]/gu, '')
         .trim()
         .slice(0, length)
+        .replace(/[\ud800-\udbff]$/, '')
+        .trimEnd()
     : '';
 
 type Deps = { store: Store; now(): number };
@@ -30,8 +32,8 @@ export function createDirectory({ store, now }: Deps) {
   const put = store.write('INSERT OR REPLACE INTO handles VALUES (?, ?, ?, ?, ?)');
   // The handle of a vault copy is kept: with it and the password its owner comes back.
   const releaseOldest = store.write(`
-    DELETE FROM handles WHERE did = ?1 AND quor_id IN (
-      SELECT quor_id FROM handles WHERE did = ?1 ORDER BY registered_at DESC LIMIT -1 OFFSET ${MOST_PER_PERSON}
+    DELETE FROM handles WHERE did = ? AND quor_id IN (
+      SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT -1 OFFSET ${MOST_PER_PERSON}
     ) AND quor_id NOT IN (SELECT quor_id FROM vault_copies WHERE replaced_at IS NULL)`);
 
   const find = (handle: unknown): Entry | undefined => byHandle.one(handleOf(handle) ?? '');
@@ -52,7 +54,7 @@ export function createDirectory({ store, now }: Deps) {
       const owner = byHandle.one(handle)?.did;
       if (owner && owner !== did) return 'taken';
       put(handle, did, plainText(nickname, 24) || handle, plainText(avatar, 8), now());
-      releaseOldest(did);
+      releaseOldest(did, did);
       return 'registered';
     },
   };

@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-export function createDiskFiles(dataDir: string) {
+export function createDiskFiles(dataDir: string, durable = true) {
   const unfinished = join(dataDir, 'unfinished');
   // What a killed process left half written belongs to nobody.
   rmSync(unfinished, { recursive: true, force: true });
@@ -21,7 +21,7 @@ export function createDiskFiles(dataDir: string) {
       try {
         try {
           for await (const chunk of chunks) await file.write(chunk);
-          await file.datasync();
+          if (durable) await file.datasync();
         } finally {
           await file.close();
         }
@@ -30,7 +30,7 @@ export function createDiskFiles(dataDir: string) {
         const folder = dirname(join(dataDir, target));
         await mkdir(folder, { recursive: true });
         await rename(name, join(dataDir, target));
-        await flushFolder(folder);
+        if (durable) await flushFolder(folder);
         return true;
       } finally {
         await rm(name, { force: true });

@@ -90,6 +90,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const chores = createChores(now, (error) => report('chore failed', error));
   const store = createStore({
     path: join(settings.dataDir, 'gateway.db'),
+    durable: !temporary,
     // Clients come back at once and repeat whatever they had no receipt for.
     onLost(error) {
       report('changes could not be written', error);
@@ -99,7 +100,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     },
   });
   const base = { ...common, store, chores };
-  const files = createDiskFiles(settings.dataDir);
+  const files = createDiskFiles(settings.dataDir, !temporary);
   const tokens = createTokens(store, now);
   const did = gatewayDid(store);
   const mailbox = createMailbox(base);

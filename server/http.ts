@@ -76,18 +76,17 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
 
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
     if (request.method === 'OPTIONS') return { status: 204 };
-    const url = new URL(request.url ?? '/', 'http://gateway');
+    const [pathname = '/', query] = (request.url ?? '/').split('?', 2);
     const method = request.method === 'HEAD' ? 'GET' : request.method;
-    const slash = url.pathname.lastIndexOf('/') + 1;
-    const route = table.get(`${method} ${url.pathname}`) ?? table.get(`${method} ${url.pathname.slice(0, slash)}*`);
-    if (!route)
-      return method === 'GET' ? otherwise(request, decodeURIComponent(url.pathname)) : refuse(404, 'not found');
+    const slash = pathname.lastIndexOf('/') + 1;
+    const route = table.get(`${method} ${pathname}`) ?? table.get(`${method} ${pathname.slice(0, slash)}*`);
+    if (!route) return method === 'GET' ? otherwise(request, decodeURIComponent(pathname)) : refuse(404, 'not found');
     const reads = route.method === 'POST' && route.takes !== 'stream';
     const body = reads ? await readJson(request, (route.takes as number) ?? USUAL_BODY_BYTES) : noBody;
     if (!body.ok) return body.why;
     return route.answer({
-      name: decodeURIComponent(url.pathname.slice(slash)),
-      query: url.searchParams,
+      name: decodeURIComponent(pathname.slice(slash)),
+      query: new URLSearchParams(query),
       body: body.value,
       bearer: bearerOf(request.headers.authorization),
       address: addressOf(request),
@@ -115,7 +114,7 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
     try {
       answer = await answerTo(request);
     } catch (error) {
-      const isBadPath = error instanceof URIError || (error as { code?: string }).code === 'ERR_INVALID_URL';
+      const isBadPath = error instanceof URIError;
       if (!isBadPath) report('request failed', error);
       answer = isBadPath ? refuse(400, 'malformed path') : refuse(500, 'failed');
     }

@@ -16,6 +16,8 @@ export type Letter = {
   expiresAt: number;
   /** The envelope as JSON text. */
   envelope: string;
+  /** While it is held back: who has not saved it yet. */
+  readers: number;
 };
 type Box = { count: number; bytes: number; quiet: number };
 type Held = { letter: Letter; recipient: Did; size: number; quiet: boolean };
@@ -44,51 +46,49 @@ export const letterKey = (sender: Did, id: unknown, envelope: string) =>
 type Deps = { store: Store; settings: Settings; chores: Chores; now(): number };
 
 export function createMailbox({ store, settings, chores, now }: Deps) {
-  // A letter to many may be written while its recipients are still being filed, and again with the rest of them.
-  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?) ON CONFLICT (n) DO NOTHING');
+  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?)');
   const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?)');
   const insertAccepted = store.write('INSERT INTO accepted VALUES (?, ?)');
-  const deleteMail = store.write('DELETE FROM mail WHERE letter = ? AND recipient = ?');
-  const deleteLetter = store.write(
-    'DELETE FROM letters WHERE n = ? AND NOT EXISTS (SELECT 1 FROM mail WHERE letter = n)',
-  );
-  const findMail = store.read<MailRow>('SELECT * FROM mail WHERE letter = ? AND recipient = ?');
+  const takeMail = store.take<MailRow>('DELETE FROM mail WHERE recipient = ? AND letter = ? RETURNING *');
+  const takeLastLetter = store.take('DELETE FROM letters WHERE n = ? AND readers <= 1 RETURNING n');
+  const countReader = store.write('UPDATE letters SET readers = readers - 1 WHERE n = ?');
   const sumBox = store.read<Box>(
     'SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet FROM mail WHERE recipient = ?',
   );
   const nextPage = store.read<Letter>(`
-    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope
+    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
     FROM mail JOIN letters ON n = letter WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE}`);
   const quietMail = store.read<MailRow>(`
     SELECT * FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
 
-  let lastN: number;
+  // Numbers go on after the highest letter, so nothing may still point to one that is gone.
+  store.write('DELETE FROM mail WHERE letter NOT IN (SELECT n FROM letters)')();
+  let lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
   const boxes = new Map<Did, Box>();
   const held = new Map<string, Held>();
   const accepted = new Map<string, number>();
   let newlyAccepted: string[] = [];
 
   function load() {
-    lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
     boxes.clear();
     held.clear();
     accepted.clear();
     newlyAccepted = [];
-    const rows = store.read<{ at: number; delivery_id: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
-    for (const row of rows.all(now() - DAY_MS)) accepted.set(row.delivery_id, row.at);
+    const rows = store.read<{ at: number; delivery_ids: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
+    for (const { at, delivery_ids } of rows.all(now() - DAY_MS))
+      for (const id of delivery_ids.split(' ')) accepted.set(id, at);
   }
   load();
 
   function writeHeld() {
-    const written = new Set<Letter>();
     for (const { letter, recipient, size, quiet } of held.values()) {
-      if (!written.has(letter))
-        insertLetter(letter.n, letter.key, letter.acceptedAt, letter.expiresAt, letter.envelope);
-      written.add(letter);
-      insertMail(letter.n, recipient, size, Number(quiet));
+      const { n, key, acceptedAt, expiresAt, readers, envelope } = letter;
+      if (readers) insertLetter(n, key, acceptedAt, expiresAt, readers, envelope);
+      letter.readers = 0;
+      insertMail(recipient, n, size, Number(quiet));
     }
     held.clear();
-    for (const id of newlyAccepted) insertAccepted(now(), id);
+    if (newlyAccepted.length) insertAccepted(now(), newlyAccepted.join(' '));
     newlyAccepted = [];
   }
   const holding = store.holdBack(writeHeld);
@@ -96,14 +96,13 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
   function boxOf(recipient: Did): Box {
     let box = boxes.get(recipient);
     if (!box) {
-      writeHeld();
       box = sumBox.one(recipient)!;
       boxes.set(recipient, box);
     }
     return box;
   }
 
-  function forget(row: { letter: number; recipient: Did; size: number; quiet: boolean | number }) {
+  function forget(row: { recipient: Did; size: number; quiet: boolean | number }) {
     const box = boxes.get(row.recipient);
     if (!box) return;
     box.count--;
@@ -111,9 +110,10 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
     box.quiet -= Number(row.quiet);
   }
 
-  function remove(row: MailRow) {
-    deleteMail(row.letter, row.recipient);
-    deleteLetter(row.letter);
+  function remove(recipient: Did, n: number) {
+    const row = takeMail(recipient, n);
+    if (!row) return;
+    if (!takeLastLetter(n)) countReader(n);
     forget(row);
   }
 
@@ -129,30 +129,31 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
     writeHeld();
     for (const row of quietMail.all(recipient)) {
       if (hasRoom(box, size, 0.95)) break;
-      remove(row);
+      remove(recipient, row.letter);
       dropped++;
     }
     return dropped;
   }
 
-  const ended = store.read<MailRow>(
-    'SELECT mail.* FROM letters JOIN mail ON letter = n WHERE expires_at <= ? LIMIT 500',
-  );
-  const forgetAccepted = store.write(
-    'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 5000) AND at <= ?',
-  );
+  const oldest = (table: string) => `SELECT rowid FROM ${table} ORDER BY rowid LIMIT 500`;
+  const forgetLetters = store.write(`DELETE FROM letters WHERE n IN (${oldest('letters')}) AND expires_at <= ?`);
+  const forgetAccepted = store.write(`DELETE FROM accepted WHERE rowid IN (${oldest('accepted')}) AND at <= ?`);
+  const forgetMail = store.write('DELETE FROM mail WHERE letter < (SELECT min(n) FROM letters)');
   // In small helpings, since everybody waits meanwhile.
   chores.every(10_000, () => {
-    writeHeld();
-    for (const row of ended.all(now())) remove(row);
+    forgetLetters(now());
+    forgetAccepted(now() - DAY_MS);
     for (const [id, at] of accepted) {
       if (at > now() - DAY_MS && accepted.size <= MOST_REMEMBERED) break;
       accepted.delete(id);
     }
-    forgetAccepted(now() - DAY_MS);
   });
-  // What the figures of idle mailboxes were is read again when somebody writes to them.
-  chores.every(3_600_000, () => boxes.clear());
+  chores.every(3_600_000, () => {
+    writeHeld();
+    forgetMail();
+    // Counted again when somebody writes to them.
+    boxes.clear();
+  });
 
   return {
     letter: (key: string, envelope: string, keepMs = settings.mailboxDays * DAY_MS): Letter => ({
@@ -161,23 +162,32 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
       acceptedAt: now(),
       expiresAt: now() + keepMs,
       envelope,
+      readers: 0,
     }),
 
-    file(letter: Letter, recipient: Did, quiet: boolean): Filed {
-      const id = deliveryId(letter, recipient);
-      if (accepted.has(id)) return 'repeat';
+    file(letter: Letter, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
       const size = letter.envelope.length;
-      const box = boxOf(recipient);
-      const dropped = !hasRoom(box, size) && box.quiet ? makeRoom(recipient, box, size) : 0;
-      if (!hasRoom(box, size)) return { stored: false, dropped };
-      box.count++;
-      box.bytes += size;
-      box.quiet += Number(quiet);
-      held.set(id, { letter, recipient, size, quiet });
-      accepted.set(id, now());
-      newlyAccepted.push(id);
+      const filed = Array.from(recipients, (recipient): [Did, Filed] => {
+        if (accepted.has(deliveryId(letter, recipient))) return [recipient, 'repeat'];
+        const box = boxOf(recipient);
+        const dropped = !hasRoom(box, size) && box.quiet ? makeRoom(recipient, box, size) : 0;
+        return [recipient, { stored: hasRoom(box, size), dropped }];
+      });
+      // Held back all together, since a letter is written with the number of its readers.
+      for (const [recipient, result] of filed) {
+        if (result === 'repeat' || !result.stored) continue;
+        const id = deliveryId(letter, recipient);
+        const box = boxOf(recipient);
+        box.count++;
+        box.bytes += size;
+        box.quiet += Number(quiet);
+        letter.readers++;
+        held.set(id, { letter, recipient, size, quiet });
+        accepted.set(id, letter.acceptedAt);
+        newlyAccepted.push(id);
+      }
       holding.mark();
-      return { stored: true, dropped };
+      return filed;
     },
 
     /** The next ones in order of acceptance, a page at a time. */
@@ -191,11 +201,9 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
       const waiting = held.get(id);
       if (waiting) {
         held.delete(id);
-        forget({ ...waiting, letter: n });
-        return;
-      }
-      const row = findMail.one(n, recipient);
-      if (row) remove(row);
+        waiting.letter.readers--;
+        forget(waiting);
+      } else remove(recipient, n);
     },
 
     /** After a lost commit the disk holds the truth. */

@@ -49,8 +49,8 @@ export function createPush({ store, publicOrigin, allowLoopback, now, report }: 
     INSERT INTO subscriptions VALUES (?, ?, ?, ?, ?) ON CONFLICT (endpoint)
     DO UPDATE SET did = excluded.did, p256dh = excluded.p256dh, auth = excluded.auth, subscribed_at = excluded.subscribed_at`);
   const removeOldest = store.write(`
-    DELETE FROM subscriptions WHERE did = ?1 AND endpoint NOT IN
-      (SELECT endpoint FROM subscriptions WHERE did = ?1 ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`);
+    DELETE FROM subscriptions WHERE did = ? AND endpoint NOT IN
+      (SELECT endpoint FROM subscriptions WHERE did = ? ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`);
   const removeEndpoint = store.write('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?');
   const removeAll = store.write('DELETE FROM subscriptions WHERE did = ?');
   const of = store.read<Subscription>('SELECT * FROM subscriptions WHERE did = ?');
@@ -116,7 +116,7 @@ export function createPush({ store, publicOrigin, allowLoopback, now, report }: 
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return false;
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16) return false;
       upsert(endpoint, did, p256dh, auth, now());
-      removeOldest(did);
+      removeOldest(did, did);
       return true;
     },
 

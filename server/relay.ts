@@ -64,8 +64,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     const text = JSON.stringify(envelope);
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
 
-    for (const recipient of recipients as Set<Did>) {
-      const filed = mailbox.file(letter, recipient, quiet);
+    for (const [recipient, filed] of mailbox.file(letter, recipients as Set<Did>, quiet)) {
       if (filed === 'repeat') continue;
       const isOnline = sockets().isOnline(recipient);
       if (isOnline) delivery.deliver(letter, recipient);

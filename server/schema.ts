@@ -10,20 +10,18 @@ export const schema: readonly string[] = [
     key TEXT NOT NULL,             -- made from sender and envelope, the same for every repeat
     accepted_at INTEGER NOT NULL,
     expires_at INTEGER NOT NULL,
+    readers INTEGER NOT NULL,      -- how many have not saved it yet; it goes with the last one
     envelope TEXT NOT NULL
   ) STRICT;
-  CREATE INDEX letters_by_end ON letters (expires_at);
-  -- Who has not saved it yet. A letter goes with its last row here.
   CREATE TABLE mail (
-    letter INTEGER NOT NULL,
     recipient TEXT NOT NULL,
+    letter INTEGER NOT NULL,
     size INTEGER NOT NULL,
     quiet INTEGER NOT NULL,        -- sent with "notify" false
-    PRIMARY KEY (letter, recipient)
+    PRIMARY KEY (recipient, letter)
   ) STRICT, WITHOUT ROWID;
-  CREATE INDEX mailbox ON mail (recipient, letter, size, quiet);
-  -- Delivery ids of the last day, to recognise what is sent again. Read into memory at the start.
-  CREATE TABLE accepted (at INTEGER NOT NULL, delivery_id TEXT NOT NULL) STRICT;
+  -- Delivery ids of the last day, a row for each commit, to recognise what is sent again. Read into memory at the start.
+  CREATE TABLE accepted (at INTEGER NOT NULL, delivery_ids TEXT NOT NULL) STRICT;
 
   CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL, stored_at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
 

@@ -68,13 +68,29 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const sockets = new Map<WebSocket, { connection?: Connection; openedAt: number; missedPongs: number }>();
   const strangers = new Map<string, number>();
 
+  /**
+   * Frames written while one round of input is handled leave together: a system call for each would cost more than all
+   * the rest of relaying it.
+   */
+  const corked = new Set<Duplex>();
+  const uncork = () => {
+    for (const stream of corked) stream.uncork();
+    corked.clear();
+  };
+  const cork = (stream: Duplex) => {
+    if (corked.has(stream)) return;
+    if (!corked.size) setImmediate(uncork);
+    corked.add(stream);
+    stream.cork();
+  };
+
   const countStranger = (address: string, change: 1 | -1) => {
     const count = (strangers.get(address) ?? 0) + change;
     if (count) strangers.set(address, count);
     else strangers.delete(address);
   };
 
-  function open(socket: WebSocket, address: string) {
+  function open(socket: WebSocket, stream: Duplex, address: string) {
     const state = { connection: undefined as Connection | undefined, openedAt: now(), missedPongs: 0 };
     const challenge: Challenge = {
       challenge: randomBytes(32).toString('hex'),
@@ -88,7 +104,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let pause: ReturnType<typeof setTimeout> | undefined;
 
     const sendText = (text: string) => {
-      if (socket.readyState === socket.OPEN) socket.send(text);
+      if (socket.readyState !== socket.OPEN) return;
+      cork(stream);
+      socket.send(text);
     };
     const send = (event: GatewayEvent) => sendText(JSON.stringify(event));
 
@@ -105,6 +123,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         ping(then) {
           if (socket.readyState !== socket.OPEN) return;
           pings.push({ id: ++lastPing, then });
+          cork(stream);
           socket.ping(String(lastPing));
         },
       };
@@ -205,7 +224,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         );
         return;
       }
-      server.handleUpgrade(request, stream, head, (socket) => open(socket, address));
+      server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
     of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,
     isOnline: (did: Did) => online.has(did),

@@ -8,7 +8,9 @@ import { schema } from './schema';
 
 export type Store = {
   /** A statement that changes something. */
-  write(sql: string): (...values: unknown[]) => Database.RunResult;
+  write(sql: string): (...values: unknown[]) => void;
+  /** The same for a statement that returns what it removed. */
+  take<Row>(sql: string): (...values: unknown[]) => Row | undefined;
   read<Row>(sql: string): { one(...values: unknown[]): Row | undefined; all(...values: unknown[]): Row[] };
   /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
   afterCommit(run: () => void): void;
@@ -19,23 +21,30 @@ export type Store = {
   close(): void;
 };
 
-type Deps = { path: string; onLost(error: unknown): void };
+type Deps = {
+  path: string;
+  /** False for data that goes with the process: then nothing waits for the disk. */
+  durable?: boolean;
+  onLost(error: unknown): void;
+};
 
 const PAUSE_MS = 20;
 
-export function createStore({ path, onLost }: Deps): Store {
+export function createStore({ path, durable = true, onLost }: Deps): Store {
   const db = new Database(path);
   db.pragma('journal_mode = WAL');
   // A pong tells a sender that the gateway has the mail, which must still hold after a power cut: NORMAL would not
   // wait for the disk. Commits are few, since each carries whatever came in the last milliseconds.
-  db.pragma('synchronous = FULL');
-  db.pragma('foreign_keys = OFF');
+  db.pragma(`synchronous = ${durable ? 'FULL' : 'OFF'}`);
+  // Most mail is gone again within seconds: the later the journal is carried over, the less of it there is to carry.
+  db.pragma('wal_autocheckpoint = 10000');
   migrate(db);
 
   const begin = db.prepare('BEGIN IMMEDIATE');
   const end = db.prepare('COMMIT');
   const heldBack: (() => void)[] = [];
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
+  let lastLoss: unknown;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = PAUSE_MS;
 
@@ -49,6 +58,9 @@ export function createStore({ path, onLost }: Deps): Store {
 
   /** A full or broken disk: nothing since the last commit counts, and whoever waited for it must not hear otherwise. */
   function lose(error: unknown) {
+    // A held-back writer that failed has said so already.
+    if (error === lastLoss) return;
+    lastLoss = error;
     if (db.inTransaction) db.exec('ROLLBACK');
     const unheard = waiting;
     waiting = [];
@@ -79,19 +91,25 @@ export function createStore({ path, onLost }: Deps): Store {
     else done();
   };
 
+  function change<T>(run: () => T): T {
+    open();
+    try {
+      return run();
+    } catch (error) {
+      // After a refused value the others still count; after a full or broken disk nothing does.
+      if (error instanceof Database.SqliteError && !error.code.startsWith('SQLITE_CONSTRAINT')) lose(error);
+      throw error;
+    }
+  }
+
   return {
     write(sql) {
       const statement = db.prepare(sql);
-      return (...values) => {
-        open();
-        try {
-          return statement.run(...values);
-        } catch (error) {
-          // After a refused value the others still count; after a full or broken disk nothing does.
-          if (error instanceof Database.SqliteError && !error.code.startsWith('SQLITE_CONSTRAINT')) lose(error);
-          throw error;
-        }
-      };
+      return (...values) => void change(() => statement.run(...values));
+    },
+    take(sql) {
+      const statement = db.prepare(sql);
+      return (...values) => change(() => statement.get(...values) as never);
     },
     read(sql) {
       const statement = db.prepare(sql);

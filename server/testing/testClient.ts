@@ -7,7 +7,7 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const WAIT_MS = 5_000;
+const WAIT_MS = 4_500;
 
 export function createTestIdentity(): TestIdentity {
   const { privateKey, publicKey } = generateKeyPairSync('ed25519');
@@ -46,7 +46,8 @@ export function openTestSocket(origin: string, options: { autoPong?: boolean } =
   /** Everything that came, in order. */
   const events: GatewayEvent[] = [];
   const waiting = new Set<() => void>();
-  let taken = 0;
+  /** How far `next` has come in the events of each kind. */
+  const taken = new Map<string, number>();
   const closed = new Promise<number>((resolve) => socket.on('close', resolve));
   socket.on('error', () => {});
   socket.on('message', (text) => {
@@ -59,13 +60,14 @@ export function openTestSocket(origin: string, options: { autoPong?: boolean } =
     events,
     closed,
     send: (frame: GatewayAction) => socket.send(JSON.stringify(frame)),
-    /** The next event of this kind that `next` has not passed yet; others before it are skipped. */
+    /** The next event of this kind that fits, whether it came already or comes later. Those it passed are not given again. */
     next<E extends GatewayEvent['event']>(kind: E, fits: (event: EventOf<E>) => boolean = () => true) {
       return new Promise<EventOf<E>>((resolve, reject) => {
         const look = () => {
-          const at = events.findIndex((one, i) => i >= taken && one.event === kind && fits(one as EventOf<E>));
+          const from = taken.get(kind) ?? 0;
+          const at = events.findIndex((one, i) => i >= from && one.event === kind && fits(one as EventOf<E>));
           if (at < 0) return;
-          taken = at + 1;
+          taken.set(kind, at + 1);
           waiting.delete(look);
           clearTimeout(timer);
           resolve(events[at] as EventOf<E>);

@@ -1,0 +1,153 @@
+/**
+ * Runs in a process of its own, so that neither the clients nor the bare server share a thread with the gateway that is
+ * measured. Commands and answers go over the parent's channel, one at a time.
+ */
+import { WebSocket, WebSocketServer } from 'ws';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
+import type { Did } from '../../src/foundation/records';
+
+export type LoadCommand =
+  /** A bare server that parses and writes each frame; answers with its port. */
+  | { do: 'serve echo' }
+  /** Logs people in and keeps them there; answers with their number. */
+  | { do: 'log in'; origin: string; count: number }
+  /** Pairs of connected people; answers with envelopes a second. `names`: they name what they saved, as the app does. */
+  | { do: 'relay'; origin: string; seconds: number; names: boolean }
+  /** The same frames through the bare server; answers with frames a second. */
+  | { do: 'echo'; origin: string; seconds: number }
+  /** Mail for people who are away, until all of it is receipted; answers with envelopes a second. */
+  | { do: 'store'; origin: string; count: number };
+
+const PAIRS = 40;
+const IN_FLIGHT = 25;
+const NAMING_MS = 500;
+/** About the size of a short encrypted message. */
+const ct = 'x'.repeat(800);
+
+const after = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 1_000));
+
+let lastId = 0;
+/** Frames that differ only in their id, made as cheaply as can be: here the clients must not be what is measured. */
+function framesBetween(from: Did, to: Did) {
+  const envelope = testEnvelope(from, to, { ct, id: '?' });
+  const [before, behind] = JSON.stringify({ action: 'Relay', data: { envelope, notify: true } }).split('?');
+  return () => before + String(++lastId).padStart(22, '0') + behind;
+}
+
+/** Every answer lets the next frame go, so the number in flight stays the same. */
+async function measure(lines: { fill(): void }[], count: () => number, seconds: number) {
+  for (const line of lines) line.fill();
+  await after(1);
+  const [before, startedAt] = [count(), performance.now()];
+  await after(seconds);
+  return ((count() - before) * 1_000) / (performance.now() - startedAt);
+}
+
+async function relay(origin: string, seconds: number, names: boolean) {
+  let count = 0;
+  const lines = [];
+  const clients: TestClient[] = [];
+  const timers: ReturnType<typeof setInterval>[] = [];
+  for (let i = 0; i < PAIRS; i++) {
+    const from = await connectTestClient(origin);
+    const to = await connectTestClient(origin);
+    clients.push(from, to);
+    let saved: string[] = [];
+    await to.receipt(names ? [] : undefined);
+    const next = framesBetween(from.did, to.did);
+    const send = () => from.socket.send(next());
+    to.socket.removeAllListeners('message');
+    to.socket.on('message', (data: Buffer) => {
+      // Only deliveries are this long; they end with their id.
+      if (data.length < ct.length) return;
+      count++;
+      if (names) saved.push(data.toString('latin1', data.length - 33, data.length - 3));
+      send();
+    });
+    if (names)
+      timers.push(
+        setInterval(() => {
+          to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
+          saved = [];
+        }, NAMING_MS),
+      );
+    lines.push({
+      fill() {
+        for (let n = 0; n < IN_FLIGHT; n++) send();
+      },
+    });
+  }
+  const rate = await measure(lines, () => count, seconds);
+  for (const timer of timers) clearInterval(timer);
+  for (const client of clients) client.socket.terminate();
+  return rate;
+}
+
+async function echo(origin: string, seconds: number) {
+  let count = 0;
+  const sockets: WebSocket[] = [];
+  const { did } = createTestIdentity();
+  const next = framesBetween(did, did);
+  for (let i = 0; i < PAIRS; i++) {
+    const socket = new WebSocket(origin.replace('http', 'ws'));
+    await new Promise((resolve) => socket.on('open', resolve));
+    socket.on('message', () => {
+      count++;
+      socket.send(next());
+    });
+    sockets.push(socket);
+  }
+  const lines = sockets.map((socket) => ({
+    fill() {
+      for (let n = 0; n < IN_FLIGHT; n++) socket.send(next());
+    },
+  }));
+  const rate = await measure(lines, () => count, seconds);
+  for (const socket of sockets) socket.terminate();
+  return rate;
+}
+
+async function store(origin: string, count: number) {
+  const senders = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(origin)));
+  const away = Array.from({ length: 500 }, createTestIdentity);
+  const frames = Array.from({ length: count }, (_, i) => framesBetween(senders[i % 20]!.did, away[i % 500]!.did)());
+  const startedAt = performance.now();
+  frames.forEach((frame, i) => void senders[i % 20]!.socket.send(frame));
+  await Promise.all(senders.map((sender) => sender.receipt()));
+  return (count * 1_000) / (performance.now() - startedAt);
+}
+
+async function logIn(origin: string, count: number) {
+  for (let i = 0; i < count; i += 50)
+    await Promise.all(Array.from({ length: Math.min(50, count - i) }, () => connectTestClient(origin)));
+  return count;
+}
+
+function serveEcho() {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1', perMessageDeflate: false });
+  server.on('connection', (socket) => {
+    socket.on('message', (text) => socket.send(JSON.stringify(JSON.parse(text.toString()))));
+  });
+  return new Promise<number>((resolve) =>
+    server.on('listening', () => resolve((server.address() as { port: number }).port)),
+  );
+}
+
+const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number> } = {
+  'serve echo': serveEcho,
+  'log in': ({ origin, count }) => logIn(origin, count),
+  relay: ({ origin, seconds, names }) => relay(origin, seconds, names),
+  echo: ({ origin, seconds }) => echo(origin, seconds),
+  store: ({ origin, count }) => store(origin, count),
+};
+
+process.on('message', (command: LoadCommand) => {
+  run[command.do](command as never).then(
+    (answer) => process.send?.(answer),
+    (error) => {
+      console.error(error);
+      process.exit(1);
+    },
+  );
+});
+process.on('disconnect', () => process.exit());

@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest';
+import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
+
+const answerOf = async (response: Response) => ({ status: response.status, ...(await response.json()) });
+
+test('a handle belongs to the one who registered it', async () => {
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir });
+  const get = async (path: string) => answerOf(await fetch(gateway.origin + path));
+  const ann = await connectTestClient(gateway.origin);
+  const bob = await connectTestClient(gateway.origin);
+  const register = async (by: TestClient, quor_id: string, did = by.did, nickname = 'Fern') =>
+    (await by.post('/quorid/register', { quor_id, did, nickname, avatar: '🌿' })).status;
+
+  expect(await register(ann, ' @Fern_1 ')).toBe(200);
+  const left = asIfKilled(dataDir);
+  expect(await register(bob, 'fern_1')).toBe(409);
+  expect(await register(bob, 'moss', ann.did)).toBe(401);
+  expect(await register(ann, 'no')).toBe(400);
+  expect(await register(ann, 'fern_1', ann.did, 'Fern\u202e\n of the wood and of the hill')).toBe(200);
+
+  const entry = { status: 200, found: true, did: ann.did, quor_id: 'fern_1', avatar: '🌿' };
+  expect(await get('/quorid/fern_1')).toEqual({ ...entry, nickname: 'Fern of the wood and of' });
+  const digits = ann.did.slice(9);
+  const found = [
+    `by-did/${encodeURIComponent(ann.did)}`,
+    'search/%40FERN_1',
+    `search/${digits}`,
+    `search/${digits.slice(0, 8)}`,
+  ];
+  for (const path of found) expect(await get(`/quorid/${path}`), path).toMatchObject(entry);
+  for (const path of ['nobody', `by-did/${bob.did}`, 'search/fern', `search/${digits.slice(0, 7)}`, 'search/%00'])
+    expect((await get(`/quorid/${path}`)).status, path).toBe(404);
+
+  const restarted = await runGateway({ dataDir: left });
+  expect((await fetch(`${restarted.origin}/quorid/fern_1`)).status).toBe(200);
+});
+
+test('a person keeps five handles, and one with an account copy in any case', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const copy = { quor_id: 'fern_0', did: ann.did, nickname: 'Fern', auth_token: 'a', encrypted_blob: 'b' };
+  expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
+  for (let i = 0; i < 8; i++) {
+    gateway.advance(1);
+    await ann.post('/quorid/register', { quor_id: `fern_${i}`, did: ann.did, nickname: '', avatar: '' });
+  }
+  const statuses = await Promise.all(
+    Array.from({ length: 8 }, async (_, i) => (await fetch(`${gateway.origin}/quorid/fern_${i}`)).status),
+  );
+  expect(statuses).toEqual([200, 404, 404, 200, 200, 200, 200, 200]);
+  expect(await answerOf(await fetch(`${gateway.origin}/quorid/by-did/${ann.did}`))).toMatchObject({
+    quor_id: 'fern_7',
+  });
+});
+
+test('an account copy opens with its password alone and is replaced by its owner alone', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const eve = await connectTestClient(gateway.origin);
+  type Copy = { quor_id: string; did: string; auth_token: string; encrypted_blob: string };
+  const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' };
+  const put = async (body: Copy, by?: TestClient) =>
+    (await (by ?? ann).post('/quorid/vault/put', body, by ? {} : { Authorization: '' })).status;
+  const fetchCopy = async (auth_token: string, quor_id = 'fern') =>
+    answerOf(await ann.post('/quorid/vault/fetch', { quor_id, auth_token }));
+
+  expect(await fetchCopy('right')).toMatchObject({ status: 404 });
+  // A new account has no login yet.
+  expect(await put(copy)).toBe(200);
+  expect(await fetchCopy('right')).toMatchObject({ status: 200, ok: true, encrypted_blob: 'one' });
+  const refused: [what: string, body: Copy, by: TestClient | undefined][] = [
+    ['another password', { ...copy, auth_token: 'wrong' }, undefined],
+    ['another person with the password', { ...copy, did: eve.did }, undefined],
+    ['a token of somebody else', copy, eve],
+  ];
+  for (const [what, body, by] of refused) expect(await put(body, by), what).toBe(401);
+  expect(await put({ ...copy, encrypted_blob: 'two' })).toBe(200);
+
+  // Eve was quicker to log in than the owner, whose copy still opens.
+  expect(await put({ ...copy, did: eve.did, auth_token: 'hers', encrypted_blob: 'hers' }, eve)).toBe(200);
+  expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'two' });
+  await ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
+  expect(await put({ ...copy, did: eve.did }, eve)).toBe(409);
+  expect(await put({ ...copy, auth_token: 'new', encrypted_blob: 'three' }, ann)).toBe(200);
+  expect(await fetchCopy('new')).toMatchObject({ encrypted_blob: 'three' });
+  // An old password may be one that somebody saw.
+  for (let i = 0; i < 10; i++) expect(await fetchCopy('right')).toMatchObject({ status: 401 });
+  expect(await fetchCopy('new')).toMatchObject({ status: 429 });
+  gateway.advance(15 * 60_000);
+  expect(await fetchCopy('new')).toMatchObject({ status: 200 });
+});
+
+test('key bundles are served whole, and decoys answered like everybody else', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bundle = { identity_key: ann.identity.identityKey, keys: { one_time: ['a', 'b'] } };
+  ann.send({
+    action: 'PublishBundle',
+    data: { bundle: { ...bundle, identity_key: createTestIdentity().identityKey } },
+  });
+  await ann.next('BUNDLE_REJECTED');
+  ann.send({ action: 'PublishBundle', data: { bundle } });
+  expect((await ann.next('BUNDLE_STORED')).did).toBe(ann.did);
+  expect(await (await fetch(`${gateway.origin}/prekeys/${encodeURIComponent(ann.did)}`)).json()).toEqual(bundle);
+  expect((await fetch(`${gateway.origin}/prekeys/${createTestIdentity().did}`)).status).toBe(404);
+  const dids = ['did:quor:0123456789abcdef', ann.did, 7, createTestIdentity().did];
+  expect(await (await ann.post('/prekeys/lookup', { dids })).json()).toEqual({
+    results: dids.map((did) => (did === ann.did ? { did, found: true, bundle } : { did: String(did), found: false })),
+  });
+});
+
+test('a token proves one person for thirty days', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir });
+  const ann = await connectTestClient(first.origin);
+  await connectTestClient(first.origin, { identity: ann.identity });
+  const gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  const tryWith = async (token: string) =>
+    (
+      await fetch(`${gateway.origin}/push/unsubscribe`, {
+        method: 'POST',
+        headers: { Authorization: `Bearer ${token}` },
+        body: JSON.stringify({ did: ann.did }),
+      })
+    ).status;
+  expect(await tryWith(ann.token)).toBe(200);
+  const eve = createTestIdentity().did.slice(9);
+  for (const wrong of [
+    '',
+    'x',
+    eve + ann.token.slice(32),
+    ann.token.replace(/.$/, (last) => (last === '0' ? '1' : '0')),
+  ])
+    expect(await tryWith(wrong)).toBe(401);
+  gateway.advance(30 * 86_400_000);
+  expect(await tryWith(ann.token)).toBe(401);
+});

@@ -1,0 +1,147 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { brotliDecompressSync, gunzipSync } from 'node:zlib';
+import { expect, test } from 'vitest';
+import { contentPolicy } from './contentPolicy';
+import { createOutline } from './outline';
+import { runGateway, temporaryFolder } from './testing/runGateway';
+import { connectTestClient, type TestClient } from './testing/testClient';
+
+const put = (client: TestClient, bytes: Buffer | string) =>
+  client.send({ action: 'PutBlob', data: { data_b64: typeof bytes === 'string' ? bytes : bytes.toString('base64') } });
+
+test('uploads are answered in order, kept once, and never a page of ours', async () => {
+  const gateway = await runGateway({ blobQuotaBytes: 800_000 });
+  const client = await connectTestClient(gateway.origin);
+  const page = Buffer.from('<script>alert(1)</script>');
+  const whole = Buffer.alloc(768_016, 7);
+  const uploads = [whole, page, 'no base64!', 'QUJD\n', 'QQ=', Buffer.alloc(768_017), whole, Buffer.alloc(40_000)];
+  for (const one of uploads) put(client, one);
+  const answers = () => client.events.filter(({ event }) => event.startsWith('BLOB_'));
+  await expect.poll(() => answers().length, { timeout: 4_000 }).toBe(uploads.length);
+  expect(answers().map(({ event }) => event.slice(5))).toEqual([
+    ...['STORED', 'STORED', 'REJECTED', 'REJECTED', 'REJECTED', 'REJECTED', 'STORED', 'REJECTED'],
+  ]);
+  const { cid, sha256 } = answers()[1] as { cid: string; sha256: string };
+  expect(cid).toBe(sha256);
+
+  const response = await fetch(`${gateway.origin}/blobs/${cid}`);
+  expect(Buffer.from(await response.arrayBuffer())).toEqual(page);
+  expect(Object.fromEntries(response.headers)).toMatchObject({
+    'access-control-allow-origin': '*',
+    'cache-control': expect.stringContaining('immutable'),
+    'content-disposition': 'attachment',
+    'content-security-policy': 'sandbox',
+    'content-type': 'application/octet-stream',
+    'x-content-type-options': 'nosniff',
+  });
+  for (const name of ['local_1_abc', 'f'.repeat(64), '..%2f..%2fgateway.db', cid.toUpperCase()])
+    expect((await fetch(`${gateway.origin}/blobs/${name}`)).status, name).toBe(404);
+});
+
+test('a test can delay, repeat and replace the answer to an upload', async () => {
+  const gateway = await runGateway();
+  const client = await connectTestClient(gateway.origin);
+  gateway.switches.blobAnswers = [{ instead: { event: 'RATE_LIMITED' } }, { repeat: 1, delayMs: 5 }];
+  put(client, Buffer.from('a'));
+  put(client, Buffer.from('b'));
+  await client.next('RATE_LIMITED');
+  expect(await client.next('BLOB_STORED')).toEqual(await client.next('BLOB_STORED'));
+});
+
+test('a backup is read and replaced by its owner alone', async () => {
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir, backupBytes: 300_000 });
+  const ann = await connectTestClient(gateway.origin);
+  const eve = await connectTestClient(gateway.origin);
+  const backup = (n: number, size = 200_000) => ({
+    did: ann.did,
+    timestamp: n,
+    messageCount: 1,
+    envelopeB64: Buffer.alloc(size, n).toString('base64'),
+  });
+  const upload = async (by: TestClient, body: object | string, did = ann.did) =>
+    (await by.post('/backup/upload', body, { 'X-Quor-Did': did })).status;
+  const latest = async (by: TestClient, did = ann.did) => {
+    const headers = { Authorization: `Bearer ${by.token}`, 'X-Quor-Did': did };
+    const response = await fetch(`${gateway.origin}/backup/latest?did=${encodeURIComponent(did)}`, { headers });
+    return response.ok ? response.json() : response.status;
+  };
+
+  expect(await latest(ann)).toBe(404);
+  expect(await upload(ann, backup(1))).toBe(200);
+  const refused: [what: string, status: number, got: Promise<number>][] = [
+    ['a token of somebody else', 401, upload(eve, backup(2))],
+    ['somebody else in the body', 401, upload(eve, backup(2), eve.did)],
+    ['too much', 413, upload(ann, backup(2, 400_000))],
+    ['half of it', 400, upload(ann, JSON.stringify(backup(2)).slice(0, -9))],
+    ['nothing in it', 400, upload(ann, { did: ann.did })],
+  ];
+  for (const [what, status, got] of refused) expect(await got, what).toBe(status);
+  expect(await latest(eve)).toBe(401);
+  expect(await latest(ann)).toEqual(backup(1));
+  for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n))).toBe(200);
+  expect(await latest(ann)).toEqual(backup(6));
+  expect(readdirSync(join(dataDir, 'backups', ann.did.slice(9)))).toHaveLength(3);
+  expect(readdirSync(join(dataDir, 'unfinished'))).toEqual([]);
+});
+
+test('the outline of a large object is the same however it is cut into pieces', () => {
+  const text = JSON.stringify({ a: 'x"\\', did: 'd', long: 'y'.repeat(5_000), n: [1, { é: '€' }], end: '\\' });
+  for (const size of [1, 2, 3, 7, 100, 10_000]) {
+    const outline = createOutline();
+    const bytes = Buffer.from(text);
+    for (let i = 0; i < bytes.length; i += size) outline.add(bytes.subarray(i, i + size));
+    expect(outline.read(), String(size)).toEqual({ ...JSON.parse(text), long: 'y'.repeat(200) });
+  }
+});
+
+test('the page is served compressed, with its policy, and nothing in the place of a missing file', async () => {
+  const appDir = temporaryFolder();
+  const script = 'export const fern = 1;\n'.repeat(100);
+  mkdirSync(join(appDir, 'assets'));
+  writeFileSync(join(appDir, 'index.html'), '<!doctype html><title>Halvex</title>');
+  writeFileSync(join(appDir, 'assets', 'main-1a2b.js'), script);
+  writeFileSync(join(appDir, '.env'), 'secret');
+  const gateway = await runGateway({ appDir });
+  const ask = (path: string, headers: Record<string, string> = {}, method = 'GET') =>
+    new Promise<{ status?: number; headers: NodeJS.Dict<string | string[]>; body: Buffer }>((resolve) => {
+      request(gateway.origin + path, { method, headers }, async (response) => {
+        const body = Buffer.concat(await response.toArray());
+        resolve({ status: response.statusCode, headers: response.headers, body });
+      }).end();
+    });
+
+  const index = await ask('/?source=pwa');
+  expect(index.headers).toMatchObject({ 'cache-control': 'no-cache', 'content-security-policy': contentPolicy });
+  expect(index.body.toString()).toContain('Halvex');
+  expect((await ask('/', { 'If-None-Match': String(index.headers.etag) })).status).toBe(304);
+  const path = '/assets/main-1a2b.js';
+  const packed = await ask(path, { 'Accept-Encoding': 'gzip' });
+  expect(packed.headers).toMatchObject({
+    'content-encoding': 'gzip',
+    'cache-control': expect.stringContaining('immutable'),
+  });
+  expect(gunzipSync(packed.body).toString()).toBe(script);
+  await expect
+    .poll(async () => (await ask(path, { 'Accept-Encoding': 'gzip, br' })).headers['content-encoding'])
+    .toBe('br');
+  expect(brotliDecompressSync((await ask(path, { 'Accept-Encoding': 'br' })).body).toString()).toBe(script);
+  expect(await ask(path, {}, 'HEAD')).toMatchObject({ status: 200, body: Buffer.alloc(0) });
+  for (const missing of [
+    '/assets/gone.js',
+    '/chat',
+    '/.env',
+    '/%2e%2e/package.json',
+    '/assets',
+    '/assets/../.env',
+    '//x',
+  ])
+    expect((await ask(missing)).status, missing).toBe(404);
+  expect((await ask('/%')).status).toBe(400);
+  expect(await ask('/quorid/register', {}, 'OPTIONS')).toMatchObject({
+    status: 204,
+    headers: { 'access-control-allow-headers': 'Content-Type, Authorization, X-Quor-Did, Accept' },
+  });
+});

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { createAddressReader, createPace, createQuota } from './limits';
+import { settingsFromEnvironment } from './settings';
+import { runGateway } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, testEnvelope } from './testing/testClient';
+
+test('only a trusted proxy says whom a request is for', () => {
+  const read = createAddressReader(['127.0.0.1', '::1', '10.1.0.0/16']);
+  const cases: [what: string, connected: string, forwarded: string | undefined, address: string][] = [
+    ['nobody between', '203.0.113.5', undefined, '203.0.113.5'],
+    ['a stranger who claims to be another', '203.0.113.5', '198.51.100.1', '203.0.113.5'],
+    ['the proxy', '::ffff:127.0.0.1', '198.51.100.1', '198.51.100.1'],
+    ['a forged beginning', '127.0.0.1', '1.1.1.1, 198.51.100.1', '198.51.100.1'],
+    ['two proxies', '::1', '198.51.100.1, 10.1.2.3', '198.51.100.1'],
+    ['one household of IPv6', '127.0.0.1', '2001:db8:1:2:3:4:5:6', '2001:db8:1:2'],
+    ['the same, in short', '127.0.0.1', '2001:db8::6', '2001:db8:0:0'],
+  ];
+  for (const [what, connected, forwarded, address] of cases) expect(read(connected, forwarded), what).toBe(address);
+  expect(() => createAddressReader(['proxy'])).toThrow('proxy');
+});
+
+test('pace and quotas recover with time', () => {
+  let time = 0;
+  const pace = createPace(50, () => time);
+  expect(Array.from({ length: 500 }, () => pace.take()).every((wait) => wait === 0)).toBe(true);
+  expect(pace.take()).toBe(20);
+  time = 40;
+  expect(pace.take()).toBe(0);
+  const quota = createQuota(2, 1_000, () => time);
+  expect([quota.take('a'), quota.take('a'), quota.take('a'), quota.take('b')]).toEqual([true, true, false, true]);
+  time += 1_000;
+  expect(quota.take('a')).toBe(true);
+});
+
+test('who sends too fast is slowed down, and loses nothing', async () => {
+  const gateway = await runGateway({ framesPerSecond: 100 });
+  const ann = await connectTestClient(gateway.origin);
+  const bob = await connectTestClient(gateway.origin);
+  const startedAt = performance.now();
+  for (let i = 0; i < 1_020; i++) ann.relay(testEnvelope(ann.did, bob.did));
+  await ann.receipt();
+  expect(performance.now() - startedAt).toBeGreaterThan(150);
+  await expect.poll(() => bob.mail().length).toBe(1_020);
+});
+
+test('lookups are counted for each address', async () => {
+  const gateway = await runGateway({ lookupsPerMinute: 2, trustedProxies: ['127.0.0.1'] });
+  const ask = async (address: string) =>
+    (await fetch(`${gateway.origin}/prekeys/${createTestIdentity().did}`, { headers: { 'X-Forwarded-For': address } }))
+      .status;
+  expect([await ask('1.1.1.1'), await ask('1.1.1.1'), await ask('1.1.1.1'), await ask('2.2.2.2')]).toEqual([
+    404, 404, 429, 404,
+  ]);
+});
+
+test('settings come from the environment, and a wrong one stops the start', () => {
+  const settings = settingsFromEnvironment({ PORT: '0', HALVEX_MAILBOX_MB: '1.5', HALVEX_TURN_URL: 'turn:a, turn:b' });
+  expect(settings).toMatchObject({ port: 0, mailboxBytes: 1_572_864, turnUrls: ['turn:a', 'turn:b'], host: undefined });
+  expect(settings.appDir).toMatch(/build.app$/);
+  expect(() => settingsFromEnvironment({ HALVEX_BACKUP_MB: 'many' })).toThrow('HALVEX_BACKUP_MB');
+});
+
+test('what the gateway tells about itself', async () => {
+  const gateway = await runGateway({ turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' });
+  const get = async (path: string) => (await fetch(gateway.origin + path)).json();
+  expect(await get('/health')).toEqual({
+    status: 'healthy',
+    gateway_did: gateway.did,
+    node_version: '1.0.0',
+    federation_active: false,
+    federation_peers: 0,
+    ice_configured: true,
+  });
+  const { iceServers } = await get('/ice');
+  expect(iceServers).toEqual([
+    { urls: ['turn:turn.example.org'], username: expect.stringMatching(/^\d{10}:/), credential: expect.any(String) },
+  ]);
+  expect(await get('/api/features')).toEqual({ maintenance_mode: false, maintenance_notice: '' });
+  gateway.switches.maintenanceNotice = 'Back at noon';
+  gateway.switches.peerGateways.push('https://other.example.org');
+  expect(await get('/api/features')).toEqual({ maintenance_mode: true, maintenance_notice: 'Back at noon' });
+  expect(await get('/federation/nodes')).toEqual({ peer_gateways: ['https://other.example.org'] });
+});

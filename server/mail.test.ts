@@ -1,0 +1,224 @@
+import { expect, test } from 'vitest';
+import type { Did } from '../src/foundation/records';
+import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
+
+const texts = (client: TestClient) => client.mail().map(({ envelope }) => (envelope as { text?: string }).text);
+const numbered = (from: Did, to: Did, count: number, fields = {}) =>
+  Array.from({ length: count }, (_, i) => testEnvelope(from, to, { text: String(i), ...fields }));
+
+test('mail for somebody who is away survives a kill and a restart, and comes once', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir });
+  const ann = await connectTestClient(first.origin);
+  const bob = createTestIdentity();
+  const before = Date.now();
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'hello' }));
+  await ann.receipt();
+  const after = Date.now();
+
+  const second = await runGateway({ dataDir: asIfKilled(dataDir) });
+  expect(second.did).toBe(first.did);
+  second.advance(60_000);
+  const client = await connectTestClient(second.origin, { identity: bob });
+  const { data } = await client.next('INCOMING_MESSAGE');
+  expect(data.relayed_at).toBeGreaterThanOrEqual(before);
+  expect(data.relayed_at).toBeLessThanOrEqual(after);
+  await client.receipt();
+  await client.close();
+  const again = await connectTestClient(second.origin, { identity: bob });
+  await again.receipt();
+  expect([client.mail().length, again.mail()]).toEqual([1, []]);
+});
+
+test('what was sent again after a kill keeps its id, received before or not', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir });
+  const ann = await connectTestClient(first.origin);
+  const bob = await connectTestClient(first.origin);
+  const left = asIfKilled(dataDir);
+  const envelope = testEnvelope(ann.did, bob.did);
+  ann.relay(envelope);
+  const { data } = await bob.next('INCOMING_MESSAGE');
+
+  // The gateway was killed before it wrote anything of this, so the sender has no receipt and sends again.
+  const second = await runGateway({ dataDir: left });
+  const sender = await connectTestClient(second.origin, { identity: ann.identity });
+  const recipient = await connectTestClient(second.origin, { identity: bob.identity });
+  sender.relay(envelope);
+  expect((await recipient.next('INCOMING_MESSAGE')).data.delivery_id).toBe(data.delivery_id);
+});
+
+test('a repeat is dropped for a day, also after a restart; a copy for somebody else is not', async () => {
+  const dataDir = temporaryFolder();
+  let gateway = await runGateway({ dataDir });
+  let ann = await connectTestClient(gateway.origin);
+  const [bob, eve] = [createTestIdentity(), createTestIdentity()];
+  const withId = testEnvelope(ann.did, bob.did, { text: 'id' });
+  const request = { ...testEnvelope(ann.did, bob.did, { text: 'no id' }), type: 'FRIEND_REQUEST', id: undefined };
+  const sendBoth = async () => {
+    ann.relay(withId);
+    ann.relay(request as never);
+    await ann.receipt();
+  };
+  await sendBoth();
+  await sendBoth();
+  const reader = await connectTestClient(gateway.origin, { identity: bob });
+  await reader.receipt();
+  await reader.receipt();
+  expect(texts(reader)).toEqual(['id', 'no id']);
+
+  gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  ann = await connectTestClient(gateway.origin, { identity: ann.identity });
+  await sendBoth();
+  ann.relay({ ...withId, recipient_did: eve.did });
+  await ann.receipt();
+  const bobAgain = await connectTestClient(gateway.origin, { identity: bob });
+  const eveClient = await connectTestClient(gateway.origin, { identity: eve });
+  await eveClient.next('INCOMING_MESSAGE');
+  await bobAgain.receipt();
+  expect(texts(bobAgain)).toEqual([]);
+  await bobAgain.close();
+  gateway.advance(25 * 3_600_000);
+  ann = await connectTestClient(gateway.origin, { identity: ann.identity });
+  await sendBoth();
+  const nextDay = await connectTestClient(gateway.origin, { identity: bob });
+  await nextDay.next('INCOMING_MESSAGE');
+});
+
+test('a cut in the middle of the flush loses nothing and changes neither order nor ids', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  for (const envelope of numbered(ann.did, bob.did, 70)) ann.relay(envelope);
+  await ann.receipt();
+  const cut = await connectTestClient(gateway.origin, { identity: bob });
+  await cut.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === '25');
+  gateway.cut(bob.did);
+  await cut.closed;
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  // Live mail comes behind all that waited.
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
+  await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');
+  expect(texts(client)).toEqual([...Array.from({ length: 70 }, (_, i) => String(i)), 'live']);
+  const ids = new Map(client.mail().map(({ delivery_id }, i) => [delivery_id, i]));
+  expect(ids.size).toBe(71);
+  expect(cut.mail().map(({ delivery_id }) => ids.get(delivery_id))).toEqual(cut.mail().map((_, i) => i));
+});
+
+test('a client that names what it saved keeps the rest at the gateway', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  for (const envelope of numbered(ann.did, bob.did, 3)) ann.relay(envelope);
+  await ann.receipt();
+
+  // Closed before its first heartbeat: whether it names things was not known yet.
+  const hasty = await connectTestClient(gateway.origin, { identity: bob });
+  await hasty.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === '2');
+  await hasty.close();
+
+  const naming = await connectTestClient(gateway.origin, { identity: bob });
+  await naming.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === '2');
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
+  await naming.next('INCOMING_MESSAGE');
+  const ids = naming.mail().map(({ delivery_id }) => delivery_id!);
+  await naming.receipt([]);
+  await naming.receipt([ids[0]!, ids[2]!, 'nonsense']);
+  await naming.close();
+
+  const last = await connectTestClient(gateway.origin, { identity: bob });
+  await last.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');
+  expect(texts(last)).toEqual(['1', 'live']);
+});
+
+test('nobody writes in another name, and what is no mail goes nowhere', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bob = await connectTestClient(gateway.origin);
+  const eve = createTestIdentity().did;
+  const fanout = { type: 'GROUP_FANOUT', sender_did: ann.did, group_id: 'did:quor:group:0123456789abcdef' } as const;
+  ann.relay(testEnvelope(eve, bob.did));
+  ann.relay({ ...testEnvelope(eve, bob.did), type: 'FRIEND_REQUEST', action: 'accept' } as never);
+  ann.relay({ ...testEnvelope(ann.did, bob.did), type: 'CHAT' } as never);
+  ann.relay(testEnvelope(ann.did, 'did:quor:group:0123456789abcdef'));
+  const send = (envelope: object, recipients: Did[]) =>
+    ann.send({ action: 'RelayFanout', data: { envelope: envelope as never, recipients, notify: true } });
+  send({ ...fanout, sk: { sender_did: eve } }, [bob.did]);
+  send(fanout, [bob.did, ...Array.from({ length: 250 }, () => createTestIdentity().did)]);
+  // Capital letters and blanks are the same person.
+  const sent = { ...fanout, sender_did: ` ${ann.did.toUpperCase()}`, text: 'mine', extra: { kept: [1, null] } };
+  send(sent, [bob.did, bob.did.toUpperCase(), ann.did, 'did:quor:agent:x', '']);
+  await ann.receipt();
+  await bob.receipt();
+  expect(bob.mail().map(({ envelope }) => envelope)).toEqual([sent]);
+  expect(ann.mail()).toEqual([]);
+});
+
+test('noise never pushes what people wrote out of a mailbox', async () => {
+  const gateway = await runGateway({ mailboxCount: 40, mailboxBytes: 1_000_000 });
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  const send = async (envelopes: ReturnType<typeof numbered>) => {
+    for (const envelope of envelopes) ann.relay(envelope);
+    await ann.receipt();
+  };
+  await send(numbered(ann.did, bob.did, 20));
+  await send([testEnvelope(ann.did, bob.did, { text: 'key', notify: false })]);
+  await send(numbered(ann.did, bob.did, 60, { text: 'piece', notify: false, data: 'x'.repeat(40_000) }));
+  const full = await ann.next('MAILBOX_FULL');
+  expect(full).toMatchObject({ recipient_did: bob.did, stored: true });
+  expect(full.dropped).toBeGreaterThan(0);
+  await send(numbered(ann.did, bob.did, 30, { text: 'late' }));
+  gateway.advance(61_000);
+  await send([testEnvelope(ann.did, bob.did, { text: 'too late' })]);
+  expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  await client.next('INCOMING_MESSAGE', () => client.mail().length === 40);
+  expect(texts(client).slice(0, 20)).toEqual(Array.from({ length: 20 }, (_, i) => String(i)));
+  expect(texts(client).slice(20)).toEqual(Array.from({ length: 20 }, () => 'late'));
+});
+
+test('signals of a call are soon worthless, its invitation is a missed call', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  const call = { kind: 'call', call_id: 'c1' };
+  ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'invite', text: 'invite' }));
+  ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'ice', notify: false, text: 'ice' }));
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'hello' }));
+  await ann.receipt();
+  const readAfter = async (ms: number) => {
+    gateway.advance(ms);
+    const client = await connectTestClient(gateway.origin, { identity: bob });
+    await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'hello');
+    await client.close();
+    return texts(client);
+  };
+  expect(await readAfter(61_000)).toEqual(['invite', 'hello']);
+  expect(await readAfter(7 * 60_000)).toEqual(['hello']);
+});
+
+test('the sender hears once that somebody is away, until they were there', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  const notices = () => ann.events.filter((one) => one.event === 'OFFLINE_QUEUED').length;
+  ann.relay(testEnvelope(ann.did, bob.did, { notify: false }));
+  await ann.receipt();
+  expect(notices()).toBe(0);
+  for (const envelope of numbered(ann.did, bob.did, 3)) ann.relay(envelope);
+  await ann.receipt();
+  expect(notices()).toBe(1);
+  const { wake_id } = await ann.next('OFFLINE_QUEUED');
+  expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
+  gateway.advance(25 * 3_600_000);
+  expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
+
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  await client.close();
+  const again = await connectTestClient(gateway.origin, { identity: ann.identity });
+  again.relay(testEnvelope(ann.did, bob.did));
+  await again.next('OFFLINE_QUEUED');
+});

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest';
+import { checkProof } from './credentials';
+import { runGateway } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, openTestSocket, proofFor, testEnvelope } from './testing/testClient';
+
+test('a login made elsewhere by the same rules is accepted', () => {
+  const asked = { challenge: 'c0ffee', gateway_did: 'did:quor:gw', ts: 1_700_000_000_000 };
+  const proof = {
+    did: 'did:quor:6ba8b859ba0e827383220b02a6bb5dba',
+    identity_key: '26011db619e2de00ac28346be5b6ae88a61244dcab027c750fb9b7856a2681d3',
+    signature:
+      'c529856783be55d38964e15010bfe9bc8779a4e9099feb7225fce01388a9d4edfc161338a916e19700584c117465a432b1889fb7682f3adfd76e993bdff0fa09',
+    ts: asked.ts,
+  };
+  expect(checkProof(asked, proof)).toMatchObject({ did: proof.did });
+  expect(checkProof({ ...asked, challenge: 'c0ffef' }, proof)).toEqual({ reason: 'wrong signature' });
+});
+
+test('a proof that proves something else is refused, and the connection ends', async () => {
+  const gateway = await runGateway();
+  const me = createTestIdentity();
+  const old = await openTestSocket(gateway.origin).next('AUTH_CHALLENGE');
+  const proofs: [what: string, make: (asked: typeof old) => unknown][] = [
+    ['a foreign DID', (asked) => ({ ...proofFor(me, asked), did: createTestIdentity().did })],
+    ['another challenge', () => proofFor(me, old)],
+    ['another time', (asked) => ({ ...proofFor(me, asked), ts: asked.ts + 1 })],
+    ['another time, signed', (asked) => proofFor(me, { ...asked, ts: asked.ts + 1 })],
+    ['another gateway', (asked) => proofFor(me, { ...asked, gateway_did: me.did })],
+    ['nothing', () => undefined],
+  ];
+  const lines = await Promise.all(
+    proofs.map(async ([what, make]) => {
+      const line = openTestSocket(gateway.origin);
+      const asked = await line.next('AUTH_CHALLENGE');
+      line.send({ action: 'Auth', data: make(asked) as never });
+      await line.next('AUTH_FAIL');
+      // A second try does not count, not even a right one.
+      line.send({ action: 'Auth', data: proofFor(me, asked) });
+      return { what, line };
+    }),
+  );
+  gateway.advance(10_000);
+  expect(lines.map(({ line }) => line.socket.readyState)).toEqual(lines.map(() => 1));
+  gateway.advance(9_000);
+  for (const { line } of lines) await line.closed;
+  expect(lines.filter(({ line }) => line.events.some((one) => one.event === 'AUTH_OK'))).toEqual([]);
+});
+
+test('a stranger is neither heard nor kept, and an address can hold only so many of them', async () => {
+  const gateway = await runGateway({ strangersPerAddress: 2 });
+  const friend = await connectTestClient(gateway.origin);
+  const stranger = openTestSocket(gateway.origin);
+  await stranger.next('AUTH_CHALLENGE');
+  stranger.send({ action: 'Relay', data: { envelope: testEnvelope(friend.did, friend.did), notify: true } });
+  const second = openTestSocket(gateway.origin);
+  await second.next('AUTH_CHALLENGE');
+  expect(await openTestSocket(gateway.origin).closed).toBe(1006);
+  second.socket.close();
+  await second.closed;
+  await connectTestClient(gateway.origin);
+  gateway.advance(19_000);
+  await stranger.closed;
+  await friend.receipt();
+  expect(friend.mail()).toEqual([]);
+});
+
+test('a heartbeat is answered with its own time, unless the line is dead', async () => {
+  const gateway = await runGateway();
+  const client = await connectTestClient(gateway.origin);
+  await client.receipt();
+  gateway.switches.withholdPongs = true;
+  client.send({ action: 'Heartbeat', data: { client_timestamp: 1 } });
+  client.send({ action: 'ListOnline' });
+  await client.next('ONLINE_PEERS');
+  expect(client.events.filter((one) => one.event === 'HEARTBEAT_PONG')).toHaveLength(1);
+});
+
+test('a second place to be logged in is announced to both, a dead one is not', async () => {
+  const gateway = await runGateway();
+  const dead = await connectTestClient(gateway.origin, { autoPong: false });
+  const first = await connectTestClient(gateway.origin, { identity: dead.identity });
+  await first.receipt();
+  expect(first.events.some((one) => one.event === 'MULTI_SESSION_CONFLICT')).toBe(false);
+  const second = await connectTestClient(gateway.origin, { identity: dead.identity });
+  for (const client of [first, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(2);
+});
+
+test('a connection that answers no pings is given up, a quiet one is not', async () => {
+  const gateway = await runGateway();
+  const dead = await connectTestClient(gateway.origin, { autoPong: false });
+  const quiet = await connectTestClient(gateway.origin);
+  for (let i = 0; i < 3; i++) {
+    const ponged = new Promise((resolve) => quiet.socket.once('ping', resolve));
+    gateway.advance(20_000);
+    if (i < 2) await ponged;
+    await quiet.receipt();
+  }
+  await dead.closed;
+  expect(quiet.socket.readyState).toBe(1);
+});
+
+test('odd frames change nothing', async () => {
+  const gateway = await runGateway();
+  const client = await connectTestClient(gateway.origin);
+  const odd = ['', '{', 'null', '[]', '{"action":"Relay"}', '{"action":"toString","data":{}}', '{"action":"New"}'];
+  for (const text of odd) client.socket.send(text);
+  for (const action of ['Relay', 'RelayFanout', 'PublishBundle', 'GroupCommit', 'GroupSync', 'Presence', 'Heartbeat'])
+    for (const data of [null, 7, [], { envelope: null }, { envelope: [], recipients: 3, mode: {}, saved: [{}] }])
+      client.socket.send(JSON.stringify({ action, data }));
+  await client.receipt();
+  expect(client.socket.readyState).toBe(1);
+});

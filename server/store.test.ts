@@ -1,0 +1,46 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createChores } from './chores';
+import { createMailbox } from './mailbox';
+import { defaultSettings } from './settings';
+import { createStore } from './store';
+import { temporaryFolder } from './testing/runGateway';
+
+test('when the disk is full nobody hears that something was written', async () => {
+  const losses: unknown[] = [];
+  const path = join(temporaryFolder(), 'gateway.db');
+  const store = createStore({
+    path,
+    onLost(error) {
+      losses.push(error);
+      mailbox.reload();
+    },
+  });
+  const chores = createChores(Date.now, () => {});
+  const mailbox = createMailbox({ store, chores, settings: defaultSettings, now: Date.now });
+  const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
+  const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), [bob], false);
+
+  send('small', '{}');
+  await store.committed();
+  store.read('PRAGMA max_page_count = 100').one();
+  for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
+  await expect(store.committed()).rejects.toThrow('full');
+  expect(losses).toHaveLength(1);
+  // The sender repeats it when there is room again, and it is no repeat then.
+  expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small']);
+  store.read('PRAGMA max_page_count = 100000').one();
+  expect(send('large 0', 'x'.repeat(100_000))).toEqual([[bob, { stored: true, dropped: 0 }]]);
+  await store.committed();
+  expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
+  chores.stop();
+  store.close();
+});
+
+test('a data directory of a newer gateway is left alone', () => {
+  const path = join(temporaryFolder(), 'gateway.db');
+  const store = createStore({ path, onLost: () => {} });
+  store.write('PRAGMA user_version = 1000')();
+  store.close();
+  expect(() => createStore({ path, onLost: () => {} })).toThrow('newer version');
+});
