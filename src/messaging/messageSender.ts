@@ -78,7 +78,7 @@ export function createMessageSender(deps: Deps) {
     showError(did, text);
   }
 
-  /** Null, with the reason shown, where nothing may be written. Writing brings a chat back from the archive, and makes a contact of a stranger. */
+  /** Null, with the reason shown, where nothing may be written. Writing brings a chat back from the archive. */
   function openFor(did: Did): { me: Identity; thread: Contact } | null {
     const { myIdentity: me, contacts, groups } = store.get();
     const thread = findContact(contacts, did);
@@ -89,9 +89,7 @@ export function createMessageSender(deps: Deps) {
       return null;
     }
     store.set('contacts', (all) =>
-      updateContact(all, did, (contact) =>
-        contact.archived || contact.unconfirmed ? { ...contact, archived: false, unconfirmed: undefined } : contact,
-      ),
+      updateContact(all, did, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
     );
     return { me, thread };
   }

@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { writeLocalJson } from '../../foundation/localStore';
+import type { FriendRequest } from '../../foundation/records';
+import { stubPage } from '../../foundation/testing/stubPage';
+import { BEA, CAL, GROUP } from '../testing/fixtures';
+import { BLOCKLIST_KEY, blockPeer, isBlocked, loadBlocklist, saveBlocklist, unblockPeer } from './blocklist';
+import {
+  buildFriendRequestEnvelope,
+  FRIEND_REQUESTS_KEY,
+  loadFriendRequests,
+  parseFriendRequestEnvelope,
+  removeFriendRequest,
+  saveFriendRequests,
+  upsertFriendRequest,
+} from './friendRequests';
+
+beforeEach(() => stubPage());
+afterEach(() => void vi.unstubAllGlobals());
+
+describe('blocklist', () => {
+  test('holds people only, each once, under a name that a blank one does not replace', () => {
+    const blocked = blockPeer(blockPeer([], BEA.toUpperCase(), ' Bea '), BEA, ' ');
+    expect(blocked).toEqual([{ did: BEA, name: 'Bea' }]);
+    expect(blockPeer(blocked, BEA, 'Beatrix')).toEqual([{ did: BEA, name: 'Beatrix' }]);
+    expect(blockPeer(blocked, GROUP, 'Group')).toBe(blocked);
+    expect([isBlocked(blocked, BEA.toUpperCase()), isBlocked(unblockPeer(blocked, BEA), BEA)]).toEqual([true, false]);
+    saveBlocklist(blocked);
+    expect(loadBlocklist()).toEqual(blocked);
+  });
+
+  test('whatever else is stored is left out', () => {
+    writeLocalJson(BLOCKLIST_KEY, [
+      null,
+      { did: GROUP, name: 'Group' },
+      { did: 'did:quor:agent:x' },
+      { did: 7 },
+      { did: BEA.toUpperCase() },
+      { did: BEA, name: 'later' },
+    ]);
+    expect(loadBlocklist()).toEqual([{ did: BEA, name: '' }]);
+    writeLocalJson(BLOCKLIST_KEY, 'nonsense');
+    expect(loadBlocklist()).toEqual([]);
+  });
+});
+
+describe('friend requests', () => {
+  const request = (did: string, more: Partial<FriendRequest> = {}): FriendRequest => ({
+    did,
+    name: 'Bea',
+    avatarEmoji: '🙂',
+    direction: 'in',
+    status: 'pending',
+    ts: 1,
+    ...more,
+  });
+
+  test('an envelope reads as it was built; names are trimmed and cut, blank ones replaced', () => {
+    const built = buildFriendRequestEnvelope({
+      action: 'req',
+      senderDid: BEA.toUpperCase(),
+      recipientDid: CAL,
+      nickname: `  ${'n'.repeat(30)}`,
+      avatarEmoji: ' ',
+      quorId: '@@Bea_1 ',
+      bundle: { identity_key: '00' },
+    });
+    expect(built).toMatchObject({ sender_did: BEA, nickname: 'n'.repeat(24), avatar: '🙂', quor_id: 'bea_1' });
+    expect(parseFriendRequestEnvelope(JSON.parse(JSON.stringify(built)))).toEqual(built);
+    expect(parseFriendRequestEnvelope({ ...built, nickname: ' ' })?.nickname).toBe('QuorUser');
+    for (const wrong of [{ type: 'MESSAGE' }, { action: 'ask' }, { sender_did: ' ' }, { recipient_did: 7 }])
+      expect(parseFriendRequestEnvelope({ ...built, ...wrong })).toBeNull();
+  });
+
+  test('a newer request takes the place of the older, but keeps the handle; one sent now is no longer unsent', () => {
+    const unsent = upsertFriendRequest([], request(BEA, { direction: 'out', unsent: true, quorId: 'bea' }));
+    expect(unsent).toMatchObject([{ unsent: true }]);
+    const both = upsertFriendRequest(
+      upsertFriendRequest(unsent, request(BEA)),
+      request(BEA, { direction: 'out', ts: 2 }),
+    );
+    expect(both).toMatchObject([{ direction: 'out', quorId: 'bea', ts: 2, unsent: undefined }, { direction: 'in' }]);
+    expect(removeFriendRequest(both, BEA.toUpperCase(), 'in')).toEqual([both[0]]);
+    expect(removeFriendRequest(both, BEA)).toEqual([]);
+  });
+
+  test('the last eighty are stored; of two for one person the newer is read', () => {
+    const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
+    saveFriendRequests(Array.from({ length: 81 }, (_, i) => request(did(i))));
+    expect(loadFriendRequests().map((entry) => entry.did)).toEqual(Array.from({ length: 80 }, (_, i) => did(i + 1)));
+    writeLocalJson(FRIEND_REQUESTS_KEY, [
+      request(BEA, { ts: 5, name: 'new' }),
+      request(BEA, { ts: 4 }),
+      { did: CAL },
+      'x',
+    ]);
+    expect(loadFriendRequests()).toMatchObject([{ did: BEA, name: 'new' }]);
+  });
+});

@@ -1,0 +1,149 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { stubPage } from '../../foundation/testing/stubPage';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { BEA, CAL, ME } from '../testing/fixtures';
+import { createQuorIdService } from './quorIdService';
+
+keepQuiet();
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+type Answer = object | number | Error;
+
+/** A gateway that answers by path: a body, a status, or no answer at all. Everything else is unknown to it. */
+function open(answers: Record<string, Answer> = {}) {
+  const asked: string[] = [];
+  const service = createQuorIdService({
+    async fetch(url) {
+      const path = decodeURIComponent(new URL(url).pathname);
+      asked.push(path);
+      const answer = answers[path] ?? 404;
+      if (answer instanceof Error) throw answer;
+      return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer);
+    },
+  });
+  return { service, asked, answers };
+}
+
+const entry = (did: string, quor_id = 'bea') => ({ found: true, did, quor_id, nickname: 'Bea', avatar: '🐝' });
+const offline = new TypeError('Failed to fetch');
+
+test('handles are compared without blanks, leading "@" and capitals', () => {
+  const { service } = open();
+  expect(service.normalize(' @@Bea_1 ')).toBe('bea_1');
+  expect(['ab', 'a'.repeat(21), 'a-b', 'abc'].map((handle) => service.validate(handle))).toEqual([
+    { ok: false, reason: 'too_short' },
+    { ok: false, reason: 'too_long' },
+    { ok: false, reason: 'invalid_chars' },
+    { ok: true },
+  ]);
+  expect([BEA, '::'].map(service.deriveDefaultQuorId)).toEqual(['u_bbbbbbbb', 'u_user']);
+});
+
+test('a handle that passes to somebody else leaves its former owner without it', () => {
+  const { service } = open();
+  service.registerQuorId('bea', BEA, 'Bea', '🐝');
+  service.registerQuorId('old', CAL);
+  service.registerQuorId('cal', CAL);
+  service.registerQuorId('bea', ME);
+  service.registerQuorId('old', ME);
+  expect([BEA, CAL, ME].map(service.lookupQuorIdByDid)).toEqual([null, 'cal', 'old']);
+  expect(service.lookupProfile('bea')).toEqual({ quorId: 'bea', did: ME, nickname: 'bea', avatarEmoji: '⚡' });
+});
+
+test('handles named like parts of every object are handles like others', () => {
+  const { service } = open();
+  expect(['constructor', '__proto__'].map(service.lookupDidByQuorId)).toEqual([null, null]);
+  for (const handle of ['constructor', '__proto__']) service.registerQuorId(handle, BEA);
+  expect(['constructor', '__proto__'].map(service.lookupDidByQuorId)).toEqual([BEA, BEA]);
+});
+
+test.each([
+  ['free', {}, { available: true, reason: 'available' }],
+  ['taken', { '/quorid/bea': entry(BEA) }, { available: false, reason: 'taken' }],
+  ['the user’s own', { '/quorid/bea': entry(ME) }, { available: true, reason: 'self' }],
+  ['unanswered', { '/quorid/bea': offline }, { available: true, reason: 'available' }],
+])('a handle that is %s', async (_what, answers, expected) => {
+  const { service } = open(answers);
+  expect(await service.checkAvailability(' @Bea', ME)).toEqual({ ...expected, normalizedId: 'bea' });
+});
+
+describe('searching', () => {
+  const digits = 'b'.repeat(32);
+  const cases: [what: string, query: string, answers: Record<string, Answer>, expected: object][] = [
+    ['finds the user', '@Me', {}, { reason: 'self', did: ME, isSelf: true }],
+    ['finds a handle', 'Bea', { '/quorid/search/bea': entry(BEA) }, { reason: 'found', did: BEA, nickname: 'Bea' }],
+    ['asks for the handle itself', 'bea', { '/quorid/bea': entry(BEA) }, { reason: 'found', quorId: 'bea' }],
+    [
+      'finds a DID by its digits',
+      digits.toUpperCase(),
+      { [`/quorid/by-did/${BEA}`]: entry('', 'bea') },
+      { did: BEA, quorId: 'bea' },
+    ],
+    [
+      'finds whoever has published keys',
+      BEA,
+      { [`/prekeys/${BEA}`]: { identity_key: '00' } },
+      { did: BEA, quorId: 'u_bbbbbbbb', nickname: 'bbbbbbbb', avatarEmoji: '👤' },
+    ],
+    [
+      'refuses an answer that is no person',
+      'bea',
+      { '/quorid/search/bea': entry('did:quor:group:1') },
+      { found: false },
+    ],
+    [
+      'finds nobody',
+      'nobody',
+      {},
+      { found: false, reason: 'not_found', did: '', quorId: 'nobody', nickname: 'nobody' },
+    ],
+    ['refuses what is no handle', 'a b', {}, { found: false, reason: 'invalid' }],
+  ];
+  test.each(cases)('%s', async (_what, query, answers, expected) => {
+    expect(await open(answers).service.findUserRemote(query, ME, 'me')).toMatchObject(expected);
+  });
+
+  test('what the gateway no longer knows is forgotten; what it cannot say is answered from memory', async () => {
+    const { service, answers } = open();
+    service.registerQuorId('bea', BEA, 'Bea', '🐝');
+    for (const trouble of [500, offline]) {
+      answers['/quorid/search/bea'] = trouble;
+      answers['/quorid/bea'] = trouble;
+      expect(await service.findUserRemote('bea', ME, 'me')).toMatchObject({ found: true, did: BEA, nickname: 'Bea' });
+    }
+    for (const path of Object.keys(answers)) answers[path] = 404;
+    expect(await service.findUserRemote('bea', ME, 'me')).toMatchObject({ found: false, reason: 'not_found' });
+    expect([service.lookupDidByQuorId('bea'), service.lookupQuorIdByDid(BEA)]).toEqual([null, null]);
+  });
+});
+
+describe('publishing the own handle', () => {
+  test('is tried three times', async () => {
+    const { service, asked } = open({ '/quorid/register': 500 });
+    expect(await service.publishToGateway('me_1', ME, 'Me', '🙂')).toBe(false);
+    await vi.advanceTimersByTimeAsync(1_499);
+    expect(asked).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(asked).toHaveLength(2);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(asked).toHaveLength(3);
+  });
+
+  test('is not tried again when somebody else has it, which the user is told', async () => {
+    const page = new EventTarget();
+    vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page));
+    const conflicts: unknown[] = [];
+    page.addEventListener('quorid:conflict', (event) => conflicts.push((event as CustomEvent).detail));
+    const { service, asked } = open({ '/quorid/register': 409 });
+    await service.publishToGateway('@Taken', ME, 'Me', '🙂');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([asked.length, conflicts]).toEqual([1, [{ quorId: 'taken' }]]);
+  });
+});
