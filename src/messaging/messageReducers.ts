@@ -13,6 +13,10 @@ const indexOfMessage = (messages: Messages, msgId: MessageId, fits: (message: Ch
   return shared >= 0 ? shared : messages.findIndex((message) => message.id === msgId && fits(message));
 };
 
+/** For those who know a message by the id that both sides use: replies and search. */
+export const findMessage = (messages: Messages, msgId: MessageId): ChatMessage | undefined =>
+  messages[indexOfMessage(messages, msgId, () => true)];
+
 function changeMessage(
   messages: Messages,
   msgId: MessageId,

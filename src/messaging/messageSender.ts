@@ -74,7 +74,7 @@ export function createMessageSender(deps: Deps) {
   }
 
   function refuse(did: Did, text: string, toast = true) {
-    if (toast) services.toast(text);
+    if (toast || store.get().activeContactDid !== did) services.toast(text);
     showError(did, text);
   }
 

@@ -38,6 +38,8 @@ export const toast = {
   editEmpty: ['内容不能为空', 'The message cannot be empty'],
   editTooOld: ['已超过可编辑时间', 'Edit time window expired'],
   edited: ['消息已修改', 'Message edited'],
+  editFailed: ['修改还没送达，对方可能仍看到原文', 'Edit not delivered — they may still see the old text'],
   batchDeleted: ['消息已删除', 'Messages deleted'],
+  forwarded: ['已转发', 'Forwarded'],
   batchForwardDone: ['消息已转发', 'Messages forwarded'],
 } satisfies Rows;

@@ -24,6 +24,8 @@ export interface ViewState {
   showRemarkFor: Did | null;
   sessionMenuDid: Did | null;
   messageMenu: { did: Did; message: ChatMessage } | null;
+  /** Messages of a conversation that the user is about to forward. */
+  forwardPick: { did: Did; messages: readonly ChatMessage[] } | null;
   showCreateGroup: boolean;
   showAddMembersFor: GroupId | null;
 }
@@ -50,6 +52,7 @@ export const emptyViewState: ViewState = {
   showRemarkFor: null,
   sessionMenuDid: null,
   messageMenu: null,
+  forwardPick: null,
   showCreateGroup: false,
   showAddMembersFor: null,
 };
