@@ -5,6 +5,7 @@ import { normalizeGatewayOrigin, resolveHttpBase } from './origin';
 import type { LocalKey } from './persistedNames';
 import { type Fields, readFields, readText } from './readers';
 import type { Did } from './records';
+import { dispatchWindowEvent } from './windowEvents';
 
 const TOKENS_KEY: LocalKey = 'halvex_daemon_tokens_v2';
 
@@ -18,7 +19,16 @@ const readTokens = (): Fields => readFields(readLocalJson(TOKENS_KEY)) ?? {};
 export function saveDaemonToken(did: Did, token: string, gateway?: string): void {
   if (!did.trim() || !token.trim()) return;
   writeLocalJson(TOKENS_KEY, { ...readTokens(), [tokenKey(did, gateway)]: token.trim() });
+  dispatchWindowEvent('halvex:daemon-token:saved', { did });
 }
+
+/** Everything that somebody who signs out could still take back at a gateway. */
+export const listDaemonTokens = (): { gateway: string; did: Did; token: string }[] =>
+  Object.entries(readTokens()).flatMap(([key, value]) => {
+    const end = key.lastIndexOf('::');
+    const token = readText(value);
+    return token && end > 0 ? [{ gateway: key.slice(0, end), did: key.slice(end + 2), token }] : [];
+  });
 
 export const getDaemonToken = (did: Did, gateway?: string): string | null =>
   (did.trim() && readText(readTokens()[tokenKey(did, gateway)])) || null;

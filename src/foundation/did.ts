@@ -40,6 +40,9 @@ export function isUserDid(did: string): boolean {
 /** Somebody with keys, presence and a profile. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);
 
+/** A handle in the form in which it is registered and compared. */
+export const normalizeQuorId = (text: string): string => text.trim().replace(/^@+/, '').toLowerCase();
+
 /** A DID typed without its beginning, perhaps with "@" before it. */
 export function handleToDid(text: string): Did {
   const rest = text.trim().replace(/^@+/, '');

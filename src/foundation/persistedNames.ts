@@ -17,6 +17,8 @@ export const LOCAL_KEYS = {
   halvex_presence_v1: ['foundation: who may see that I am online', 'keep'],
   halvex_vault_v2: ['crypto/vault: the account, encrypted', 'keep'],
   halvex_vault_pin_bridge_v1: ['crypto/vault: the vault password under the PIN', 'clear'],
+  halvex_vault_contacts_due_v1: ['crypto/vault: contacts of the gateway’s copy are still to be fetched', 'clear'],
+  halvex_native_bio_sealed_v1: ['crypto/vault: the phone’s key store holds the vault password', 'clear'],
   halvex_vault_bio_bridge_v1: ['crypto/vault: older form', 'clear'],
   halvex_device_secret_seed_v1: ['crypto/vault: older form', 'clear'],
   halvex_unlocked_session_v2: ['crypto/vault: the open session', 'clear'],

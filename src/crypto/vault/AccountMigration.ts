@@ -1,37 +1,63 @@
-/** The account on its way to another device: a link, usually shown as a QR code, under a passphrase of its own. */
-import type { Contact, Did } from '../../foundation/records';
-import type { CarriedContact } from './installAccount';
+/** Every form in which an account is scanned, pasted or typed, and how it is taken over from another device. */
+import { writeLocal } from '../../foundation/localStore';
+import { resolvePublicOrigin } from '../../foundation/origin';
+import { parseFields } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import type { InstallAccount } from './installAccount';
+import {
+  buildEncryptedMigrationPayload,
+  decryptMigrationPayload,
+  isEncryptedPayload,
+  type ParsedMigration,
+  readMigration,
+} from './migrationLink';
+import { isPrivateKey, isValidMnemonic, sanitizeMnemonic } from './recoveryPhrase';
 
-export type ParsedMigration = {
-  mnemonic?: string;
-  /** A private key, for accounts without a phrase. */
-  legacyKeyHex?: string;
-  quorId?: string;
-  nickname?: string;
-  contacts?: CarriedContact[];
-};
+const isPlainLink = (text: string): boolean =>
+  ['halvex://migrate', 'halvex://recover', `${resolvePublicOrigin()}/migrate`].some((start) => text.startsWith(start));
 
-export type AccountMigration = {
-  /** A link that needs its passphrase: ask for it, then `decryptMigrationPayload`. */
-  isEncryptedPayload(text: string): boolean;
-  isMigrationPayload(text: string): boolean;
-  /** Reads a plain link, a phrase or a private key. Null for anything else, an encrypted link included. */
-  parsePayload(text: string): ParsedMigration | null;
-  buildEncryptedMigrationPayload(account: {
-    mnemonic?: string;
-    legacyKeyHex?: string;
-    quorId?: string;
-    nickname?: string;
-    contacts?: readonly Contact[];
-    passphrase: string;
-  }): Promise<string>;
-  /** Fails for a wrong passphrase and for a damaged link. */
-  decryptMigrationPayload(link: string, passphrase: string): Promise<ParsedMigration>;
-  /** Adds them to the stored contacts. Never fails; answers how many were usable. */
-  restoreContacts(contacts: readonly CarriedContact[] | undefined): Promise<number>;
-  /** The page reloads afterwards. */
-  applyMigration(options: {
-    payload: ParsedMigration;
-    vaultPassphrase: string;
-  }): Promise<{ restoredContacts: number; targetDid: Did; sameDid: boolean }>;
-};
+/** Reads a plain link, as older versions made them, a phrase or a private key. Null for anything else, an encrypted link included. */
+export function parsePayload(text: string): ParsedMigration | null {
+  const typed = text.trim();
+  if (isPlainLink(typed)) {
+    const fields = Object.fromEntries(new URLSearchParams(typed.slice(typed.indexOf('?') + 1)));
+    const contacts = parseFields(`{"list":${fields.contacts || null}}`)?.list;
+    const account = readMigration({ ...fields, contacts }, { nickname: 'nick', key: 'key' });
+    if (account.mnemonic || account.legacyKeyHex || account.quorId) return account;
+  }
+  const mnemonic = sanitizeMnemonic(typed);
+  if (isValidMnemonic(mnemonic)) return { mnemonic };
+  return isPrivateKey(typed) ? { legacyKeyHex: typed } : null;
+}
+
+export function isMigrationPayload(text: string): boolean {
+  const { mnemonic, legacyKeyHex } = parsePayload(text) ?? {};
+  return isPlainLink(text.trim()) || Boolean(mnemonic || legacyKeyHex);
+}
+
+export function createAccountMigration({ installAccount }: { installAccount: InstallAccount }) {
+  return {
+    isEncryptedPayload,
+    isMigrationPayload,
+    parsePayload,
+    buildEncryptedMigrationPayload,
+    decryptMigrationPayload,
+
+    /** Takes the account over, its contacts included. The page reloads afterwards. */
+    async applyMigration(options: {
+      payload: ParsedMigration;
+      vaultPassphrase: string;
+    }): Promise<{ restoredContacts: number; targetDid: Did; sameDid: boolean }> {
+      const { mnemonic, legacyKeyHex, ...account } = options.payload;
+      const { did, ...result } = await installAccount({
+        ...account,
+        secret: mnemonic || legacyKeyHex || '',
+        password: options.vaultPassphrase,
+      });
+      writeLocal('halvex_onboarding_done', 'true');
+      return { ...result, targetDid: did };
+    },
+  };
+}
+
+export type AccountMigration = ReturnType<typeof createAccountMigration>;

@@ -2,67 +2,284 @@
  * The account on this device: recovery phrase and identity seed, encrypted under the user's password, and open in memory
  * while the vault is unlocked. Every page load starts locked.
  */
+import { authHeadersForDid } from '../../foundation/daemonTokens';
+import { normalizeQuorId, sameDid } from '../../foundation/did';
+import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { readLocal, removeLocal, writeLocal } from '../../foundation/localStore';
+import { resolveHttpBase } from '../../foundation/origin';
+import type { LocalKey } from '../../foundation/persistedNames';
+import type { Contact, Did } from '../../foundation/records';
+import { StorageQuota } from '../../foundation/storageQuota';
+import { dispatchWindowEvent, onWindowEvent } from '../../foundation/windowEvents';
+import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
+import { fetchCloudCopy, uploadCloudCopy } from './cloudCopy';
+import type { CarriedContact } from './migrationLink';
+import { PaymentPin } from './paymentPin';
+import { readPinBridge, writePinBridge } from './pinBridge';
+import { deriveDidFromSeedHex, isValidMnemonic, readSecret } from './recoveryPhrase';
+import { isSixDigits } from './storedPins';
+import {
+  forgetKeptContacts,
+  getVaultHints,
+  hasVault,
+  openVault,
+  readKeptContacts,
+  storeVault,
+  VAULT_KEY,
+  type VaultData,
+} from './vaultRecord';
 
-export type VaultData = {
-  /** Empty for an account that came in by a bare private key. */
-  mnemonic: string;
-  quorId: string;
-  nickname: string;
-  /** Empty with the phrase. */
-  evmAddress: string;
-  /** "0x" and 64 hex digits; 128 for a key from an older account. */
-  quorSeedHex: string;
-  createdAt: number;
+const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
+const UPLOAD_DELAY_MS = 1_500;
+/** The contacts of the gateway's copy are still to be fetched: uploading before that would lose them. */
+const CONTACTS_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
+/** Older versions kept the open vault here. */
+const OLD_KEYS: readonly LocalKey[] = [
+  'halvex_device_secret_seed_v1',
+  'halvex_vault_bio_bridge_v1',
+  'halvex_persistent_session_v2',
+  'quor_vault_persistent_session_v1',
+];
+
+/** What the vault needs of the directory, the profile and the contact list. */
+export type AccountPort = {
+  registerQuorId(quorId: string, did: Did, nickname: string): unknown;
+  /** Keeps what else the stored profile says. */
+  saveProfile(profile: { nickname: string }): unknown;
+  /** Null when no list was ever stored, which differs from an empty one. */
+  loadContacts(): Promise<readonly Contact[] | null>;
+  /** Adds them to the stored list and, when a session runs, to what it shows. Conversations stay. */
+  restoreContacts(contacts: readonly CarriedContact[]): Promise<unknown>;
 };
 
-/** What can be read without the password. */
-export type VaultHints = { quorId: string; nickname: string; evmAddress: string };
+type Deps = {
+  port: AccountPort;
+  fetch?: typeof fetchWithTimeout;
+  now?(): number;
+  biometrics?: BiometricKeystoreBridge;
+};
+type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly did: Did };
 
-export type AccountVault = {
-  /** Whether this device holds an account that can be unlocked. */
-  hasVault(): boolean;
-  isUnlocked(): boolean;
-  getVaultHints(): VaultHints | null;
-  /** A copy, or null while locked. Counts as activity. */
-  getUnlockedData(): VaultData | null;
-  getSessionData(): VaultData | null;
+export function createAccountVault({
+  port,
+  fetch,
+  now = () => Date.now(),
+  biometrics = BiometricKeystoreBridge,
+}: Deps) {
+  let session: Session | null = null;
+  let idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS;
+  let lastActiveAt = 0;
+  let idleTimer: ReturnType<typeof setTimeout> | undefined;
+  let uploadTimer: ReturnType<typeof setTimeout> | undefined;
+  let stopListening: (() => void)[] = [];
+  /** The gateway has the newest copy, sent by somebody who proved whose it is. */
+  let isCopyProven = false;
+  let uploads: Promise<boolean> = Promise.resolve(true);
+
+  const gateway = () => ({ httpBase: resolveHttpBase(), fetch });
+
+  function close(): void {
+    session = null;
+    clearTimeout(idleTimer);
+    clearTimeout(uploadTimer);
+    for (const stop of stopListening) stop();
+    stopListening = [];
+    for (const key of OLD_KEYS) removeLocal(key);
+  }
+
+  function lock(isAutoLock = false): void {
+    const wasOpen = session !== null;
+    close();
+    if (wasOpen) dispatchWindowEvent('halvex:vault:zeroized', { isAutoLock, timestamp: now() });
+  }
+
+  /** The timer may come late, as after a night in a closed laptop: every question looks at the clock. */
+  function current(): Session | null {
+    if (session && idleTimeoutMs && now() - lastActiveAt >= idleTimeoutMs) lock(true);
+    return session;
+  }
+
+  function watchIdle(): void {
+    clearTimeout(idleTimer);
+    if (current() && idleTimeoutMs) idleTimer = setTimeout(watchIdle, lastActiveAt + idleTimeoutMs - now());
+  }
+
+  /** Runs at every key and pointer event, so it only notes the time: the timer looks again by itself. */
+  function touchActivity(): void {
+    if (current()) lastActiveAt = now();
+  }
+
+  function open(data: VaultData, password: string): Session {
+    close();
+    const opened = { data, password: password.trim(), did: deriveDidFromSeedHex(data.quorSeedHex) };
+    session = opened;
+    isCopyProven = false;
+    lastActiveAt = now();
+    watchIdle();
+    for (const event of ['pointerdown', 'keydown'] as const) {
+      globalThis.addEventListener?.(event, touchActivity, { passive: true });
+      stopListening.push(() => globalThis.removeEventListener?.(event, touchActivity));
+    }
+    stopListening.push(
+      onWindowEvent('halvex:contacts:saved', () => {
+        clearTimeout(uploadTimer);
+        uploadTimer = setTimeout(syncCloudVault, UPLOAD_DELAY_MS);
+      }),
+      // The first upload of a new account comes before its first login, and may have been refused for it.
+      onWindowEvent('halvex:daemon-token:saved', ({ did }) => {
+        if (!isCopyProven && sameDid(did, opened.did)) void syncCloudVault();
+      }),
+    );
+    return opened;
+  }
+
+  /** A password of 6 digits is this device's PIN as well. */
+  async function adoptPin(password: string): Promise<void> {
+    if (!isSixDigits(password)) return;
+    // Refused while there is a payment PIN already.
+    await Promise.allSettled([writePinBridge(password, password), PaymentPin.setPaymentPin(password)]);
+  }
+
+  /** False when the gateway's copy may hold contacts that this device lacks. */
+  async function fetchDueContacts(opened: Session): Promise<boolean> {
+    if (!readLocal(CONTACTS_DUE_KEY)) return true;
+    const copy = await fetchCloudCopy(gateway(), opened.data.quorId, opened.password);
+    if (copy === 'unreachable' || copy === 'too many tries' || session !== opened) return false;
+    if (typeof copy === 'object' && copy.mnemonic === opened.data.mnemonic && copy.contacts)
+      await port.restoreContacts(copy.contacts);
+    removeLocal(CONTACTS_DUE_KEY);
+    return true;
+  }
+
+  /** Signing out clears the contact list; the first unlock brings it back. */
+  async function bringBackContacts(opened: Session): Promise<void> {
+    if (await port.loadContacts()) return;
+    const kept = await readKeptContacts(opened.data.quorSeedHex);
+    if (kept) {
+      if (kept.length) await port.restoreContacts(kept);
+      forgetKeptContacts();
+    } else if (opened.data.mnemonic) {
+      writeLocal(CONTACTS_DUE_KEY, '1');
+      await fetchDueContacts(opened);
+    }
+  }
+
+  async function upload(opened: Session): Promise<boolean> {
+    const { data, password, did } = opened;
+    try {
+      if (!(await fetchDueContacts(opened))) return false;
+      const contacts = (await port.loadContacts()) ?? [];
+      const headers = authHeadersForDid(did);
+      const isTaken = await uploadCloudCopy(gateway(), data, contacts, password, headers);
+      isCopyProven = isTaken && 'Authorization' in headers;
+      return isTaken;
+    } catch {
+      return false;
+    }
+  }
 
   /**
-   * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one.
-   * Other ways in than the vault's own use `installAccount`, which also clears what the last account left.
+   * Uploads the account's copy, one at a time, so that the newest stands. False when there is none to send or the gateway did
+   * not take it; the next occasion tries again.
    */
-  createAndLockVault(
-    secret: string,
-    quorId: string,
-    nickname: string,
-    password: string,
-    options?: { skipCloudSync?: boolean },
-  ): Promise<VaultData>;
-  /** These fail with a message for `errorMessageFor`: "Incorrect password", "No vault found on this device", … */
-  unlockVault(password: string): Promise<VaultData>;
-  unlockWithPinOrPassword(text: string): Promise<VaultData>;
-  unlockWithBiometric(): Promise<VaultData>;
-  /** The phrase, or the private key of an account without one. Unlocks the vault. */
-  revealMnemonic(password: string): Promise<string>;
-
-  /** Whether the phone keeps the password behind its biometrics. */
-  hasBiometricBridge(): boolean;
-  saveBiometricBridge(password: string): Promise<boolean>;
-
-  /** Forgets the open account; the chats stay as they are. */
-  lock(): void;
-  wipeVault(): void;
-  /** 0 = never. */
-  setAutoLockTimeout(ms: number): void;
-  getAutoLockTimeout(): number;
-  touchActivity(): void;
-
-  /** Uploads the encrypted copy from which the account comes back with handle and password. False when it was not taken. */
-  syncCloudVault(password?: string): Promise<boolean>;
-};
-
-declare module '../../foundation/app' {
-  interface Services {
-    accountVault: AccountVault;
+  function syncCloudVault(): Promise<boolean> {
+    const opened = current();
+    if (!opened || !isValidMnemonic(opened.data.mnemonic)) return Promise.resolve(false);
+    uploads = uploads.then(() => upload(opened));
+    return uploads;
   }
+
+  async function unlockVault(password: string): Promise<VaultData> {
+    const opened = open(await openVault(password), password);
+    await Promise.all([adoptPin(opened.password), bringBackContacts(opened).catch(() => {})]);
+    void syncCloudVault();
+    return { ...opened.data };
+  }
+
+  /** A copy, or null while locked. Counts as activity. */
+  function getUnlockedData(): VaultData | null {
+    touchActivity();
+    return session && { ...session.data };
+  }
+
+  return {
+    hasVault,
+    getVaultHints,
+    isUnlocked: (): boolean => current() !== null && hasVault(),
+    getUnlockedData,
+    getSessionData: getUnlockedData,
+
+    /**
+     * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. Callers
+     * are `installAccount` and whoever knows that nothing of another account is left here.
+     */
+    async createAndLockVault(
+      secret: string,
+      quorId: string,
+      nickname: string,
+      password: string,
+      options: { skipCloudSync?: boolean } = {},
+    ): Promise<VaultData> {
+      if (password.trim().length < 6) throw new Error('Password must be at least 6 characters');
+      const keys = await readSecret(secret);
+      if (!keys) throw new Error('No valid mnemonic or private key found');
+      const { did, ...secrets } = keys;
+      const handle = normalizeQuorId(quorId);
+      const name = nickname.trim() || handle;
+      const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
+      await storeVault(data, password);
+      const opened = open(data, password);
+      port.registerQuorId(handle, did, name);
+      port.saveProfile({ nickname: name });
+      void StorageQuota.requestPersistence();
+      await adoptPin(opened.password);
+      if (!options.skipCloudSync) void syncCloudVault();
+      return { ...data };
+    },
+
+    /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
+    unlockVault,
+
+    async unlockWithPinOrPassword(text: string): Promise<VaultData> {
+      const typed = text.trim();
+      try {
+        return await unlockVault(typed);
+      } catch (error) {
+        const password = isSixDigits(typed) ? await readPinBridge(typed) : null;
+        if (password === null) throw error;
+        return unlockVault(password);
+      }
+    },
+
+    /** Whether the phone keeps the password behind its biometrics. */
+    hasBiometricBridge: biometrics.hasSealedMarker,
+    saveBiometricBridge: biometrics.sealSecret,
+    unlockWithBiometric: async (): Promise<VaultData> => unlockVault(await biometrics.unsealSecret()),
+
+    /** The phrase, or the private key of an account without one. Opens the vault. */
+    async revealMnemonic(password: string): Promise<string> {
+      const { mnemonic, quorSeedHex } = await unlockVault(password);
+      return mnemonic || quorSeedHex;
+    },
+
+    /** Forgets the open account; the chats stay as they are. */
+    lock: (): void => lock(),
+
+    wipeVault(): void {
+      lock();
+      for (const key of [VAULT_KEY, 'halvex_vault_pin_bridge_v1', CONTACTS_DUE_KEY] as const) removeLocal(key);
+      void biometrics.clearSecret();
+    },
+
+    /** 0 = never. */
+    setAutoLockTimeout(ms: number): void {
+      idleTimeoutMs = Math.max(0, ms);
+      watchIdle();
+    },
+    getAutoLockTimeout: (): number => idleTimeoutMs,
+    touchActivity,
+    syncCloudVault,
+  };
 }
+
+export type AccountVault = ReturnType<typeof createAccountVault>;

@@ -7,7 +7,7 @@ import type { LocalKey, SessionKey } from '../../foundation/persistedNames';
 import { numberInRange, parseFields } from '../../foundation/readers';
 import { translate } from '../../foundation/translate';
 import { PaymentPin } from './paymentPin';
-import { appLockPin, paymentPin } from './storedPins';
+import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
 const UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
 const UNLOCKED_UNTIL_KEY: LocalKey = 'halvex_app_unlock_until_v1';
@@ -17,7 +17,6 @@ const UNLOCK_WINDOW_MS = 900_000;
 /** What a PIN field keeps of what is typed. */
 export const sanitizePinInput = (text: string): string => text.replace(/[^0-9]/g, '').slice(0, 6);
 export const isValidPin = (text: string): boolean => /^[0-9]{4,6}$/.test(text);
-const isFullPin = (pin: string) => pin.length === 6;
 
 export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
 
@@ -77,7 +76,7 @@ export async function setAppLockPin(text: string, options: { currentPin?: string
   } else if (!isAppUnlocked()) throw new Error('Must verify current PIN before modifying AppLock');
   await appLockPin.store(pin);
   accept();
-  if (isFullPin(pin)) await paymentPin.store(pin).catch(() => {});
+  if (isSixDigits(pin)) await paymentPin.store(pin).catch(() => {});
 }
 
 /** Never fails. Wrong PINs are counted, malformed ones and those during a lockout are not. */
@@ -86,7 +85,7 @@ export async function verifyAppLockPin(text: string): Promise<boolean> {
   if (appLockRemainingSeconds() > 0 || !isValidPin(pin)) return false;
   if ((await appLockPin.check(pin)) === 'matched') return accept();
   // The payment PIN opens the app as well, and takes the place of the other one.
-  if (isFullPin(pin) && !paymentPin.attempts.lockedSeconds()) {
+  if (isSixDigits(pin) && !paymentPin.attempts.lockedSeconds()) {
     if ((await paymentPin.check(pin)) === 'matched') {
       paymentPin.attempts.clear();
       await appLockPin.store(pin).catch(() => {});

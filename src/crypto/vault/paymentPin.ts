@@ -1,7 +1,7 @@
 /** The payment PIN: 6 digits, kept in step with the app lock, and the device's biometrics beside it. */
 
 import { biometricCredential } from './biometricCredential';
-import { appLockPin, paymentPin } from './storedPins';
+import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
 export type PaymentPinResult =
   | { success: true }
@@ -9,7 +9,6 @@ export type PaymentPinResult =
   | { success: false; errorCode: 'incorrect_pin'; remainingAttempts: number; debugError: string }
   | { success: false; errorCode: 'pin_not_set'; debugError: string };
 
-export const isSixDigits = (text: string): boolean => /^[0-9]{6}$/.test(text);
 const { attempts } = paymentPin;
 
 function fail(): PaymentPinResult {

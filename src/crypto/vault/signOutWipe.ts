@@ -1,8 +1,44 @@
-/** Clears the signed-in account from this device, in every tab. The vault stays, locked, unless it is to go too. */
+/** Signing out: the account leaves this device, in every tab. Its vault stays, locked, and the password brings it back. */
+import type { Contact } from '../../foundation/records';
 import type { CryptoWorkerClient } from '../CryptoWorkerClient';
+import { endAccountElsewhere } from '../endAccountElsewhere';
+import type { AccountVault } from './AccountVault';
+import { type ClearAccount, raceWithTimeout } from './clearAccount';
+import { carryContacts } from './migrationLink';
+import { keepContacts } from './vaultRecord';
 
-/** Never fails. The page reloads afterwards. */
-export type SignOutWipe = (options?: {
-  cryptoClient?: Pick<CryptoWorkerClient, 'terminate'>;
+const KEY_LIMIT_MS = 1_200;
+const STOP_LIMIT_MS = 2_000;
+
+/** Ends the session of this tab and stores what it had to store. The answer starts one again. */
+export type StopSession = () => Promise<() => void>;
+
+type Deps = {
+  accountVault: Pick<AccountVault, 'lock' | 'wipeVault'>;
+  stopSession: StopSession;
+  clearAccount: ClearAccount;
+  loadContacts(): Promise<readonly Contact[] | null>;
+};
+type Options = {
+  cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey' | 'terminate' | 'tabId'>;
+  /** The account cannot be unlocked here afterwards. */
   wipeVault?: boolean;
-}) => Promise<void>;
+};
+
+export function createSignOutWipe({ accountVault, stopSession, clearAccount, loadContacts }: Deps) {
+  /** Never fails. The page reloads afterwards. */
+  return async ({ cryptoClient, wipeVault = false }: Options = {}): Promise<void> => {
+    const seedHex = wipeVault ? undefined : await raceWithTimeout(cryptoClient?.exportPrivateKey(), KEY_LIMIT_MS);
+    await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
+    cryptoClient?.terminate();
+    await endAccountElsewhere(async () => {
+      const contacts = seedHex && (await raceWithTimeout(loadContacts(), STOP_LIMIT_MS));
+      if (contacts) await keepContacts(carryContacts(contacts), seedHex).catch(() => {});
+      if (wipeVault) accountVault.wipeVault();
+      else accountVault.lock();
+      await clearAccount();
+    });
+  };
+}
+
+export type SignOutWipe = ReturnType<typeof createSignOutWipe>;

@@ -15,6 +15,8 @@ const APP_LOCK_KEY: LocalKey = 'halvex_app_lock_v1';
 const PAYMENT_HASH_KEY: LocalKey = 'quor_payment_pin_hash_v1';
 const PAYMENT_SALT_KEY: LocalKey = 'quor_payment_pin_salt_v1';
 
+export const isSixDigits = (text: string): boolean => /^[0-9]{6}$/.test(text);
+
 type AppLockRecord = { v: 1 | 2; salt: string; hash: string };
 
 const isHex = (value: unknown, digits: number): value is string =>

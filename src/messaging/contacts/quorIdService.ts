@@ -3,7 +3,7 @@
  * it answers when the gateway does not.
  */
 import { authHeadersForDid } from '../../foundation/daemonTokens';
-import { isUserDid, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
+import { isUserDid, normalizeQuorId as normalize, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../../foundation/origin';
 import { readFields, readTrimmed } from '../../foundation/readers';
@@ -34,8 +34,6 @@ export type UserSearchResult = {
   reason: 'self' | 'found' | 'not_found' | 'invalid';
 };
 type Entry = { did?: Did; quorId?: string; nickname?: string; avatar?: string };
-
-const normalize = (text: string): string => text.trim().replace(/^@+/, '').toLowerCase();
 
 function validate(text: string): QuorIdCheck {
   const handle = normalize(text);
