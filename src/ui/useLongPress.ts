@@ -16,38 +16,44 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
   const { cancel, handlers } = useMemo(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let start = { x: 0, y: 0 };
-    let fired = false;
-    const cancel = () => clearTimeout(timer);
-    const fire = () => {
-      cancel();
-      fired = true;
+    let down = false;
+    /** This press has opened the menu. */
+    let held = false;
+    const cancel = () => {
+      clearTimeout(timer);
+      down = false;
+    };
+    const open = () => {
+      clearTimeout(timer);
+      held = down;
       action.current?.();
     };
     return {
       cancel,
       handlers: {
         onPointerDown(event: PointerEvent) {
-          fired = false;
           cancel();
+          held = false;
           if (event.button !== 0 || !event.isPrimary) return;
+          down = true;
           start = { x: event.clientX, y: event.clientY };
-          timer = setTimeout(fire, HOLD_MS);
+          timer = setTimeout(open, HOLD_MS);
         },
         onPointerMove(event: PointerEvent) {
-          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > SLACK_PX) cancel();
+          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > SLACK_PX) clearTimeout(timer);
         },
         onPointerUp: cancel,
         onPointerLeave: cancel,
         onPointerCancel: cancel,
-        /** Phones send this at the end of a hold too. */
         onContextMenu(event: MouseEvent) {
           event.preventDefault();
-          if (!fired) fire();
-          if (event.button === 2) fired = false;
+          // Phones send this at the end of a hold, too.
+          if (!(down && held)) open();
         },
         onClickCapture(event: MouseEvent) {
-          if (!fired) return;
-          fired = false;
+          // The keyboard's clicks count none.
+          if (!held || event.detail === 0) return;
+          held = false;
           event.preventDefault();
           event.stopPropagation();
         },

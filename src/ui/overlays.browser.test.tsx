@@ -1,0 +1,139 @@
+import { type ReactNode, useState } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { BottomSheet, Button, createOverlays, FullScreenLayer, OverlayRoot, type Overlays, PinField } from '.';
+
+let root: Root;
+let overlays: Overlays;
+
+beforeEach(() => {
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  overlays = createOverlays();
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
+
+/** A page with a button that opens something, and perhaps the lock. */
+function App({ children, locked }: { children(close: () => void): ReactNode; locked?: boolean }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <OverlayRoot overlays={overlays} lock={locked && <button type="button">Unlock</button>}>
+      <Button onClick={() => setOpen(true)}>Open</Button>
+      {open && children(() => setOpen(false))}
+    </OverlayRoot>
+  );
+}
+
+const sheet = (close: () => void) => (
+  <BottomSheet title="Sheet" onClose={close}>
+    <p>Inside</p>
+    <Button>First</Button>
+  </BottomSheet>
+);
+
+test('a sheet takes the focus, keeps taps inside it, and gives the focus back however it closes', async () => {
+  root.render(<App>{sheet}</App>);
+  const dialog = page.getByRole('dialog', { name: 'Sheet' });
+  const ways: [string, () => Promise<unknown>][] = [
+    ['Escape', () => userEvent.keyboard('{Escape}')],
+    ['its button', () => page.getByRole('button', { name: /关闭|Close/ }).click()],
+    // The corner of the window lies beside and above the sheet.
+    ['a tap above it', () => userEvent.click(document.documentElement, { position: { x: 5, y: 5 } })],
+  ];
+  for (const [way, close] of ways) {
+    await button('Open').click();
+    await expect.element(dialog).toBeVisible();
+    await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true);
+    await page.getByText('Inside').click();
+    await expect.element(dialog).toBeVisible();
+    await close();
+    await expect.element(dialog, { message: way }).not.toBeInTheDocument();
+    await expect.poll(focused, { message: way }).toBe('Open');
+  }
+});
+
+test('a question asked during a call lies above the call, and Escape answers it alone', async () => {
+  root.render(
+    <App>
+      {(close) => (
+        <FullScreenLayer label="Call" stage onClose={close}>
+          <Button>Mute</Button>
+        </FullScreenLayer>
+      )}
+    </App>,
+  );
+  await button('Open').click();
+  await expect.element(page.getByRole('dialog', { name: 'Call' })).toBeVisible();
+
+  const first = overlays.confirm({ title: 'End the call?', confirmLabel: 'End' });
+  await userEvent.keyboard('{Escape}');
+  // The question may still be on its way in: only an answered one lets the test go on.
+  expect(await first).toBe(false);
+  const second = overlays.confirm({ title: 'Really?', confirmLabel: 'Yes' });
+  await button('Yes').click();
+  expect(await second).toBe(true);
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('dialog', { name: 'Call' })).toBeVisible();
+
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog', { name: 'Call' })).not.toBeInTheDocument();
+});
+
+test('a prompt gives what was typed, and null when it is left', async () => {
+  root.render(<App>{sheet}</App>);
+  const typed = overlays.prompt({ title: 'Vault password', masked: true });
+  const field = page.getByLabelText('Vault password').last();
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('secret{Enter}');
+  expect(await typed).toBe('secret');
+  const left = overlays.prompt({ title: 'Again' });
+  await page.getByRole('button', { name: /取消|Cancel/ }).click();
+  expect(await left).toBe(null);
+});
+
+test('the lock puts all below it out of reach, and what it covered is there again afterwards', async () => {
+  root.render(<App>{sheet}</App>);
+  await button('Open').click();
+  await button('First').click();
+  root.render(<App locked>{sheet}</App>);
+  await expect.element(button('Unlock')).toBeVisible();
+
+  const question = overlays.confirm({ title: 'Asked while locked' });
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).not.toBe(null);
+  for (let n = 0; n < 6; n++) {
+    await userEvent.keyboard('{Tab}');
+    expect(['Unlock', null, ''], 'the focus stays out of what is locked').toContain(
+      document.activeElement === document.body ? null : focused(),
+    );
+  }
+  const covered = document.querySelector('[role=alertdialog]')!.getBoundingClientRect();
+  const top = document.elementFromPoint(covered.x + covered.width / 2, covered.y + covered.height / 2);
+  expect(top?.closest('[role=alertdialog]')).toBe(null);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Unlock')).toBeVisible();
+
+  root.render(<App>{sheet}</App>);
+  await userEvent.keyboard('{Escape}');
+  expect(await question).toBe(false);
+  await expect.element(page.getByRole('dialog', { name: 'Sheet' })).toBeVisible();
+});
+
+test('a PIN takes digits only, from Chinese keyboards too, and reports the last one', async () => {
+  const complete: string[] = [];
+  function Pin() {
+    const [pin, setPin] = useState('');
+    return <PinField label="PIN" value={pin} onChange={setPin} length={4} onComplete={(all) => complete.push(all)} />;
+  }
+  root.render(<Pin />);
+  await userEvent.fill(page.getByLabelText('PIN'), '1a２');
+  await expect.element(page.getByLabelText('PIN')).toHaveValue('12');
+  await userEvent.type(page.getByLabelText('PIN'), 'x345');
+  await expect.element(page.getByLabelText('PIN')).toHaveValue('1234');
+  expect(complete).toEqual(['1234']);
+});
