@@ -279,7 +279,8 @@ export function createBrowser(world: World, fetch: CryptoWorkerDeps['fetch'], op
       isLeader: () => state !== 'closed' && notices.at(-1) === true,
       isEnded: () => ended,
       isOpen: () => state !== 'closed',
-      isRunning: () => state === 'running',
+      /** Requests without an answer. */
+      waiting: () => answers.size,
       hear(message: unknown) {
         for (const channel of channels) (channel as Channel & { deliver(data: unknown): void }).deliver(message);
       },
