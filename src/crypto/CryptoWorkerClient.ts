@@ -65,7 +65,7 @@ export class CryptoWorkerClient {
   /** A time limit of 0 means none. A request that timed out may still be carried out; its late answer is dropped. */
   call<K extends ActionName>(
     action: K,
-    payload: Payload<K>,
+    payload = {} as Payload<K>,
     timeoutMs = action === 'INIT' ? 45_000 : 30_000,
   ): Promise<Result<K>> {
     const id = this.seq++;
@@ -87,7 +87,14 @@ export class CryptoWorkerClient {
           reject(error);
         },
       });
-      this.worker.postMessage({ id, action, payload });
+      try {
+        this.worker.postMessage({ id, action, payload });
+      } catch (error) {
+        // A payload that cannot be copied.
+        clearTimeout(timer);
+        this.pending.delete(id);
+        reject(error);
+      }
     });
   }
 
@@ -162,12 +169,16 @@ export class CryptoWorkerClient {
     this.call('SIGN_AUTH', { challenge, gatewayDid, ts });
 
   async stealLeadership(): Promise<boolean> {
-    const { isLeader } = await this.call('STEAL_LEADERSHIP', {});
+    const { isLeader } = await this.call('STEAL_LEADERSHIP');
     this.isLeader = isLeader;
     return isLeader;
   }
 
-  publicBundle = (): Promise<{ bundle: PrekeyBundle; spkRotated: boolean }> => this.call('PUBLIC_BUNDLE', {});
+  publicBundle = async (): Promise<{ bundle: PrekeyBundle; spkRotated: boolean }> => {
+    const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
+    // A leading tab of an older version answers with the bundle itself.
+    return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
+  };
 
   encrypt = (peerDid: Did, plaintext: string, peerBundle?: PrekeyBundle): Promise<CipherEnvelope> =>
     this.call('ENCRYPT', { peerDid, plaintext, peerBundle });
@@ -180,7 +191,12 @@ export class CryptoWorkerClient {
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
    * text; only after that is a repeat a "duplicate message".
    */
-  decrypt = (envelope: CipherEnvelope): Promise<DecryptResult> => this.call('DECRYPT', { envelope });
+  decrypt = async (envelope: CipherEnvelope): Promise<DecryptResult> => {
+    const answer: DecryptResult | string = await this.call('DECRYPT', { envelope });
+    if (typeof answer !== 'string') return answer;
+    // So do leading tabs of an older version.
+    return { text: answer, msgType: 'MESSAGE', senderDid: '', isSessionReset: false, shouldRepublishBundle: false };
+  };
 
   /**
    * The rows of these envelopes are stored (or the page is done with them, as with a receipt). Takes the `id` of
@@ -223,9 +239,9 @@ export class CryptoWorkerClient {
   installAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity> =>
     this.call('INSTALL_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 
-  generatePassphrase = (): Promise<string> => this.call('GENERATE_PASSPHRASE', {});
+  generatePassphrase = (): Promise<string> => this.call('GENERATE_PASSPHRASE');
 
-  exportPrivateKey = (): Promise<string> => this.call('EXPORT_PRIVATE_KEY', {});
+  exportPrivateKey = (): Promise<string> => this.call('EXPORT_PRIVATE_KEY');
 
   async importPrivateKey(
     privkey: string,

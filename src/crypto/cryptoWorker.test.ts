@@ -1,21 +1,322 @@
-import { expect, test } from 'vitest';
-import { createBrowser, createWorld } from './testing/simulatedTabs';
+import { describe, expect, test } from 'vitest';
+import type { PrekeyBundle } from '../foundation/records';
+import type { Payload } from './actions';
+import {
+  type Browser,
+  type BrowserOptions,
+  createBrowser,
+  createWorld,
+  type Tab,
+  type World,
+} from './testing/simulatedTabs';
 
-const start = { httpBase: 'https://gw', requireStored: false, locale: 'en', nativeShell: false } as const;
+const SEED = `0x${'5e'.repeat(32)}`;
+const OTHER_SEED = `0x${'0f'.repeat(32)}`;
 
-test('starts', async () => {
-  const world = createWorld(1);
-  const browser = createBrowser(world, async () => new Response('{}', { status: 404 }));
-  const a = browser.openTab();
-  const t0 = world.now();
-  const init = await world.value(a.ask('INIT', { ...start, nickname: 'Al' }));
-  console.log(world.now() - t0, JSON.stringify(init).slice(0, 300), a.notices);
-  const b = browser.openTab();
-  const initB = await world.value(b.ask('INIT', { ...start, requireStored: true }));
-  expect(initB.identity).toEqual(init.identity);
-  expect(initB.isLeader).toBe(false);
-  a.close();
-  await world.until(b.isLeader, 'b leads');
-  console.log(world.now() - t0);
-  console.log(await world.value(b.ask('PUBLIC_BUNDLE', {})).then((x) => x.spkRotated));
+const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
+  httpBase: 'https://gw',
+  requireStored: false,
+  locale: 'en',
+  nativeShell: false,
+  ...given,
+});
+
+/** A world whose gateway knows the bundles that were published to it. */
+function setUp(seed = 1, options?: BrowserOptions) {
+  const world = createWorld(seed);
+  const published = new Map<string, PrekeyBundle>();
+  const requests: string[] = [];
+  let answerAfter = Promise.resolve();
+  const fetch = async (url: string, request?: RequestInit) => {
+    requests.push(url);
+    await answerAfter;
+    if (request?.body) {
+      const { dids } = JSON.parse(String(request.body)) as { dids: string[] };
+      return Response.json({
+        results: dids.map((did) => ({ did, found: published.has(did), bundle: published.get(did) })),
+      });
+    }
+    const bundle = published.get(decodeURIComponent(url.split('/').at(-1)!));
+    return bundle ? Response.json(bundle) : new Response('', { status: 404 });
+  };
+  return {
+    world,
+    published,
+    requests,
+    browser: (): Browser => createBrowser(world, fetch, options),
+    holdGateway() {
+      let release!: () => void;
+      answerAfter = new Promise((resolve) => {
+        release = resolve;
+      });
+      return release;
+    },
+  };
+}
+
+async function start(world: World, tab: Tab, given?: Partial<Payload<'INIT'>>) {
+  return world.value(tab.ask('INIT', init(given)));
+}
+
+/** Everything stored but the leader's number, which a start may take. */
+const stored = async (browser: Browser) => {
+  const records = new Map(await browser.kv.getMany({ prefix: '' as 'leader' }));
+  records.delete('leader');
+  return records;
+};
+
+describe('start', () => {
+  test('with a seed: keeps the stored account of that seed, replaces any other', async () => {
+    const { world, browser, published } = setUp();
+    const peer = browser().openTab();
+    const { identity: peerIdentity, bundle } = await start(world, peer);
+    published.set(peerIdentity.did, bundle);
+    const mine = browser();
+
+    const first = mine.openTab();
+    const { identity, spkRotated } = await start(world, first, { seedHex: SEED, nickname: 'Ann' });
+    expect(identity.nickname).toBe('Ann');
+    expect(spkRotated).toBe(true);
+    await world.value(first.ask('ENCRYPT', { peerDid: peerIdentity.did, plaintext: 'hi' }));
+    first.close();
+
+    const second = mine.openTab();
+    const again = await start(world, second, { seedHex: SEED, nickname: 'Bob' });
+    expect(again.identity).toEqual(identity);
+    expect(again.spkRotated).toBe(false);
+    expect(await world.value(second.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(true);
+    second.close();
+
+    const third = mine.openTab();
+    const replaced = await start(world, third, { seedHex: OTHER_SEED });
+    expect(replaced.identity).toMatchObject({ nickname: 'QuorUser' });
+    expect(replaced.identity.did).not.toBe(identity.did);
+    expect(await world.value(third.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(false);
+    expect([...(await stored(mine)).keys()].filter((key) => key.startsWith('sessions'))).toEqual([]);
+  });
+
+  test('fails without what it needs, writes nothing then, and does not stand in the way', async () => {
+    const { world, browser } = setUp();
+    const mine = browser();
+    const locked = mine.openTab();
+    await expect(start(world, locked, { requireStored: true })).rejects.toThrow('CRYPTO_STORED_IDENTITY_MISSING');
+    expect((await stored(mine)).has('identity')).toBe(false);
+
+    const other = mine.openTab();
+    const { isLeader, identity } = await start(world, other);
+    expect(isLeader).toBe(true);
+    await world.pass(5_000);
+    other.close();
+
+    const before = await stored(mine);
+    mine.failStorage(true);
+    const broken = mine.openTab();
+    await expect(start(world, broken, { seedHex: OTHER_SEED })).rejects.toThrow('the disk is full');
+    mine.failStorage(false);
+    await world.pass(5_000);
+    expect(await stored(mine)).toEqual(before);
+    expect((await start(world, mine.openTab())).identity).toEqual(identity);
+  });
+
+  test('a tab that follows only reads', async () => {
+    const { world, browser } = setUp();
+    const mine = browser();
+    const { identity } = await start(world, mine.openTab(), { seedHex: SEED });
+    const before = await stored(mine);
+    const follower = mine.openTab();
+    expect(await start(world, follower, { seedHex: SEED })).toMatchObject({ identity, isLeader: false });
+    await world.pass(5_000);
+    expect(await stored(mine)).toEqual(before);
+  });
+
+  test.each([1, 2, 3, 4, 5, 6, 7, 8])('tabs that start at once on an empty device agree (seed %i)', async (seed) => {
+    const { world, browser } = setUp(seed);
+    const mine = browser();
+    const tabs = [mine.openTab(), mine.openTab(), mine.openTab()];
+    const seedHex = seed % 2 ? SEED : undefined;
+    const started = await world.value(Promise.all(tabs.map((tab) => tab.ask('INIT', init({ seedHex })))));
+    expect(new Set(started.map(({ ed25519 }) => ed25519)).size).toBe(1);
+    await world.pass(5_000);
+    expect(tabs.filter((tab) => tab.isLeader())).toHaveLength(1);
+    expect(tabs.some((tab) => tab.isEnded())).toBe(false);
+  });
+});
+
+describe('several tabs', () => {
+  test('the leader serves others, and is replaced when it is closed', async () => {
+    const { world, browser } = setUp();
+    const mine = browser();
+    const [first, second] = [mine.openTab(), mine.openTab()];
+    await start(world, first);
+    await start(world, second);
+    expect(await world.value(second.ask('SET_NICKNAME', { nickname: 'Ann' }))).toMatchObject({ nickname: 'Ann' });
+    expect([first.isLeader(), second.isLeader()]).toEqual([true, false]);
+    first.close();
+    const closed = world.now();
+    await world.until(second.isLeader, 'the second leads');
+    expect(world.now() - closed).toBeLessThan(3_000);
+    expect((await start(world, mine.openTab())).identity.nickname).toBe('Ann');
+  });
+
+  test('a frozen leader is replaced after ten seconds, and follows when it wakes', async () => {
+    const { world, browser } = setUp();
+    const mine = browser();
+    const [first, second] = [mine.openTab(), mine.openTab()];
+    await start(world, first);
+    await start(world, second);
+    first.freeze();
+    const asked = world.now();
+    await world.value(second.ask('PUBLIC_BUNDLE', {}));
+    expect(world.now() - asked).toBeGreaterThanOrEqual(10_000);
+    expect(world.now() - asked).toBeLessThan(11_000);
+    first.thaw();
+    await world.until(() => !first.isLeader(), 'the first follows');
+    await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
+    expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
+  });
+
+  test('what the gateway says of a peer is the answer, not a reason to take the lead', async () => {
+    const { world, browser, holdGateway } = setUp();
+    const mine = browser();
+    const [first, second] = [mine.openTab(), mine.openTab()];
+    await start(world, first);
+    await start(world, second);
+    const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
+    await expect(world.value(second.ask('ENCRYPT', nobody))).rejects.toThrow('PEER_NO_KEYS');
+
+    const release = holdGateway();
+    const slow = second.ask('ENCRYPT', nobody);
+    await world.pass(14_000);
+    release();
+    await expect(world.value(slow)).rejects.toThrow('PEER_NO_KEYS');
+    expect([first.isLeader(), second.isLeader()]).toEqual([true, false]);
+  });
+
+  test('another account in one tab ends the others', async () => {
+    const { world, browser } = setUp();
+    const mine = browser();
+    const [first, second] = [mine.openTab(), mine.openTab()];
+    await start(world, first);
+    await start(world, second);
+    const { identity } = await world.value(second.ask('IMPORT_PRIVATE_KEY', { privkey: SEED, nickname: 'Ann' }));
+    await world.until(first.isEnded, 'the first is told');
+    expect(second.isEnded()).toBe(false);
+    expect(second.isLeader()).toBe(true);
+    expect((await start(world, mine.openTab())).identity).toEqual(identity);
+  });
+
+  test.each(['none', 'never answer'] as const)('the last to start leads when the locks are: %s', async (locks) => {
+    const { world, browser } = setUp(1, { locks });
+    const mine = browser();
+    const [first, second] = [mine.openTab(), mine.openTab()];
+    const began = world.now();
+    expect((await start(world, first)).isLeader).toBe(true);
+    expect(world.now() - began > 1_200).toBe(locks === 'never answer');
+    await start(world, second);
+    await world.until(() => !first.isLeader(), 'the first follows');
+    await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
+    expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
+    second.freeze();
+    await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
+    expect(first.isLeader()).toBe(true);
+  });
+});
+
+describe('messages', () => {
+  async function twoPeople() {
+    const setting = setUp();
+    const { world, browser, published } = setting;
+    const [ann, bob] = [browser().openTab(), browser().openTab()];
+    const started = [await start(world, ann), await start(world, bob)] as const;
+    for (const { identity, bundle } of started) published.set(identity.did, bundle);
+    const [annDid, bobDid] = started.map(({ identity }) => identity.did) as [string, string];
+    const send = (plaintext: string, peerBundle?: PrekeyBundle) =>
+      world.value(ann.ask('ENCRYPT', { peerDid: bobDid, plaintext, peerBundle }));
+    return { ...setting, ann, bob, annDid, bobDid, send };
+  }
+
+  test('a text can be had again until the page has saved it', async () => {
+    const { world, bob, annDid, send } = await twoPeople();
+    const envelope = await send('hi');
+    expect(envelope.type).toBe('PREKEY_MESSAGE');
+    const read = () => world.value(bob.ask('DECRYPT', { envelope }));
+    const first = await read();
+    expect(first).toEqual({
+      text: 'hi',
+      msgType: 'PREKEY_MESSAGE',
+      senderDid: annDid,
+      isSessionReset: false,
+      shouldRepublishBundle: true,
+    });
+    expect(await read()).toEqual(first);
+    await world.value(bob.ask('CONFIRM_SAVED', { envelopeIds: [envelope.id, 'unknown'] }));
+    await expect(read()).rejects.toThrow('duplicate message rejected');
+  });
+
+  test('group texts too; nobody gets one that another sent', async () => {
+    const { world, ann, bob } = await twoPeople();
+    const groupId = 'did:quor:group:0011223344556677';
+    const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0 }));
+    expect(distribution.epoch).toBe(1);
+    await world.value(bob.ask('GROUP_ACCEPT_DISTRIBUTION', { distribution }));
+    const ciphertext = await world.value(ann.ask('GROUP_ENCRYPT', { groupId, plaintext: 'hi all' }));
+    const read = (given = ciphertext) => world.value(bob.ask('GROUP_DECRYPT', { ciphertext: given }));
+    expect(await read()).toBe('hi all');
+    expect(await read()).toBe('hi all');
+    await expect(read({ ...ciphertext, sender_did: `did:quor:${'0'.repeat(32)}` })).rejects.toThrow();
+  });
+
+  test('a slow key server holds up nobody else', async () => {
+    const { world, ann, bob, bobDid, send, holdGateway } = await twoPeople();
+    await send('first');
+    const release = holdGateway();
+    const began = world.now();
+    const waiting = ann.ask('ENCRYPT', { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' });
+    await world.pass(100);
+    const envelope = await world.value(ann.ask('ENCRYPT', { peerDid: bobDid, plaintext: 'meanwhile' }));
+    await world.value(bob.ask('DECRYPT', { envelope }));
+    expect(world.now() - began).toBeLessThan(500);
+    release();
+    await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
+  });
+
+  test('a bundle that the core refuses is fetched afresh; one of somebody else is not used at all', async () => {
+    const { published, annDid, bobDid, requests, send } = await twoPeople();
+    const spoilt = { ...published.get(bobDid)!, prekey: published.get(annDid)!.prekey };
+    expect((await send('hi', spoilt)).type).toBe('PREKEY_MESSAGE');
+    expect(requests).toEqual([expect.stringContaining('/prekeys/did')]);
+  });
+  test('a bundle of somebody else is not used', async () => {
+    const { published, annDid, requests, send } = await twoPeople();
+    expect((await send('hi', published.get(annDid))).type).toBe('PREKEY_MESSAGE');
+    expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
+  });
+
+  test('a state that could not be stored is forgotten, and nothing leaves the worker', async () => {
+    const setting = setUp();
+    const { world, published } = setting;
+    const mine = setting.browser();
+    const [ann, bob] = [mine.openTab(), setting.browser().openTab()];
+    const { identity, bundle } = await start(world, bob);
+    published.set(identity.did, bundle);
+    await start(world, ann);
+    const send = (plaintext: string) => ann.ask('ENCRYPT', { peerDid: identity.did, plaintext });
+    await world.value(send('one'));
+    mine.failStorage(true);
+    await expect(world.value(send('two'))).rejects.toThrow('the disk is full');
+    mine.failStorage(false);
+    const envelope = await world.value(send('three'));
+    expect(await world.value(bob.ask('DECRYPT', { envelope }))).toMatchObject({ text: 'three' });
+  });
+});
+
+test('an unknown action is refused by name', async () => {
+  const { world, browser } = setUp();
+  await expect(
+    world.value(
+      browser()
+        .openTab()
+        .ask('toString' as 'IS_LEADER', {}),
+    ),
+  ).rejects.toThrow('unknown action toString');
 });

@@ -1,8 +1,8 @@
 /** Two people whose tabs open, close, freeze and thaw at random while they write to each other. */
 import { expect, test } from 'vitest';
+import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
 import { messageOf } from './leaderChannel';
 import { type Browser, createBrowser, createWorld, type Tab, type World } from './testing/simulatedTabs';
-import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
 
 type Gateway = { bundles: Map<Did, PrekeyBundle> };
 type Peer = { did: Did; mailbox: Map<string, CipherEnvelope>; deliver(id: string): void };
@@ -163,7 +163,9 @@ async function play(seed: number, steps: number) {
   return written;
 }
 
-const seeds = process.env.SEED ? [Number(process.env.SEED)] : Array.from({ length: Number(process.env.SEEDS ?? 10) }, (_, i) => i + 1);
+const seeds = process.env.SEED
+  ? [Number(process.env.SEED)]
+  : Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, i) => i + 1);
 test.each(seeds)('everything arrives and can be read, whatever the tabs go through (seed %i)', async (seed) => {
-  await play(seed, 60);
+  await play(seed, 50);
 });

@@ -122,8 +122,14 @@ type Wanted = { tab: Neighbour; grant(): void };
 export type Browser = ReturnType<typeof createBrowser>;
 export type Tab = ReturnType<Browser['openTab']>;
 
+export type BrowserOptions = { locks?: 'work' | 'none' | 'never answer' };
+
 /** One person's browser: what its tabs share. */
-export function createBrowser(world: World, fetch: CryptoWorkerDeps['fetch'], options: { locks?: boolean } = {}) {
+export function createBrowser(
+  world: World,
+  fetch: CryptoWorkerDeps['fetch'],
+  { locks: lockService = 'work' }: BrowserOptions = {},
+) {
   const kv = createMemoryKv<CryptoRecordKey>();
   const tabs = new Set<Neighbour>();
   let held: Held | null = null;
@@ -178,6 +184,7 @@ export function createBrowser(world: World, fetch: CryptoWorkerDeps['fetch'], op
     const locks = {
       request(_name: string, how: LockOptions, callback: (lock: Lock | null) => unknown) {
         return new Promise<unknown>((resolve, reject) => {
+          if (lockService === 'never answer') return;
           const abort = () => new DOMException('no longer held or wanted', 'AbortError');
           const take = () => {
             const mine: Held = { tab, lose: () => soon(() => reject(abort())) };
@@ -238,7 +245,7 @@ export function createBrowser(world: World, fetch: CryptoWorkerDeps['fetch'], op
       tabId,
       kv: tabKv,
       subtle: world.subtle,
-      locks: options.locks === false ? null : locks,
+      locks: lockService === 'none' ? null : locks,
       openChannel,
       clock,
       fetch: (...args) =>

@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CipherEnvelope } from '../foundation/records';
+import { CryptoWorkerClient, type WorkerPort } from './CryptoWorkerClient';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+type Request = { id: number; action: string; payload: unknown };
+
+function connect() {
+  const requests: Request[] = [];
+  const port: WorkerPort = {
+    postMessage: (message) => void requests.push(message as Request),
+    terminate: vi.fn(),
+    onmessage: null,
+    onmessageerror: null,
+    onerror: null,
+  };
+  const client = new CryptoWorkerClient(() => port);
+  const say = (data: unknown) => port.onmessage?.({ data } as MessageEvent);
+  return { client, port, requests, say };
+}
+
+const failure = (promise: Promise<unknown>) =>
+  promise.then(
+    () => 'no failure',
+    (error: Error) => error.message,
+  );
+
+test('answers are matched by id, in any order', async () => {
+  const { client, requests, say } = connect();
+  const [phrase, key] = [client.generatePassphrase(), client.exportPrivateKey()];
+  const [first, second] = requests as [Request, Request];
+  say({ id: second.id, ok: true, result: '0x00' });
+  say({ id: first.id, ok: false, error: 'ENGINE_MISSING' });
+  expect(await key).toBe('0x00');
+  expect(await failure(phrase)).toBe('ENGINE_MISSING');
+});
+
+test('the short answers of older versions are filled up', async () => {
+  const { client, requests, say } = connect();
+  const [text, bundle] = [client.decrypt({} as CipherEnvelope), client.publicBundle()];
+  say({ id: requests[0]!.id, ok: true, result: 'hi' });
+  say({ id: requests[1]!.id, ok: true, result: { identity_key: 'ab' } });
+  expect(await text).toMatchObject({ text: 'hi', msgType: 'MESSAGE', isSessionReset: false });
+  expect(await bundle).toEqual({ bundle: { identity_key: 'ab' }, spkRotated: false });
+});
+
+test('a request gives up after 30 s, a start after 45 s, and a late answer is ignored', async () => {
+  const { client, requests, say } = connect();
+  const init = failure(client.init('https://gw'));
+  const encrypt = failure(client.encrypt('did:quor:1', 'hi'));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await encrypt).toBe('crypto worker timeout (ENCRYPT)');
+  say({ id: requests[1]!.id, ok: true, result: {} });
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  const identity = { did: 'did:quor:1', nickname: 'Ann', created_at: 5 };
+  say({ id: requests[0]!.id, ok: true, result: { identity, ed25519: 'ab', isLeader: false, spkRotated: false } });
+  expect(await init).toBe('no failure');
+  expect(client).toMatchObject({
+    identity: { did: 'did:quor:1', nickname: 'Ann', createdAt: 5 },
+    ed25519Hex: 'ab',
+    isLeader: false,
+  });
+});
+
+test('when the worker fails or ends, every waiting request hears of it', async () => {
+  const { client, port } = connect();
+  const broken = failure(client.generatePassphrase());
+  port.onerror?.({ message: '' } as ErrorEvent);
+  expect(await broken).toBe('crypto worker failed to start');
+  const unreadable = failure(client.generatePassphrase());
+  port.onmessageerror?.({} as MessageEvent);
+  expect(await unreadable).toBe('crypto worker message error');
+  const ended = failure(client.generatePassphrase());
+  client.terminate();
+  expect(await ended).toBe('Crypto worker terminated');
+  expect(port.terminate).toHaveBeenCalled();
+});
+
+test('every notice reaches every listener, also a repeated one and past a listener that fails', () => {
+  const { client, say } = connect();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const heard: boolean[] = [];
+  client.onLeadershipChange(() => {
+    throw new Error('broken');
+  });
+  const stop = client.onLeadershipChange((leads) => heard.push(leads));
+  say({ type: 'LEADERSHIP', isLeader: false });
+  say({ type: 'LEADERSHIP', isLeader: false });
+  stop();
+  say({ type: 'LEADERSHIP', isLeader: true });
+  expect(heard).toEqual([false, false]);
+  expect(client.isLeader).toBe(true);
+});

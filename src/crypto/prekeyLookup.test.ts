@@ -1,0 +1,107 @@
+import { describe, expect, test } from 'vitest';
+import { didFromIdentityKey } from '../foundation/did';
+import { createMemoryKv } from '../foundation/testing/memoryKv';
+import { createPrefetchedBundleCache } from './PrefetchedBundleCache';
+import { createPrekeyLookup } from './prekeyLookup';
+import type { CryptoRecordKey } from './stateStore';
+
+const bundleOf = (byte: number) => ({ identity_key: byte.toString(16).padStart(2, '0').repeat(32), keys: [byte] });
+const didOf = (byte: number) => didFromIdentityKey(new Uint8Array(32).fill(byte));
+const PEER = didOf(7);
+const bundle = bundleOf(7);
+
+type Answer = Response | 'no answer';
+const found = (entry: object): Answer => Response.json({ results: [{ did: didOf(1), found: false }, entry] });
+
+/** A gateway that gives these answers, one a request. */
+function scripted(...answers: Answer[]) {
+  let time = 1_700_000_000_000;
+  const requests: { url: string; dids?: string[] }[] = [];
+  const kv = createMemoryKv<CryptoRecordKey>();
+  const clock = {
+    now: () => time,
+    after(_ms: number, run: () => void) {
+      queueMicrotask(run);
+      return () => {};
+    },
+  };
+  const open = () => {
+    const cache = createPrefetchedBundleCache({ kv, clock });
+    return createPrekeyLookup({
+      httpBase: () => 'https://gw',
+      cache,
+      async fetch(url, options) {
+        requests.push({ url, dids: options?.body && JSON.parse(String(options.body)).dids });
+        const answer = answers.shift();
+        if (!answer || answer === 'no answer') throw new TypeError('Failed to fetch');
+        return answer;
+      },
+    });
+  };
+  return {
+    requests,
+    open,
+    passMinutes(minutes: number) {
+      time += minutes * 60_000;
+    },
+  };
+}
+
+describe('a lookup', () => {
+  const cases: [what: string, answers: Answer[], outcome: string, requests: number][] = [
+    ['finds the bundle', [found({ did: PEER.toUpperCase(), found: true, bundle })], JSON.stringify(bundle), 1],
+    ['believes that there is none', [found({ did: PEER, found: false })], 'PEER_NO_KEYS', 1],
+    ['refuses the bundle of another', [found({ did: PEER, found: true, bundle: bundleOf(8) })], 'PEER_NO_KEYS', 1],
+    ['gives up when asked to slow down', [new Response('', { status: 429 })], 'PREKEY_RATE', 1],
+    [
+      'asks directly when that fails',
+      [new Response('', { status: 500 }), Response.json(bundle)],
+      JSON.stringify(bundle),
+      2,
+    ],
+    [
+      'reports the status of the direct request',
+      [new Response('', { status: 500 }), new Response('', { status: 503 })],
+      'PREKEY_HTTP:503',
+      2,
+    ],
+    ['knows 404', ['no answer', new Response('', { status: 404 })], 'PEER_NO_KEYS', 2],
+    ['checks the direct answer too', [new Response('<html>'), Response.json(bundleOf(8))], 'PEER_NO_KEYS', 2],
+    ['reports a lost network', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
+  ];
+  test.each(cases)('%s', async (_what, answers, outcome, count) => {
+    const { open, requests } = scripted(...answers);
+    expect(
+      await open()
+        .lookupPeerBundle(PEER)
+        .catch((error: Error) => error.message),
+    ).toBe(outcome);
+    expect(requests).toHaveLength(count);
+  });
+
+  test('hides the wanted person among three others that look the same', async () => {
+    const { open, requests } = scripted(...Array.from({ length: 20 }, () => found({ did: PEER, found: false })));
+    const lookup = open();
+    for (let i = 0; i < 20; i++) await lookup.lookupPeerBundle(` ${PEER.toUpperCase()}`).catch(() => {});
+    const places = requests.map(({ dids = [] }) => {
+      expect(dids).toHaveLength(4);
+      for (const did of dids) expect(did).toMatch(/^did:quor:[0-9a-f]{32}$/);
+      return dids.indexOf(PEER);
+    });
+    expect(new Set(places).size).toBeGreaterThan(1);
+    expect(Math.min(...places)).toBeGreaterThanOrEqual(0);
+  });
+
+  test('keeps a bundle for half an hour, also through a restart', async () => {
+    const entry = () => found({ did: PEER, found: true, bundle });
+    const { open, requests, passMinutes } = scripted(entry(), entry());
+    await open().lookupPeerBundle(PEER);
+    await new Promise(setImmediate);
+    passMinutes(29);
+    await open().lookupPeerBundle(PEER);
+    expect(requests).toHaveLength(1);
+    passMinutes(2);
+    await open().lookupPeerBundle(PEER);
+    expect(requests).toHaveLength(2);
+  });
+});

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+import { toHex, utf8 } from '../foundation/bytes';
+import { createMemoryKv } from '../foundation/testing/memoryKv';
+import { createCryptoEngine } from './core/CryptoEngine';
+import { deriveStorageKeys, encryptRecord } from './recordCipher';
+import { type CryptoRecordKey, createStateStore } from './stateStore';
+
+const { subtle } = crypto;
+const now = Date.now;
+const SEED = `0x${'5e'.repeat(32)}`;
+const SALT = '0123456789abcdef0123456789ABCDEF';
+
+function accountWithPeers() {
+  const random = (length: number) => crypto.getRandomValues(new Uint8Array(length));
+  const [ann, bob] = [createCryptoEngine({ random, now }), createCryptoEngine({ random, now })];
+  ann.import_private_key(SEED, 'Ann');
+  const { did } = JSON.parse(bob.generate_identity('Bob'));
+  ann.encrypt(did, bob.public_bundle(), 'hi');
+  return ann;
+}
+
+/** As former versions wrote them. */
+const olderForms: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
+  ['plain', async (text) => text, 'always'],
+  [
+    'under the key from the seed and the stored salt',
+    async (text) => {
+      const salt = Uint8Array.from(SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
+      const [primary] = await deriveStorageKeys(subtle, SEED, salt);
+      return encryptRecord(subtle, primary!, text);
+    },
+    'with the seed',
+  ],
+  [
+    'under the key from the seed alone, without a version',
+    async (text) => {
+      const material = await subtle.importKey('raw', utf8(SEED), 'PBKDF2', false, ['deriveKey']);
+      const salt = utf8('pemlowax_kvn_mophusto_frep_q7');
+      const key = await subtle.deriveKey(
+        { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 10_000 },
+        material,
+        { name: 'AES-GCM', length: 256 },
+        false,
+        ['encrypt'],
+      );
+      const iv = crypto.getRandomValues(new Uint8Array(12));
+      const ct = await subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(text));
+      return JSON.stringify({ hvEncrypted: true, iv: toHex(iv), ct: toHex(new Uint8Array(ct)) });
+    },
+    'with the seed',
+  ],
+];
+
+test.each(olderForms)('reads records %s, and writes them anew', async (_what, write, readable) => {
+  const ann = accountWithPeers();
+  const kv = createMemoryKv<CryptoRecordKey>({
+    identity: await write(ann.export_identity()),
+    peer_keys: await write(ann.export_peer_keys()),
+    sessions: await write(ann.export_sessions()),
+    storage_salt: SALT,
+  });
+  const store = createStateStore({ kv, subtle, now });
+  if (readable === 'with the seed') await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_KEY_MISSING');
+
+  const term = await store.claim('tab', 0);
+  const old = await store.load(SEED);
+  expect(old).toMatchObject({ identity: ann.export_identity(), peerKeys: ann.export_peer_keys(), outdated: true });
+  const engine = createCryptoEngine({ random: (length) => new Uint8Array(length), now });
+  engine.load_identity(old.identity!);
+  engine.import_peer_keys(old.peerKeys!);
+  engine.import_sessions(old.sessions!);
+  await store.persistEngineState(term, { changes: engine.take_changes(true), scope: 'everything' });
+
+  const records = await kv.getMany({ prefix: '' as 'leader' });
+  expect([...records.keys()].filter((key) => key.startsWith('sessions'))).toEqual([
+    expect.stringMatching(/^sessions:/),
+  ]);
+  for (const [key, value] of records)
+    if (/^(identity|peer_keys|sessions)/.test(key))
+      expect(String(value)).toMatch(/^\{"hvEncrypted":true,"v":2,"iv":"[0-9a-f]{24}","ct":"([0-9a-f]{2})+"\}$/);
+  expect(await store.load()).toEqual({ ...old, sessions: engine.export_sessions(), outdated: false });
+});
+
+test('what cannot be read is left out record by record, but for an identity that no seed can restore', async () => {
+  const ann = accountWithPeers();
+  const kv = createMemoryKv<CryptoRecordKey>();
+  const store = createStateStore({ kv, subtle, now });
+  const term = await store.claim('tab', 0);
+  await store.persistEngineState(term, { changes: ann.take_changes(true), scope: 'everything' });
+  const whole = await store.load();
+
+  await kv.put('sessions:peer damaged', '{"hvEncrypted":true,"v":2}');
+  await kv.put('peer_keys', '{"hvEncrypted":true,"v":2,"iv":"00","ct":"00"}');
+  expect(await store.load()).toEqual({ ...whole, peerKeys: null, outdated: true });
+
+  await kv.put('identity', '{"hvEncrypted":true,"v":2}');
+  await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_CORRUPTED');
+  expect(await store.load(SEED)).toMatchObject({ identity: null });
+});
+
+test('only the newest leader can store', async () => {
+  const kv = createMemoryKv<CryptoRecordKey>();
+  const [one, two] = [createStateStore({ kv, subtle, now }), createStateStore({ kv, subtle, now })];
+  const changes = { identity: '{}', sessions: {} };
+  const first = await one.claim('one', 0);
+  await one.persistEngineState(first, { changes });
+  const second = await two.claim('two', 6);
+  expect(second.epoch).toBe(7);
+  await expect(one.persistEngineState(first, { changes })).rejects.toThrow('another tab leads');
+  await two.persistEngineState(second, { changes });
+
+  // The database was deleted and made anew: numbers begin again, but not for the same tab.
+  await kv.delete({ prefix: '' as 'leader' });
+  await expect(two.persistEngineState(second, { changes })).rejects.toThrow('another tab leads');
+  expect((await one.claim('one', 0)).epoch).toBe(1);
+});
