@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
-import { projectRoot as root } from '../server/settings';
+import { projectRoot } from '../server/settings';
 import type { LoadCommand } from './load/gatewayLoad';
 
 const SECONDS = 4;
@@ -13,7 +13,6 @@ const PEOPLE = 5_000;
 const WAITING_MAIL = 50_000;
 /** So many client processes for each server that the server is what limits the rate. */
 const LOADS = 2;
-const folder = join(root, 'build', 'bench');
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -25,6 +24,8 @@ async function ask(child: ChildProcess, command: LoadCommand): Promise<number> {
 }
 
 export default async function bench(report: Report) {
+  const root = projectRoot();
+  const folder = join(root, 'build', 'bench');
   await build({
     configFile: false,
     root,

@@ -4,17 +4,19 @@ import type { Did } from '../src/foundation/records';
 import { personDid, sha256 } from './credentials';
 import type { DiskFiles } from './diskFiles';
 import { createOutline } from './outline';
+import type { Settings } from './settings';
 
 const KEPT = 3;
 
-type Deps = { files: DiskFiles; mostBytes: number; now(): number };
-export type UploadedBackup = { cid: string } | 'too large' | 'malformed' | 'wrong DID';
+type Deps = { files: DiskFiles; settings: Settings; now(): number };
+export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
 
 const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
 
-export function createBackups({ files, mostBytes, now }: Deps) {
+export function createBackups({ files, settings, now }: Deps) {
   return {
     async save(did: Did, body: AsyncIterable<Buffer>): Promise<UploadedBackup> {
+      if ((await files.freeBytes()) < settings.reservedBytes) return 'no room left';
       const outline = createOutline();
       const hash = sha256('');
       let size = 0;
@@ -22,7 +24,7 @@ export function createBackups({ files, mostBytes, now }: Deps) {
       async function* pass() {
         for await (const chunk of body) {
           size += chunk.length;
-          if (size > mostBytes) {
+          if (size > settings.backupBytes) {
             problem = 'too large';
             return;
           }

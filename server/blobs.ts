@@ -46,7 +46,9 @@ export function createBlobs({ store, files, settings, switches, report }: Deps) 
     if (bytes.length > MOST_BYTES) return reject('too large');
     if ((await sizeOf(cid)) !== bytes.length) {
       const { did } = connection;
-      if ((usage.one(did)?.bytes ?? 0) + bytes.length > settings.blobQuotaBytes) return reject('no room left');
+      const used = usage.one(did)?.bytes ?? 0;
+      if (used + bytes.length > settings.blobQuotaBytes) return reject('your room for files is used up');
+      if ((await files.freeBytes()) < settings.reservedBytes) return reject('the gateway has no room left');
       await files.write([bytes], () => pathOf(cid));
       use(did, bytes.length);
       await store.committed();

@@ -1,7 +1,7 @@
 /** Files that are whole or not there: written under another name, flushed to the disk, then renamed. */
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, rename, rm, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 export function createDiskFiles(dataDir: string, durable = true) {
@@ -35,6 +35,11 @@ export function createDiskFiles(dataDir: string, durable = true) {
       } finally {
         await rm(name, { force: true });
       }
+    },
+    /** What the disk has left. */
+    async freeBytes(): Promise<number> {
+      const { bavail, bsize } = await statfs(dataDir);
+      return bavail * bsize;
     },
     path: (name: string) => join(dataDir, name),
     remove: (name: string) => rm(join(dataDir, name), { force: true }),

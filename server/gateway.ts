@@ -3,6 +3,7 @@
  * publish, and serves the page. `main.ts` runs it for a host; tests, the development server and the benchmarks start it
  * with `startGateway`.
  */
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -21,13 +22,13 @@ import { createDirectory } from './directory';
 import { createDiskFiles } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
-import { createAddressReader } from './limits';
+import { createAddressReader, isPrivateAddress } from './limits';
 import { createMailbox } from './mailbox';
 import { createPresence } from './presence';
 import { createPush } from './push';
 import { createRelay } from './relay';
 import { createRoutes } from './routes';
-import { defaultSettings, type Settings } from './settings';
+import { defaultSettings, projectRoot, type Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createStaticFiles } from './staticFiles';
 import { createStore } from './store';
@@ -76,7 +77,7 @@ const NOTICE_EVERY_MS = 5_000;
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
   const { server: givenServer, pushToLoopback = false, recordFrames = false, log = () => {}, ...given } = options;
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
-  const settings: Settings = { ...defaultSettings, port: 0, ...given, dataDir: given.dataDir ?? temporary! };
+  const settings: Settings = { ...defaultSettings(), port: 0, ...given, dataDir: given.dataDir ?? temporary! };
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
 
   let clockOffset = 0;
@@ -161,14 +162,23 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   const staticFiles = createStaticFiles(settings.appDir);
   const readAddress = createAddressReader(settings.trustedProxies);
-  const addressOf = (request: IncomingMessage) =>
-    readAddress(request.socket.remoteAddress, request.headers['x-forwarded-for']);
+  let proxyNamed = settings.trustedProxies.length > 0;
+  const addressOf = (request: IncomingMessage) => {
+    const { remoteAddress = '' } = request.socket;
+    const forwardedFor = request.headers['x-forwarded-for'];
+    if (forwardedFor && !proxyNamed && isPrivateAddress(remoteAddress)) {
+      proxyNamed = true;
+      log(`[gateway] all people behind the proxy share its limits: set HALVEX_TRUSTED_PROXY=${remoteAddress}`);
+    }
+    return readAddress(remoteAddress, forwardedFor);
+  };
   const handle = createHttp({
     routes: createRoutes({
       ...base,
       gatewayDid: did,
+      version: JSON.parse(readFileSync(join(projectRoot(), 'package.json'), 'utf8')).version,
       alerts,
-      backups: createBackups({ files, mostBytes: settings.backupBytes, now }),
+      backups: createBackups({ ...base, files }),
       blobs,
       bundles,
       directory,
@@ -199,10 +209,14 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   if (!givenServer) {
     // A backup of 100 MB from a slow line.
     server.requestTimeout = 15 * 60_000;
-    await new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen(settings.port, settings.host, resolve);
-    });
+    try {
+      server.listen(settings.port, settings.host);
+      await once(server, 'listening');
+    } catch (error) {
+      chores.stop();
+      store.close();
+      throw error;
+    }
     void staticFiles.prepare();
   }
   const port = (server.address() as AddressInfo | null)?.port ?? settings.port;

@@ -43,6 +43,21 @@ test('who sends too fast is slowed down, and loses nothing', async () => {
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
 
+test('who has to send a long queue again is not slowed down by what is here already', async () => {
+  const gateway = await runGateway({ framesPerSecond: 10 });
+  const ann = await connectTestClient(gateway.origin);
+  const { did } = createTestIdentity();
+  const queue = Array.from({ length: 180 }, () => testEnvelope(ann.did, did));
+  for (const envelope of queue.slice(0, 95)) ann.relay(envelope);
+  await ann.receipt();
+  gateway.cut(ann.did);
+  const again = await connectTestClient(gateway.origin, { identity: ann.identity });
+  const startedAt = performance.now();
+  for (const envelope of queue) again.relay(envelope);
+  await again.receipt();
+  expect(performance.now() - startedAt).toBeLessThan(3_000);
+});
+
 test('lookups are counted for each address', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 2, trustedProxies: ['127.0.0.1'] });
   const ask = async (address: string) =>

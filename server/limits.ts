@@ -1,6 +1,9 @@
 /** How much one connection or one address may ask for. */
 import { BlockList, isIP } from 'node:net';
 
+/** However much was asked for at once, nobody waits longer: clients give up a connection that is silent for 12 seconds. */
+const LONGEST_WAIT_MS = 4_000;
+
 /** `perSecond` for long, ten times as many at once. */
 export function createPace(perSecond: number, now: () => number) {
   const burst = 10 * perSecond;
@@ -10,8 +13,13 @@ export function createPace(perSecond: number, now: () => number) {
     /** Milliseconds to wait before the next one; 0 while there is room. */
     take(): number {
       tokens = Math.min(burst, tokens + ((now() - at) * perSecond) / 1_000) - 1;
+      tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
       at = now();
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
+    },
+    /** The last one cost nearly nothing. */
+    giveBack() {
+      tokens += 0.9;
     },
   };
 }
@@ -19,25 +27,34 @@ export function createPace(perSecond: number, now: () => number) {
 /** Counts per key; each key's window begins with its first count. */
 export function createQuota(most: number, windowMs: number, now: () => number) {
   const counts = new Map<string, { count: number; since: number }>();
+  let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
     return entry && now() - entry.since < windowMs ? entry : undefined;
   };
+  const isSpent = (key: string) => (current(key)?.count ?? 0) >= most;
+
+  function add(key: string) {
+    const entry = current(key);
+    if (entry) {
+      entry.count++;
+      return;
+    }
+    if (counts.size >= sweepAt) {
+      for (const old of counts.keys()) if (!current(old)) counts.delete(old);
+      sweepAt = Math.max(1_000, 2 * counts.size);
+    }
+    counts.set(key, { count: 1, since: now() });
+  }
+
   return {
-    isSpent: (key: string) => (current(key)?.count ?? 0) >= most,
-    add(key: string) {
-      const entry = current(key);
-      if (entry) entry.count++;
-      else counts.set(key, { count: 1, since: now() });
-    },
+    isSpent,
+    add,
     /** Counts and tells whether it was still allowed. */
     take(key: string): boolean {
-      if (this.isSpent(key)) return false;
-      this.add(key);
-      return true;
-    },
-    sweep() {
-      for (const key of counts.keys()) if (!current(key)) counts.delete(key);
+      const allowed = !isSpent(key);
+      if (allowed) add(key);
+      return allowed;
     },
   };
 }

@@ -64,7 +64,11 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     const text = JSON.stringify(envelope);
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
 
-    for (const [recipient, filed] of mailbox.file(letter, recipients as Set<Did>, quiet)) {
+    const results = mailbox.file(letter, recipients as Set<Did>, quiet);
+    // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
+    // long queue would never get further than this.
+    if (results.every(([, filed]) => filed === 'repeat')) from.giveBack();
+    for (const [recipient, filed] of results) {
       if (filed === 'repeat') continue;
       const isOnline = sockets().isOnline(recipient);
       if (isOnline) delivery.deliver(letter, recipient);

@@ -15,15 +15,17 @@ import type { Store } from './store';
 import type { Switches } from './switches';
 import type { VaultCopies } from './vaultCopies';
 
-const VERSION = '1.0.0';
 const TURN_HOURS = 12;
 const MOST_VAULT_BYTES = 1024 * 1024;
+/** Account copies in an hour from one address that nobody vouches for. */
+const MOST_UNPROVEN_COPIES = 30;
 
 type Deps = {
   settings: Settings;
   switches: Switches;
   store: Store;
   gatewayDid: Did;
+  version: string;
   alerts: Alerts;
   backups: Backups;
   blobs: Blobs;
@@ -92,7 +94,7 @@ export function createRoutes(deps: Deps): Route[] {
     if (!did) return unproven;
     const saved = await backups.save(did, bodyOf(ask.request));
     if (typeof saved === 'object') return { json: saved };
-    return { 'too large': refuse(413, saved), malformed: refuse(400, saved), 'wrong DID': refuse(401, saved) }[saved];
+    return refuse({ 'no room left': 507, 'too large': 413, malformed: 400, 'wrong DID': 401 }[saved], saved);
   }
 
   async function blob({ name }: Ask): Promise<Answer> {
@@ -111,7 +113,9 @@ export function createRoutes(deps: Deps): Route[] {
     };
   }
 
-  function putVault({ body, bearer }: Ask): Answer | Promise<Answer> {
+  const unprovenCopies = createQuota(MOST_UNPROVEN_COPIES, 3_600_000, now);
+  function putVault({ body, bearer, address }: Ask): Answer | Promise<Answer> {
+    if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
     const handle = handleOf(body.quor_id);
     const did = personDid(body.did);
@@ -161,7 +165,7 @@ export function createRoutes(deps: Deps): Route[] {
       json: {
         status: 'healthy',
         gateway_did: deps.gatewayDid,
-        node_version: VERSION,
+        node_version: deps.version,
         federation_active: switches.peerGateways.length > 0,
         federation_peers: switches.peerGateways.length,
         ice_configured: settings.turnUrls.length > 0,

@@ -32,22 +32,24 @@ export type Settings = {
   lookupsPerMinute: number;
   /** Connections from one address that have not proved who they are. */
   strangersPerAddress: number;
+  /** Uploads and backups are refused when the disk has less than this left, so that mail still finds room. */
+  reservedBytes: number;
 };
 
 /** The folder of package.json: the same from the sources and from the built file, wherever the process was started. */
-export const projectRoot = ((): string => {
+export function projectRoot(): string {
   const start = dirname(fileURLToPath(import.meta.url));
   for (let folder = start; folder !== dirname(folder); folder = dirname(folder))
     if (existsSync(join(folder, 'package.json'))) return folder;
   return start;
-})();
+}
 
 const MB = 1024 * 1024;
 
-export const defaultSettings: Settings = {
+export const defaultSettings = (root = projectRoot()): Settings => ({
   port: 8787,
-  dataDir: join(projectRoot, 'data'),
-  appDir: join(projectRoot, 'build', 'app'),
+  dataDir: join(root, 'data'),
+  appDir: join(root, 'build', 'app'),
   trustedProxies: [],
   turnUrls: [],
   mailboxCount: 5_000,
@@ -55,16 +57,19 @@ export const defaultSettings: Settings = {
   mailboxDays: 30,
   blobQuotaBytes: 2_048 * MB,
   backupBytes: 100 * MB,
-  framesPerSecond: 50,
+  framesPerSecond: 200,
   lookupsPerMinute: 300,
   strangersPerAddress: 20,
-};
+  reservedBytes: 512 * MB,
+});
 
 /** A setting that cannot be read stops the start: a gateway with a wrong limit or folder would look healthy. */
 export function settingsFromEnvironment(env: Record<string, string | undefined>): Settings {
   const text = (name: string) => env[name]?.trim() || undefined;
   const list = (name: string) => (text(name) ?? '').split(/[\s,]+/).filter(Boolean);
-  const folder = (name: string, usual: string) => resolve(projectRoot, text(name) ?? usual);
+  const root = projectRoot();
+  const usual = defaultSettings(root);
+  const folder = (name: string, usual: string) => resolve(root, text(name) ?? usual);
   const number = (name: string, usual: number, unit = 1, least = 1) => {
     const given = text(name);
     if (given === undefined) return usual;
@@ -72,7 +77,6 @@ export function settingsFromEnvironment(env: Record<string, string | undefined>)
     if (!Number.isFinite(value) || value < least) throw new Error(`${name} must be a number of at least ${least}`);
     return Math.floor(value * unit);
   };
-  const usual = defaultSettings;
   return {
     port: number('PORT', usual.port, 1, 0),
     host: text('HOST'),
@@ -90,5 +94,6 @@ export function settingsFromEnvironment(env: Record<string, string | undefined>)
     framesPerSecond: number('HALVEX_FRAMES_PER_SECOND', usual.framesPerSecond),
     lookupsPerMinute: number('HALVEX_LOOKUPS_PER_MINUTE', usual.lookupsPerMinute),
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
+    reservedBytes: number('HALVEX_RESERVED_MB', usual.reservedBytes, MB, 0),
   };
 }

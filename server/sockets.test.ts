@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { createServer } from 'node:http';
+import { expect, onTestFinished, test } from 'vitest';
 import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, openTestSocket, proofFor, testEnvelope } from './testing/testClient';
@@ -109,4 +110,19 @@ test('odd frames change nothing', async () => {
       client.socket.send(JSON.stringify({ action, data }));
   await client.receipt();
   expect(client.socket.readyState).toBe(1);
+});
+
+test('the gateway shares the server of somebody else, who keeps all other paths', async () => {
+  const server = createServer((request, response) =>
+    gateway.middleware(request, response, () => response.end(`page at ${request.url}`)),
+  );
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const gateway = await runGateway({ server });
+  onTestFinished(() => void server.close());
+  const client = await connectTestClient(gateway.origin);
+  await client.receipt();
+  expect(await (await fetch(`${gateway.origin}/health`)).json()).toMatchObject({ status: 'healthy' });
+  expect(await (await fetch(`${gateway.origin}/src/main.tsx?x`)).text()).toBe('page at /src/main.tsx?x');
+  await gateway.stop();
+  expect(server.listening).toBe(true);
 });

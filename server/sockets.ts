@@ -22,6 +22,8 @@ export type Connection = {
   sendText(text: string): void;
   /** `then` runs when a WebSocket ping sent now has been answered. */
   ping(then: () => void): void;
+  /** The frame at hand was a mere repeat. */
+  giveBack(): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
 };
@@ -53,8 +55,6 @@ const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
 const PING_MS = 20_000;
-/** Clients give up a connection that is silent for 12 seconds. */
-const LONGEST_PAUSE_MS = 5_000;
 const CONFLICT_PING_MS = 3_000;
 const FAREWELL_MS = 1_000;
 
@@ -119,6 +119,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         ...proof,
         send,
         sendText,
+        giveBack: pace.giveBack,
         backlog: () => socket.bufferedAmount,
         ping(then) {
           if (socket.readyState !== socket.OPEN) return;
@@ -140,13 +141,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const wait = pace.take();
       if (wait && !pause) {
         socket.pause();
-        pause = setTimeout(
-          () => {
-            pause = undefined;
-            socket.resume();
-          },
-          Math.min(wait, LONGEST_PAUSE_MS),
-        );
+        pause = setTimeout(() => {
+          pause = undefined;
+          socket.resume();
+        }, wait);
       }
       let frame: unknown;
       try {

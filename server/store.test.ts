@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createChores } from './chores';
-import { createMailbox } from './mailbox';
+import { createMailbox, deliveryId } from './mailbox';
 import { defaultSettings } from './settings';
 import { createStore } from './store';
 import { temporaryFolder } from './testing/runGateway';
@@ -17,7 +17,7 @@ test('when the disk is full nobody hears that something was written', async () =
     },
   });
   const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({ store, chores, settings: defaultSettings, now: Date.now });
+  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), now: Date.now });
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
   const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), [bob], false);
 
@@ -33,6 +33,29 @@ test('when the disk is full nobody hears that something was written', async () =
   expect(send('large 0', 'x'.repeat(100_000))).toEqual([[bob, { stored: true, dropped: 0 }]]);
   await store.committed();
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
+  chores.stop();
+  store.close();
+});
+
+test('a letter to many is kept until the last of them has it', async () => {
+  const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: () => {} });
+  const chores = createChores(Date.now, () => {});
+  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), now: Date.now });
+  const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(32)}`);
+  const letter = mailbox.letter('key', '{}');
+  mailbox.file(letter, people, false);
+  const settle = (at: number) => mailbox.settle(people[at]!, letter.n, deliveryId(letter, people[at]!));
+  // One before it was written, the others after.
+  settle(0);
+  await store.committed();
+  const waiting = () => people.map((did) => mailbox.after(did, 0).length);
+  expect(waiting()).toEqual([0, 1, 1, 1]);
+  settle(1);
+  settle(1);
+  settle(3);
+  expect(waiting()).toEqual([0, 0, 1, 0]);
+  settle(2);
+  expect(store.read('SELECT n FROM letters').all()).toEqual([]);
   chores.stop();
   store.close();
 });

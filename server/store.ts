@@ -31,7 +31,9 @@ type Deps = {
 const PAUSE_MS = 20;
 
 export function createStore({ path, durable = true, onLost }: Deps): Store {
-  const db = new Database(path);
+  const db = new Database(path, { timeout: 1_000 });
+  // A second gateway on the same data would number its mail like this one: it must not start.
+  db.pragma('locking_mode = EXCLUSIVE');
   db.pragma('journal_mode = WAL');
   // A pong tells a sender that the gateway has the mail, which must still hold after a power cut: NORMAL would not
   // wait for the disk. Commits are few, since each carries whatever came in the last milliseconds.

@@ -38,10 +38,7 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
-  chores.every(3_600_000, () => {
-    forget(now() - KEPT_MS);
-    wrong.sweep();
-  });
+  chores.every(3_600_000, () => forget(now() - KEPT_MS));
 
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */

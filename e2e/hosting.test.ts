@@ -1,0 +1,84 @@
+/** The gateway as a host runs it: the built program in a process of its own, killed without a warning. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright';
+import { expect, onTestFinished, test } from 'vitest';
+import { chromiumPath } from '../scripts/chromium.mjs';
+import { startGateway } from '../server/gateway';
+import { projectRoot } from '../server/settings';
+import { connectTestClient, createTestIdentity, testEnvelope } from '../server/testing/testClient';
+
+function temporaryFolder() {
+  const folder = mkdtempSync(join(tmpdir(), 'halvex-e2e-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** Resolves when it says where it is, or with its last words. */
+async function run(dataDir: string): Promise<{ child: ChildProcess; said: string; origin: string }> {
+  const child = spawn(process.execPath, [join(projectRoot(), 'build/server/main.js')], {
+    // Started from anywhere.
+    cwd: tmpdir(),
+    env: { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir },
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  let said = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (said += text));
+  await Promise.race([once(child.stdout, 'data'), once(child, 'close')]);
+  return { child, said, origin: `http://127.0.0.1:${/localhost:(\d+)/.exec(said)?.[1]}` };
+}
+
+test('mail outlives the sudden death of the process, and one data directory serves one process', async () => {
+  const dataDir = temporaryFolder();
+  const first = await run(dataDir);
+  expect((await fetch(first.origin)).headers.get('content-type')).toContain('text/html');
+  const ann = await connectTestClient(first.origin);
+  const bob = createTestIdentity();
+  for (let i = 0; i < 50; i++) ann.relay(testEnvelope(ann.did, bob.did, { text: i }));
+  await ann.receipt();
+  expect((await run(dataDir)).said).toBe('Another Halvex uses this data directory.\n');
+  first.child.kill('SIGKILL');
+  await once(first.child, 'exit');
+
+  const second = await run(dataDir);
+  const client = await connectTestClient(second.origin, { identity: bob });
+  await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: unknown }).text === 49);
+  expect(client.mail().map(({ envelope }) => (envelope as { text?: unknown }).text)).toEqual([...Array(50).keys()]);
+  second.child.kill('SIGTERM');
+  expect(await once(second.child, 'exit')).toEqual([0, null]);
+  expect(await client.closed).toBe(1001);
+});
+
+test('an uploaded page is a download and runs no script', async () => {
+  const gateway = await startGateway();
+  const browser = await chromium.launch({
+    executablePath: chromiumPath(),
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
+  onTestFinished(async () => {
+    await browser.close();
+    await gateway.stop();
+  });
+  const client = await connectTestClient(gateway.origin);
+  const html = '<!doctype html><title>ran</title><script>localStorage.ran = 1; document.title = "ran"</script>';
+  client.send({ action: 'PutBlob', data: { data_b64: Buffer.from(html).toString('base64') } });
+  const address = `${gateway.origin}/blobs/${(await client.next('BLOB_STORED')).cid}`;
+
+  const page = await browser.newPage();
+  const opened = page.waitForEvent('download');
+  await page.goto(address).catch(() => {});
+  expect((await opened).url()).toBe(address);
+  // Nor does it run in a frame of our own page.
+  await page.goto(`${gateway.origin}/security.html`);
+  const framed = page.waitForEvent('download');
+  await page.evaluate((src) => {
+    const frame = document.createElement('iframe');
+    frame.src = src;
+    document.body.append(frame);
+  }, address);
+  await framed;
+  expect(await page.evaluate(() => localStorage.getItem('ran'))).toBeNull();
+});
