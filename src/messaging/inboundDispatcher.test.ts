@@ -180,6 +180,8 @@ test('signals change the same in the tab that receives them and in the one that 
   expect(store.get().contacts).toMatchObject([{ did: BEA, name: 'Beatrix', expireAfterSec: 300 }]);
   for (const key of ['conversations', 'contacts', 'peerTyping', 'unreadByDid'] as const)
     expect(follower.store.get()[key], key).toEqual(store.get()[key]);
+  // The user may be reading there.
+  expect(follower.sent).toContainEqual([BEA, 'read']);
 });
 
 describe('ids', () => {

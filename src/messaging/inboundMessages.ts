@@ -12,7 +12,7 @@ import { perFrame } from './perFrame';
 import { placeRows, type ThreadRow } from './placeMessages';
 import { clockTimeLabel } from './timeLabels';
 
-const RECEIPT_DELAY_MS = 120;
+export const RECEIPT_DELAY_MS = 120;
 /** One report for all that come closer together. */
 const REPORT_PAUSE_MS = 300;
 

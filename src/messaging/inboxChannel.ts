@@ -11,6 +11,7 @@ import { BLOCKLIST_KEY, loadBlocklist } from './contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from './contacts/friendRequests';
 import { addUnconfirmed } from './contacts/isConfirmedPeer';
 import { type ControlReducerDeps, createControlReducer } from './controlReducer';
+import { RECEIPT_DELAY_MS } from './inboundMessages';
 import type { InboundPorts } from './inboundPorts';
 import { perFrame } from './perFrame';
 import { placeRows, type ThreadRow } from './placeMessages';
@@ -30,7 +31,10 @@ type Deps = {
   store: Store;
   services: ControlReducerDeps['services'] & {
     inboundPorts: InboundPorts;
-    incoming: { bumpUnread(did: Did, options: { isGroup?: boolean }): void };
+    incoming: {
+      bumpUnread(did: Did, options: { isGroup?: boolean }): void;
+      maybeSendReceiptForThread(did: Did): void;
+    };
   };
   now(): number;
 };
@@ -41,8 +45,12 @@ export function createInboxChannel({ store, services, now }: Deps) {
 
   const showRows = perFrame<ThreadRow>((rows) => {
     placeRows(store, rows);
+    const { incoming } = services;
     for (const { threadDid, message } of rows)
-      if (!message.isSelf) services.incoming.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+      if (!message.isSelf) incoming.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+    // The user may be reading in this tab, of which the leading one knows nothing.
+    for (const did of new Set(rows.map(({ threadDid }) => threadDid)))
+      setTimeout(() => incoming.maybeSendReceiptForThread(did), RECEIPT_DELAY_MS);
   });
 
   function apply({ threadId, message, ensureContact }: InboxBroadcast) {

@@ -5,7 +5,7 @@ import { encodeReactionControl, encodeRecallControl } from '../foundation/contro
 import { envelopeBody } from '../foundation/messageEnvelope';
 import { stubPage } from '../foundation/testing/stubPage';
 import { keepQuiet } from '../gateway/testing/quiet';
-import { buildFriendRequestEnvelope, changeFriendRequests, upsertFriendRequest } from './contacts/friendRequests';
+import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
 import { startTestUser, type TestUser } from './testing/testUser';
 
 keepQuiet();
@@ -33,7 +33,7 @@ async function start(name: string, options: Partial<Parameters<typeof startTestU
 
 /** What the sheet for adding friends does. */
 async function ask(from: TestUser, to: TestUser) {
-  changeFriendRequests(from.store, (list) =>
+  from.store.set('friendReqs', (list) =>
     upsertFriendRequest(list, {
       did: to.did,
       name: to.name,

@@ -2,9 +2,8 @@
  * How two people become contacts: one asks, the other accepts or declines. The envelopes travel unencrypted, since there is no
  * session yet; each may bring its sender's public keys, so that the other can start one.
  */
-import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import { readLocalJson, removeLocal, writeLocalJson } from '../../foundation/localStore';
+import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
 import type { LocalKey } from '../../foundation/persistedNames';
 import {
   readFields,
@@ -125,14 +124,6 @@ export function loadFriendRequests(): Requests {
 
 export const saveFriendRequests = (list: Requests): void =>
   void writeLocalJson(FRIEND_REQUESTS_KEY, list.slice(-FRIEND_REQUESTS_MAX_SAVED));
-
-/** Changes the state and what is stored. */
-export function changeFriendRequests(store: Store, change: (list: Requests) => Requests): void {
-  store.set('friendReqs', change);
-  saveFriendRequests(store.get().friendReqs);
-}
-
-export const clearFriendRequests = (): void => removeLocal(FRIEND_REQUESTS_KEY);
 
 /** Notes when the user last exchanged a request with somebody. */
 export function markFriendGrace(did: Did): void {

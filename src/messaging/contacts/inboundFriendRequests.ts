@@ -9,7 +9,6 @@ import type { Session } from '../session';
 
 import {
   buildFriendRequestEnvelope,
-  changeFriendRequests,
   type FriendRequestAction,
   type FriendRequestEnvelope,
   markFriendGrace,
@@ -43,7 +42,7 @@ export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
   const openRequests = () => store.set('showFriendReqs', true);
-  const forgetRequests = (did: Did) => changeFriendRequests(store, (list) => removeFriendRequest(list, did));
+  const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
   function befriend({ sender_did: did, nickname, avatar }: FriendRequestEnvelope) {
     store.set('contacts', (all) => confirmContact(all, did, { name: nickname, avatarEmoji: avatar }));
@@ -67,9 +66,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
 
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
-    changeFriendRequests(store, (list) =>
-      upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }),
-    );
+    store.set('friendReqs', (list) => upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }));
     services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS);
     openRequests();
     const body = translate('addFriend.friendRequestNotif');
