@@ -1,0 +1,123 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../../server/gateway';
+import { setLocale } from '../../foundation/translate';
+import { createAccountVault } from './AccountVault';
+import { isAppUnlocked } from './appLock';
+import { createGateActions, type RestoreInput } from './gateActions';
+import { createInstallAccount } from './installAccount';
+import { buildEncryptedMigrationPayload } from './migrationLink';
+import { deriveKeys, generate12Words } from './recoveryPhrase';
+import { createFakePort, stubVaultPage } from './testing/fakeHost';
+
+const PHRASE = 'test test test test test test test test test test test junk';
+const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
+
+let gateway: Gateway;
+beforeAll(async () => {
+  gateway = await startGateway();
+});
+afterAll(() => gateway.stop());
+beforeEach(() => {
+  stubVaultPage(gateway.origin);
+  vi.stubGlobal('navigator', {});
+  setLocale('en');
+});
+afterEach(() => vi.unstubAllGlobals());
+
+/** A device in the gate. `steps` are what an arriving account does to it. */
+function createDevice(taken: Record<string, string> = {}) {
+  const { port, device } = createFakePort();
+  const steps: string[] = [];
+  const accountVault = createAccountVault({ port });
+  const installAccount = createInstallAccount({
+    accountVault,
+    restoreContacts: port.restoreContacts,
+    currentDid: () => undefined,
+    stopSession: async () => () => steps.push('resume'),
+    clearAccount: async () => void steps.push('clear'),
+    startCrypto: () => ({
+      tabId: 'tab',
+      init: async (_httpBase, nickname) => {
+        steps.push(`keys of ${nickname}`);
+        return {} as never;
+      },
+      terminate: () => {},
+    }),
+  });
+  const gate = createGateActions({
+    accountVault,
+    installAccount,
+    checkAvailability: async (quorId) => ({ available: !taken[quorId], reason: taken[quorId] ?? 'available' }),
+  });
+  const restore = (input: Partial<RestoreInput>) =>
+    gate.restore({ text: '', password: 'secret', confirmPassword: 'secret', quorId: '', nickname: '', ...input });
+  return { gate, restore, device, accountVault, steps };
+}
+
+const refusedRestores: [what: string, input: Partial<RestoreInput>, error: string, haptic: 'warning' | null][] = [
+  ['a handle that is too short', { quorId: '@ab' }, 'Invalid QuorID format', 'warning'],
+  [
+    'five letters and a space',
+    { quorId: 'ann', password: '12345 ' },
+    'Password must be at least 6 characters',
+    'warning',
+  ],
+  ['an account without a copy', { quorId: 'nobody' }, 'No encrypted cloud copy', 'warning'],
+  ['a misspelt phrase', { text: PHRASE.replace('junk', 'jnuk'), quorId: 'ann' }, 'Invalid mnemonic phrase', 'warning'],
+  ['a phrase without a handle', { text: PHRASE }, 'Invalid QuorID format', null],
+  ['passwords that differ', { text: PHRASE, quorId: 'ann', confirmPassword: 'Secret' }, 'do not match', null],
+  ['a short password', { text: PHRASE, quorId: 'ann', password: '12345' }, 'at least 6 characters', null],
+  ["somebody else's handle", { text: PHRASE, quorId: 'taken' }, 'already registered', 'warning'],
+  ['an impossible handle', { text: PHRASE, quorId: 'invalid' }, 'Invalid QuorID format', 'warning'],
+  ['a damaged pass', { text: 'halvex://migrate?v=2&salt=00&iv=00&ct=00' }, 'this pass cannot be opened', 'warning'],
+];
+
+test.each(refusedRestores)('%s is refused before anything changes', async (_what, input, error, haptic) => {
+  const { restore, steps } = createDevice({ taken: 'taken', invalid: 'invalid' });
+  expect(await restore(input)).toEqual({ error: expect.stringContaining(error), haptic });
+  expect(steps).toEqual([]);
+  expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
+});
+
+test('a new account comes back on empty devices by handle, by phrase, by private key and by a typed link', async () => {
+  const first = createDevice();
+  const mnemonic = generate12Words();
+  const passwords = { password: '135790', confirmPassword: '135790' };
+  const made = await first.gate.createAccount({ ...passwords, mnemonic, quorId: '@Ann', nickname: ' Ann B ' });
+  const { quorSeedHex } = await deriveKeys(mnemonic);
+  expect(made).toMatchObject({ data: { mnemonic, quorId: 'ann', nickname: 'Ann B', quorSeedHex } });
+  expect(first.steps).toEqual(['keys of Ann B', 'clear']);
+  expect(isAppUnlocked()).toBe(true);
+  first.device.contacts = [bob];
+  expect(await first.accountVault.syncCloudVault()).toBe(true);
+  first.accountVault.lock();
+
+  const link = await buildEncryptedMigrationPayload({ mnemonic, quorId: 'ann', contacts: [bob], passphrase: 'secret' });
+  const ways: [input: Partial<RestoreInput>, nickname: string, withPhrase: boolean, withFriends: boolean][] = [
+    [{ quorId: 'ANN', password: '135790' }, 'Ann B', true, true],
+    [{ text: link }, 'ann', true, true],
+    [{ text: mnemonic.replaceAll(' ', ', '), quorId: 'ann', contacts: [bob] }, 'ann', true, true],
+    [{ text: quorSeedHex, quorId: 'ann', nickname: 'Key' }, 'Key', false, false],
+  ];
+  for (const [input, nickname, withPhrase, withFriends] of ways) {
+    localStorage.clear();
+    const { restore, device, accountVault } = createDevice({ ann: 'self' });
+    const data = { quorId: 'ann', nickname, quorSeedHex, mnemonic: withPhrase ? mnemonic : '' };
+    expect(await restore(input)).toMatchObject({ data });
+    expect(device.contacts).toEqual(withFriends ? [bob] : null);
+    accountVault.lock();
+  }
+});
+
+test('unlocking says in words of the user why it did not work', async () => {
+  const { gate, accountVault } = createDevice();
+  expect(await gate.unlock(' ')).toEqual({ error: 'Enter 6-digit PIN or password', haptic: null });
+  expect(await gate.unlock('secret')).toEqual({ error: 'No vault found on this device', haptic: 'warning' });
+  await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret', { skipCloudSync: true });
+  expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning' });
+  setLocale('zh');
+  expect(await gate.unlock('wrong')).toEqual({ error: '密码错误', haptic: 'warning' });
+  expect(await gate.unlockWithBiometric()).toEqual({ error: null, haptic: null });
+  expect(await gate.unlock(' secret ')).toMatchObject({ data: { nickname: 'Ann' } });
+  accountVault.lock();
+});
