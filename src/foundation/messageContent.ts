@@ -33,3 +33,9 @@ export function messageContent(message: { readonly text: string }): Readonly<Mes
   parsed.set(message, content);
   return content;
 }
+
+/** What somebody wrote in their own words: none for attachments, cards and control messages. */
+export function plainTextOf(message: { readonly text: string }): string | undefined {
+  const { body, control, media, pendingMedia, card } = messageContent(message);
+  return control || media || pendingMedia || card ? undefined : body;
+}

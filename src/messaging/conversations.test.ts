@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, MessageStatus } from '../foundation/records';
 import { CausalClock } from './CausalClock';
 import { ensureContact, updateContact, upsertGroupContact } from './contactList';
@@ -88,12 +89,20 @@ test('only the sender edits or unsends, and never an unsent message', () => {
     { text: 'hello', editedAt: T + 10 },
   ]);
 
+  const reply = { id: T - 1, senderDid: ME, senderName: 'Me', text: 'how?' };
+  const answer = message(T, encodeRichMessage({ body: 'lik so', id: T, reply }));
+  const [edited] = applyMessageEdit([answer], T, 'like so', T + 10, BEA);
+  expect(decodeEnvelope(edited!.text)).toMatchObject({ body: 'like so', id: T, reply });
+  expect(edited!.editHistory).toEqual([{ text: 'lik so', editedAt: T }]);
+
   expect(applyRecall(list, T, ME)).toBe(list);
   const recalled = applyRecall(list, T, BEA);
   expect(recalled[0]).toMatchObject({ text: '', recalled: true, pinned: false });
   expect(recalled[0]?.reactions ?? recalled[0]?.recalledText).toBeUndefined();
   expect(applyMessageEdit(recalled, T, 'x', T, BEA)).toBe(recalled);
-  expect(applyRecall([message(T, 'mine', { isSelf: true })], T, ME)[0]?.recalledText).toBe('mine');
+  const unsend = (text: string) => applyRecall([message(T, text, { isSelf: true })], T, ME)[0]?.recalledText;
+  expect(unsend(encodeRichMessage({ body: 'mine', id: T }))).toBe('mine');
+  expect(unsend(JSON.stringify({ type: 'location_v1', lat: 1, lon: 2 }))).toBeUndefined();
 });
 
 test('peers name a message by the id its sender gave it', () => {

@@ -173,7 +173,7 @@ test('signals change the same in the tab that receives them and in the one that 
   expect(store.get().conversations[BEA]).toMatchObject([
     { id: T - 3, status: 'read', reactions: [{ emoji: '👍', dids: [BEA] }] },
     { id: T - 2, status: 'failed' },
-    { id: T + 1, text: 'hello', isEdited: true, editHistory: [{ text: text(T + 1, 'helo') }] },
+    { id: T + 1, text: text(T + 1, 'hello'), isEdited: true, editHistory: [{ text: 'helo' }] },
     { id: T + 2, text: '', recalled: true },
     { id: T + 10, text: encodeExpireControl(300), isSystem: true, isSelf: false },
   ]);

@@ -1,5 +1,7 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
 import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
+import { plainTextOf } from '../foundation/messageContent';
+import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, Did, MessageId, MessageStatus } from '../foundation/records';
 
 type Messages = readonly ChatMessage[];
@@ -49,7 +51,7 @@ export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, e
 
 const isOpenTo = (editor: Did) => (message: ChatMessage) => !message.recalled && sameDid(message.senderDid, editor);
 
-/** Only the sender's own message, and never an unsent one. */
+/** Only the sender's own message, and never an unsent one. What else it carries, such as the message it answers, stays. */
 export const applyMessageEdit = (
   messages: Messages,
   msgId: MessageId,
@@ -58,26 +60,27 @@ export const applyMessageEdit = (
   editorDid: Did,
 ): Messages =>
   changeMessage(messages, msgId, isOpenTo(editorDid), (message) => {
+    const envelope = decodeEnvelope(message.text);
     const editHistory = [...(message.editHistory ?? [])];
-    if (message.text && message.text !== newText)
+    if (envelope.body && envelope.body !== newText)
       editHistory.push({
-        text: message.text,
+        text: envelope.body,
         editedAt: message.editedAt ?? (message.id > 1e9 ? message.id : Date.now()),
       });
     return {
       ...message,
-      text: newText,
+      text: encodeRichMessage({ ...envelope, body: newText }),
       isEdited: true,
       editedAt: editedAt || Date.now(),
       editHistory: editHistory.length ? editHistory : undefined,
     };
   });
 
-/** Own text is kept until the app closes, for writing it anew. */
+/** Own words are kept until the app closes, for writing them anew. */
 export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: Did): Messages =>
   changeMessage(messages, msgId, isOpenTo(recallerDid), (message) => ({
     ...message,
-    recalledText: message.isSelf ? (message.text ?? '') : undefined,
+    recalledText: message.isSelf ? plainTextOf(message) : undefined,
     text: '',
     recalled: true,
     reactions: undefined,

@@ -179,21 +179,14 @@ test('an edit is sent as one; too late, the typed text stays', async () => {
   expect(deliver).not.toHaveBeenCalled();
 });
 
-test('a failed message is sent again as the one it was, an edited one in a new envelope', async () => {
+test('only a failed message is sent again, as the one it was', async () => {
   const failed = { isSelf: true, status: 'failed', senderDid: ME } as const;
-  const envelope = encodeRichMessage({ body: 'a', id: T, expireAt: T + 9 });
-  const conversation = [
-    message(T, envelope, failed),
-    message(T + 1, 'b', { ...failed, isEdited: true, expireAt: T + 9 }),
-  ];
-  const { handleResend, deliver, rows } = harness({ conversations: { [BEA]: conversation } });
-  for (const row of conversation) await handleResend(row);
+  const row = message(T, encodeRichMessage({ body: 'a', id: T, expireAt: T + 9 }), failed);
+  const { handleResend, deliver, rows } = harness({ conversations: { [BEA]: [row] } });
+  await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  expect(deliver.mock.calls.map(([{ text }]) => decodeEnvelope(text))).toEqual([
-    { body: 'a', id: T, expireAt: T + 9 },
-    { body: 'b', id: T + 1, expireAt: T + 9 },
-  ]);
-  expect(rows().map(({ status }) => status)).toEqual(['sending', 'sending']);
+  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: row.text }]]);
+  expect(rows()[0]?.status).toBe('sending');
 });
 
 test('others send the same way, and may choose not to wait for a connection', async () => {

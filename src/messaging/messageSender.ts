@@ -30,7 +30,6 @@ import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 import type { Session } from './session';
 import { emptyComposer } from './state';
 import { clockTimeLabel } from './timeLabels';
-import { wireTextOf } from './wireTextOf';
 
 export type Draft = {
   body: string;
@@ -208,7 +207,7 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      const { error } = await deliver(open.me, open.thread, { ...message, text: wireTextOf(message) });
+      const { error } = await deliver(open.me, open.thread, message);
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

@@ -15,7 +15,6 @@ import type { PeerBundleCache } from './peerBundleCache';
 import { placeMessages } from './placeMessages';
 import type { Session } from './session';
 import { systemRow } from './systemRow';
-import { wireTextOf } from './wireTextOf';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
@@ -110,7 +109,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       ({ isSelf, status, recalled, id }) => isSelf && status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS,
     );
     for (const message of unreported) {
-      const job = { id: message.id, conversationId, isGroup: false, text: wireTextOf(message) };
+      const job = { id: message.id, conversationId, isGroup: false, text: message.text };
       await services.messageOutbox.deliver(job);
     }
   }
