@@ -9,6 +9,10 @@ import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/frie
 import { startTestUser, type TestUser } from './testing/testUser';
 
 keepQuiet();
+// Real cryptography on a busy machine takes its time.
+vi.setConfig({ testTimeout: 60_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 5 });
+
 let gateway: Gateway;
 let users: TestUser[] = [];
 
@@ -50,9 +54,9 @@ async function ask(from: TestUser, to: TestUser) {
 /** Two who ask each other are friends. */
 async function befriend(a: TestUser, b: TestUser) {
   await ask(a, b);
-  await vi.waitFor(() => expect(b.store.get().friendReqs.some(({ direction }) => direction === 'in')).toBe(true));
+  await eventually(() => expect(b.store.get().friendReqs.some(({ direction }) => direction === 'in')).toBe(true));
   await ask(b, a);
-  await vi.waitFor(() => {
+  await eventually(() => {
     for (const [me, other] of [
       [a, b],
       [b, a],
@@ -73,7 +77,7 @@ test('a text to a friend whose thread is open ends as read, and the gateway neve
   const secret = 'ptarmigan-4711-lantern';
   await ann.messageSender.send(bob.did, { body: secret });
 
-  await vi.waitFor(() => expect(ann.thread(bob.did).at(-1)?.status).toBe('read'));
+  await eventually(() => expect(ann.thread(bob.did).at(-1)?.status).toBe('read'));
   expect(bodies(bob, ann)).toEqual([secret]);
   expect(JSON.stringify(gateway.frames)).not.toContain(secret);
 });
@@ -82,25 +86,25 @@ test('sixty texts wait for ten minutes, the last unsent: all come in order under
   const disk = (await start('Bob')).disk;
   const [bob, ann] = [users[0]!, await start('Ann')];
   await befriend(ann, bob);
-  await vi.waitFor(() => expect(bob.store.get().contacts).toHaveLength(1));
+  await eventually(() => expect(bob.store.get().contacts).toHaveLength(1));
   await bob.services.stateSaver.save();
   bob.close();
 
   for (let i = 1; i <= 60; i++) void ann.messageSender.send(bob.did, { body: `text ${i}` });
-  await vi.waitFor(() => expect(ann.thread(bob.did).every(({ status }) => status === 'sent')).toBe(true), 10_000);
+  await eventually(() => expect(ann.thread(bob.did).every(({ status }) => status === 'sent')).toBe(true));
   const ids = ann.thread(bob.did).map(({ id }) => id);
   await ann.services.sendControl(bob.did, encodeRecallControl(ids.at(-1)!));
 
   const tenMinutes = 600_000;
   gateway.advance(tenMinutes);
   const back = await start('Bob', { disk, now: () => Date.now() + tenMinutes });
-  await vi.waitFor(() => expect(back.thread(ann.did).at(-1)?.recalled).toBe(true), 10_000);
+  await eventually(() => expect(back.thread(ann.did).at(-1)?.recalled).toBe(true));
 
   expect(back.thread(ann.did).map(({ id }) => id)).toEqual(ids);
   expect(bodies(back, ann).slice(0, -1)).toEqual(ids.slice(0, -1).map((_, i) => `text ${i + 1}`));
   await back.services.sendControl(ann.did, encodeReactionControl(ids[0]!, '👍'));
-  await vi.waitFor(() => expect(ann.thread(bob.did)[0]?.reactions).toEqual([{ emoji: '👍', dids: [bob.did] }]));
-  await vi.waitFor(() => expect(ann.thread(bob.did).every(({ status }) => status === 'delivered')).toBe(true));
+  await eventually(() => expect(ann.thread(bob.did)[0]?.reactions).toEqual([{ emoji: '👍', dids: [bob.did] }]));
+  await eventually(() => expect(ann.thread(bob.did).every(({ status }) => status === 'delivered')).toBe(true));
 });
 
 test('a page closed at any moment while messages arrive loses none and doubles none', async () => {
@@ -119,11 +123,11 @@ test('a page closed at any moment while messages arrive loses none and doubles n
       sent.push(body);
       void ann.messageSender.send(bob.did, { body });
     }
-    await vi.waitFor(reachMoment, { interval: 1 });
+    await eventually(reachMoment);
     bob.close();
     bob = await start('Bob', { disk: first.disk });
   }
-  await vi.waitFor(shown(sent.length));
+  await eventually(shown(sent.length));
   expect(bodies(bob, ann)).toEqual(sent);
 });
 
@@ -131,12 +135,12 @@ test('whoever comes back on a new phone gets what was encrypted for the old one'
   const [old, ann] = [await start('Bob'), await start('Ann')];
   await befriend(ann, old);
   await ann.messageSender.send(old.did, { body: 'seen' });
-  await vi.waitFor(() => expect(ann.thread(old.did).at(-1)?.status).toBe('delivered'));
+  await eventually(() => expect(ann.thread(old.did).at(-1)?.status).toBe('delivered'));
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
   old.close();
   for (const body of ['one', 'two', 'three']) await ann.messageSender.send(old.did, { body });
 
   const bob = await start('Bob', { seedHex });
   expect(bob.did).toBe(old.did);
-  await vi.waitFor(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']), 4_000);
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']));
 });

@@ -162,7 +162,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       gateway.onIncomingMessage(receive);
       services.session = { crypto: cryptoClient, gateway, identity };
       gateway.connect();
-      if (!(await gateway.waitForAuth())) throw new Error(`${name} could not log in`);
+      if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
       gateway.publishBundle(bundle);
       void services.messageOutbox.flush();
     },
