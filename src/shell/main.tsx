@@ -1,15 +1,32 @@
-/** The page's entry: puts the app where the splash is. */
+/** Where the page begins: theme, language and guards first, then the app. */
 import { createRoot } from 'react-dom/client';
+import { AppContext } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
-import { createOverlays, OverlayRoot, PageHeader } from '../ui';
+import { applyDocumentLanguage } from '../foundation/translate';
+import { AppRoot } from './AppRoot';
+import { BootErrorBoundary } from './BootErrorBoundary';
+import { installBootReloadGuard } from './bootReloadGuard';
+import { startEffects } from './effects/startEffects';
+import { createServices } from './services';
+import { createAppStore } from './state/createAppStore';
+import { applyTheme, followSystemTheme } from './theme';
 
-const root = document.getElementById('root');
-if (root) {
-  createRoot(root).render(
-    <LocaleProvider>
-      <OverlayRoot overlays={createOverlays()}>
-        <PageHeader title="Halvex" />
-      </OverlayRoot>
-    </LocaleProvider>,
-  );
-}
+applyTheme();
+followSystemTheme();
+applyDocumentLanguage();
+installBootReloadGuard();
+
+const store = createAppStore();
+const services = createServices(store);
+store.set('vaultUnlocked', services.accountVault.hasVault());
+startEffects({ store, services });
+
+createRoot(document.getElementById('root')!).render(
+  <LocaleProvider>
+    <BootErrorBoundary>
+      <AppContext value={{ store, services }}>
+        <AppRoot />
+      </AppContext>
+    </BootErrorBoundary>
+  </LocaleProvider>,
+);

@@ -1,5 +1,5 @@
 /** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
-import type { ChatMessage, Did, GroupId } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
@@ -11,6 +11,8 @@ export interface ViewState {
   appToast: string | null;
   /** The error line of the open thread. */
   sendError: string | null;
+  /** The unread messages of the open thread begin here. */
+  unreadDividerId: MessageId | null;
   isPersisted: boolean;
   appLockOn: boolean;
   appLocked: boolean;
@@ -41,6 +43,7 @@ export const emptyViewState: ViewState = {
   activeTab: 'chats',
   appToast: null,
   sendError: null,
+  unreadDividerId: null,
   isPersisted: false,
   appLockOn: false,
   appLocked: false,

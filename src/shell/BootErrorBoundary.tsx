@@ -1,0 +1,31 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { translate } from '../foundation/translate';
+import { Button } from '../ui';
+import styles from './BootErrorBoundary.module.css';
+
+/** The last resort: whatever fails while screens are drawn ends here, where the user can start afresh. */
+export class BootErrorBoundary extends Component<{ children: ReactNode }, { error: unknown }> {
+  override state = { error: null as unknown };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error: error ?? 'unknown' };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error('[Boot] render error', error, componentStack);
+  }
+
+  override render() {
+    const { error } = this.state;
+    if (error === null) return this.props.children;
+    return (
+      <main className={styles.screen} role="alert">
+        <h1>{translate('common.bootFail')}</h1>
+        <p>{(error as { message?: string }).message || String(error)}</p>
+        <Button variant="primary" onClick={() => location.reload()}>
+          {translate('common.retry')}
+        </Button>
+      </main>
+    );
+  }
+}

@@ -1,0 +1,118 @@
+/** What the user does to a conversation on this device only. Nobody else is told. */
+import type { Services, Store } from '../../foundation/app';
+import { isPersonDid, sameDid } from '../../foundation/did';
+import { Haptics } from '../../foundation/haptics';
+import type { Contact, Did } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
+import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
+import { clearConversation, removeDidEntry } from '../../messaging/conversations';
+import { emptyComposer } from '../../messaging/state';
+
+export type ConversationActions = ReturnType<typeof createConversationActions>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    conversationActions: ConversationActions;
+  }
+}
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'historyStore' | 'overlays' | 'toast' | 'session' | 'messageOutbox'>;
+};
+
+export function createConversationActions({ store, services }: Deps) {
+  function clearUnread(did: Did): void {
+    const { unreadByDid } = store.get();
+    const others = removeDidEntry(unreadByDid, did);
+    if (others === unreadByDid) return;
+    store.set('unreadByDid', others);
+    void services.historyStore.saveUnread(others);
+  }
+
+  function clearDraft(did: Did): void {
+    const { drafts, composer } = store.get();
+    if (sameDid(composer.did, did)) store.set('composer', { ...emptyComposer, did: composer.did });
+    const others = removeDidEntry(drafts, did);
+    if (others === drafts) return;
+    store.set('drafts', others);
+    void services.historyStore.saveDrafts(others);
+  }
+
+  /** Removes everything this device knows of a conversation, its waiting messages included. */
+  async function purgePeerLocal(did: Did, dropSession: boolean): Promise<void> {
+    if (sameDid(store.get().activeContactDid, did)) {
+      store.set('inThread', false);
+      store.set('activeContactDid', '');
+    }
+    store.set('conversations', (conversations) => removeDidEntry(conversations, did));
+    store.set('contacts', (contacts) => contacts.filter((contact) => contact.isAi || !sameDid(contact.did, did)));
+    store.set('verifiedPeers', (verified) => removeDidEntry(verified, did));
+    clearUnread(did);
+    clearDraft(did);
+    await Promise.allSettled([
+      services.messageOutbox.dropConversation(did),
+      services.historyStore.clearVerified(did),
+      dropSession && isPersonDid(did) ? services.session?.crypto.dropSession(did) : undefined,
+    ]);
+  }
+
+  const nameOf = (did: Did) => displayNameForDid(store.get().contacts, did);
+
+  async function agrees(text: string, confirmLabel: string): Promise<boolean> {
+    const agreed = await services.overlays.confirm({ title: text, confirmLabel, danger: true });
+    if (agreed) Haptics.warning();
+    return agreed;
+  }
+
+  const change = (did: Did, fields: (contact: Contact) => Partial<Contact>) =>
+    store.set('contacts', (contacts) =>
+      updateContact(contacts, did, (contact) => ({ ...contact, ...fields(contact) })),
+    );
+
+  return {
+    clearUnread,
+    purgePeerLocal,
+
+    async deleteConversationLocal(did: Did): Promise<void> {
+      if (await agrees(translate('confirm.deleteChat', { name: nameOf(did) }), translate('common.delete')))
+        await purgePeerLocal(did, true);
+    },
+
+    async clearChatLocal(did: Did): Promise<void> {
+      if (!(await agrees(translate('confirm.clearChat', { name: nameOf(did) }), translate('common.delete')))) return;
+      store.set('conversations', (conversations) => clearConversation(conversations, did));
+      clearUnread(did);
+      clearDraft(did);
+      await services.messageOutbox.dropConversation(did);
+      services.toast(translate('toast.clearedLocal'));
+    },
+
+    /** The encrypted session stays, so that it is in step should they become friends again. */
+    async blockContact(did: Did): Promise<void> {
+      const contact = findContact(store.get().contacts, did);
+      if (!contact || contact.isAi || contact.isGroup) return;
+      const name = nameOf(did);
+      if (!(await agrees(translate('confirm.block', { name }), translate('common.confirm')))) return;
+      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name));
+      store.set('friendReqs', (requests) => requests.filter((request) => !sameDid(request.did, did)));
+      await purgePeerLocal(did, false);
+      services.toast(translate('toast.blocked'));
+    },
+
+    unblockContact(did: Did): void {
+      store.set('blockedPeers', (blocked) => unblockPeer(blocked, did));
+      services.toast(translate('toast.unblocked'));
+    },
+
+    clearAllUnread(): void {
+      if (!Object.values(store.get().unreadByDid).some((count) => count > 0)) return;
+      store.set('unreadByDid', {});
+      void services.historyStore.saveUnread({});
+      services.toast(translate('toast.allRead'));
+    },
+
+    change,
+  };
+}

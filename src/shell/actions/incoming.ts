@@ -1,0 +1,95 @@
+/** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
+import type { Services, Store } from '../../foundation/app';
+import { parseControlMessage } from '../../foundation/controlMessage';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import { Haptics } from '../../foundation/haptics';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { findContact, updateContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { unreadCountFor } from '../../messaging/historyStore';
+import { sharedIdOf } from '../../messaging/messageReducers';
+
+/** A peer that types says so every 2.5 s. */
+const TYPING_SHOWN_MS = 3_600;
+
+export type IncomingOptions = {
+  isGroup?: boolean;
+  isMentioned?: boolean;
+  /** The message is meant for particular members of the group. */
+  hasSpecificMentions?: boolean;
+};
+
+export type Incoming = ReturnType<typeof createIncoming>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    incoming: Incoming;
+  }
+}
+
+type Deps = { store: Store; services: Pick<Services, 'historyStore' | 'peerSignals' | 'offlineCatchUp'> };
+
+export function createIncoming({ store, services }: Deps) {
+  const typingTimers = new Map<Did, ReturnType<typeof setTimeout>>();
+
+  const isOpen = (did: Did) => {
+    const { inThread, activeContactDid } = store.get();
+    return inThread && sameDid(activeContactDid, did);
+  };
+  /** Nobody reads behind the lock or in a hidden page. */
+  const isSeen = () => !document.hidden && !store.get().appLocked;
+
+  function setTyping(did: Did, typing: boolean) {
+    store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
+  }
+
+  return {
+    /** Once per message that came in. */
+    bumpUnread(did: Did, { isGroup, isMentioned, hasSpecificMentions }: IncomingOptions = {}): void {
+      const key = normalizeDid(did);
+      if (!key) return;
+      services.offlineCatchUp.countMessage();
+      const wasOpen = isOpen(key);
+      if (!wasOpen) {
+        store.set('contacts', (contacts) =>
+          updateContact(contacts, key, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
+        );
+        const unreadByDid = { ...store.get().unreadByDid, [key]: unreadCountFor(store.get().unreadByDid, key) + 1 };
+        store.set('unreadByDid', unreadByDid);
+        if (store.get().storedStateLoaded) void services.historyStore.saveUnread(unreadByDid);
+      }
+      const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
+      const isMuted = findContact(store.get().contacts, key)?.muted;
+      if (!isForOthers && (!isMuted || isMentioned) && !(wasOpen && isSeen())) Haptics.light();
+    },
+
+    markPeerTyping(did: Did, isTyping: boolean): void {
+      const key = normalizeDid(did);
+      if (!key) return;
+      clearTimeout(typingTimers.get(key));
+      typingTimers.delete(key);
+      if (isTyping || store.get().peerTyping[key]) setTyping(key, isTyping);
+      if (isTyping)
+        typingTimers.set(
+          key,
+          setTimeout(() => setTyping(key, false), TYPING_SHOWN_MS),
+        );
+    },
+
+    /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
+    maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
+      if (!isSeen() || !isOpen(did)) return;
+      const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
+      const newest = new Map<Did, MessageId>();
+      for (let i = messages.length - 1; i >= 0; i--) {
+        const message = messages[i] as ChatMessage;
+        if (message.isSelf || message.isSystem || !message.senderDid || parseControlMessage(message.text)) continue;
+        const sender = isGroup ? normalizeDid(message.senderDid) : did;
+        if (!newest.has(sender)) newest.set(sender, sharedIdOf(message));
+        if (!isGroup) break;
+      }
+      for (const [sender, upTo] of newest)
+        void services.peerSignals.sendReadReceipt(sender, upTo, isGroup ? did : undefined);
+    },
+  };
+}

@@ -1,0 +1,77 @@
+/** Opening and leaving a conversation. */
+import type { Services, Store } from '../../foundation/app';
+import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { Haptics } from '../../foundation/haptics';
+import type { Did, MessageId } from '../../foundation/records';
+import { findContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { draftFor, unreadCountFor } from '../../messaging/historyStore';
+import { emptyComposer } from '../../messaging/state';
+import { findMentionOfMe, nthNewestIncomingId } from '../../thread/incomingMessages';
+import { pushThreadHistoryState } from '../../thread/threadHistory';
+
+const RECEIPT_DELAY_MS = 200;
+
+export type OpenThreadOptions = { focusMsgId?: MessageId; fromDeepLink?: boolean };
+export type Threads = ReturnType<typeof createThreads>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    threads: Threads;
+  }
+}
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'drafts' | 'conversationActions' | 'peerSignals' | 'incoming'>;
+};
+
+export function createThreads({ store, services }: Deps) {
+  const keepDraft = () => {
+    const { composer } = store.get();
+    // While a sent message is being edited, the composer holds that message and not a draft.
+    if (composer.did && !composer.editing) services.drafts.flushDraftForDid(composer.did, composer.text);
+  };
+
+  return {
+    openThread(did: Did, { focusMsgId, fromDeepLink }: OpenThreadOptions = {}): void {
+      const { contacts, activeContactDid, composer, unreadByDid, conversations, myIdentity } = store.get();
+      const contact = findContact(contacts, did);
+      const target = contact?.did ?? (normalizeDid(did) || did);
+      if (composer.did && !sameDid(composer.did, target)) keepDraft();
+
+      const unread = unreadCountFor(unreadByDid, target);
+      const messages = messagesOf(conversations, target);
+      const dividerId = unread ? nthNewestIncomingId(messages, unread) : null;
+      const focus =
+        focusMsgId ?? (unread ? (findMentionOfMe(messages, myIdentity?.did ?? '', unread) ?? dividerId) : null);
+
+      if (!sameDid(composer.did, target) || !sameDid(activeContactDid, target) || composer.editing)
+        store.set('composer', { ...emptyComposer, did: target, text: draftFor(store.get().drafts, target) });
+      store.set('unreadDividerId', dividerId);
+      store.set('activeContactDid', target);
+      store.set('activeTab', 'chats');
+      store.set('inThread', true);
+      services.conversationActions.clearUnread(target);
+      if (focus !== null) store.set('focusMsgId', focus);
+
+      pushThreadHistoryState();
+      Haptics.trigger('light');
+      if (isPersonDid(target) && !contact?.isAi && !fromDeepLink)
+        services.peerSignals.maybeExchangeProfile(target, true);
+      setTimeout(() => {
+        const now = store.get();
+        if (now.inThread && sameDid(now.activeContactDid, target)) services.incoming.maybeSendReceiptForThread(target);
+      }, RECEIPT_DELAY_MS);
+    },
+
+    /** Leaves the open conversation for the list. */
+    exitThreadView(): void {
+      keepDraft();
+      store.set('composer', emptyComposer);
+      store.set('focusMsgId', null);
+      store.set('unreadDividerId', null);
+      store.set('inThread', false);
+    },
+  };
+}

@@ -1,0 +1,35 @@
+/**
+ * After an update the files of the former version are gone, and a screen that is loaded late cannot be found. One reload brings
+ * the new version; a second failure is real and shows.
+ */
+import type { SessionKey } from '../foundation/persistedNames';
+
+const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
+const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;
+
+function reloadOnce(reason: string) {
+  if (sessionStorage.getItem(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
+  sessionStorage.setItem(BOOT_RELOAD_FLAG_KEY, '1');
+  console.warn('[Boot] reloading after', reason);
+  location.reload();
+}
+
+export function installBootReloadGuard(): void {
+  addEventListener('vite:preloadError', () => reloadOnce('vite:preloadError'));
+  addEventListener('unhandledrejection', (event) => {
+    const reason: unknown = event.reason;
+    const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
+    if (!FAILED_IMPORT.test(text)) return;
+    event.preventDefault();
+    reloadOnce('dynamic-import');
+  });
+}
+
+/** The app runs: a later failure may reload once more. */
+export function clearBootReloadFlag(): void {
+  try {
+    sessionStorage.removeItem(BOOT_RELOAD_FLAG_KEY);
+  } catch {
+    // Without session storage nothing was stored.
+  }
+}

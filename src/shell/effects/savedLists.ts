@@ -1,0 +1,40 @@
+/** Short lists that are kept as they change: friend requests, the blocklist, and the names that notifications use. */
+import { normalizeDid } from '../../foundation/did';
+import { displayNickname } from '../../foundation/displayNames';
+import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerContacts';
+import { displayNameForDid } from '../../messaging/contactList';
+import { saveBlocklist } from '../../messaging/contacts/blocklist';
+import { saveFriendRequests } from '../../messaging/contacts/friendRequests';
+import type { App } from '../services';
+import { watch } from './watch';
+
+const SYNC_DELAY_MS = 400;
+
+export function keepLists({ store }: App): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const syncNames = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      const { contacts, blockedPeers } = store.get();
+      const people = contacts.filter((contact) => !contact.isAi && !contact.isGroup);
+      void syncContactsToServiceWorker([
+        ...people.map(({ did, muted }) => ({
+          did: normalizeDid(did),
+          name: displayNameForDid(contacts, did),
+          muted: muted === true,
+        })),
+        ...blockedPeers.map(({ did, name }) => ({ did, name: displayNickname(name), muted: true })),
+      ]).catch(() => undefined);
+    }, SYNC_DELAY_MS);
+  };
+  const undo = [
+    watch(store, (state) => state.friendReqs, saveFriendRequests),
+    watch(store, (state) => state.blockedPeers, saveBlocklist),
+    watch(store, (state) => state.contacts, syncNames),
+    watch(store, (state) => state.blockedPeers, syncNames),
+  ];
+  return () => {
+    clearTimeout(timer);
+    for (const stop of undo) stop();
+  };
+}

@@ -1,0 +1,33 @@
+/** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
+import type { App } from '../services';
+import { lockInBackground } from './backgroundLock';
+import { followBackNavigation } from './backNavigation';
+import { sweepExpired } from './expirySweep';
+import { followPresence } from './presence';
+import { keepLists } from './savedLists';
+import { readWhenSeenAgain } from './seenAgain';
+import { showUnreadCount } from './unreadCount';
+import { watch } from './watch';
+
+const whileRunning = [
+  followBackNavigation,
+  followPresence,
+  keepLists,
+  lockInBackground,
+  readWhenSeenAgain,
+  showUnreadCount,
+  sweepExpired,
+];
+
+/** They begin once stored state is there, so that none of them writes an empty list over a full one. */
+export function startEffects(app: App): void {
+  let undo: (() => void)[] = [];
+  watch(
+    app.store,
+    (state) => state.storedStateLoaded,
+    (isLoaded) => {
+      for (const stop of undo) stop();
+      undo = isLoaded ? whileRunning.map((start) => start(app)) : [];
+    },
+  );
+}

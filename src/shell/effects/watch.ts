@@ -1,0 +1,17 @@
+import type { AppState, Store } from '../../foundation/app';
+
+/** Runs `effect` now and whenever what `select` picks becomes another value. Returns the undo. */
+export function watch<T>(
+  store: Store,
+  select: (state: Readonly<AppState>) => T,
+  effect: (value: T) => void,
+): () => void {
+  let last = select(store.get());
+  effect(last);
+  return store.subscribe(() => {
+    const value = select(store.get());
+    if (Object.is(value, last)) return;
+    last = value;
+    effect(value);
+  });
+}

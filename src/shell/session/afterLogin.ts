@@ -1,0 +1,131 @@
+/** What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. */
+import { isPersonDid, normalizeDid } from '../../foundation/did';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { KeepAliveBridge } from '../../foundation/keepAliveBridge';
+import { isNativeShell } from '../../foundation/nativeBridge';
+import { translate } from '../../foundation/translate';
+import type { App } from '../services';
+import { publishPresence } from './publishPresence';
+import type { Run } from './startSession';
+
+const REPEAT_BUNDLE_EVERY_MS = 2_000;
+const MAX_BUNDLE_REPEATS = 12;
+const KEY_WARNING_AFTER_MS = 15_000;
+
+export function createAfterLogin({ store, services }: App, run: Run) {
+  const { identity, signal } = run;
+  const timers = new Set<ReturnType<typeof setTimeout>>();
+  let repeat: ReturnType<typeof setInterval> | undefined;
+  let keyWarning: ReturnType<typeof setTimeout> | undefined;
+  let isBundleConfirmed = false;
+
+  const later = (ms: number, step: () => void) => {
+    const timer = setTimeout(() => {
+      timers.delete(timer);
+      step();
+    }, ms);
+    timers.add(timer);
+  };
+
+  function confirmBundle() {
+    isBundleConfirmed = true;
+    clearTimeout(keyWarning);
+    store.set('sendError', (now) => (now === translate('sendErr.keyNotReady') ? null : now));
+  }
+
+  function warnUnlessConfirmed() {
+    clearTimeout(keyWarning);
+    if (isBundleConfirmed) return;
+    keyWarning = setTimeout(
+      () => store.set('sendError', (now) => now ?? translate('sendErr.keyNotReady')),
+      KEY_WARNING_AFTER_MS,
+    );
+  }
+
+  async function publishFreshBundle() {
+    const { session } = services;
+    const own = await session?.crypto.publicBundle().catch(() => null);
+    if (own && !signal.aborted) session?.gateway.publishBundle(own.bundle);
+  }
+
+  /** The gateway's answer ends this. */
+  function repeatBundle() {
+    clearInterval(repeat);
+    let ticks = 0;
+    repeat = setInterval(() => {
+      if (++ticks > MAX_BUNDLE_REPEATS) clearInterval(repeat);
+      else void publishFreshBundle();
+    }, REPEAT_BUNDLE_EVERY_MS);
+  }
+
+  async function checkOwnPrekeys() {
+    const url = `${store.get().httpBase}/prekeys/${encodeURIComponent(identity.did)}`;
+    const answer = await fetchWithTimeout(url).catch(() => null);
+    if (signal.aborted) return;
+    if (answer?.ok) confirmBundle();
+    else warnUnlessConfirmed();
+  }
+
+  /** So that the first message to each friend leaves at once. Spread over time: the gateway learns little from it. */
+  function prefetchBundles() {
+    const { session } = services;
+    if (document.hidden || !session?.crypto.isLeader) return;
+    const { contacts } = store.get();
+    const dids = contacts
+      .filter((one) => !one.isAi && !one.isGroup && isPersonDid(one.did))
+      .map((one) => normalizeDid(one.did));
+    if (dids.length) session.crypto.prefetchBundles(dids).catch(() => undefined);
+  }
+
+  return {
+    onAuthOk(): void {
+      const { session, quorIdService, profileStore } = services;
+      if (!session || signal.aborted) return;
+      if (run.quorId)
+        void quorIdService.publishToGateway(
+          run.quorId,
+          identity.did,
+          identity.nickname,
+          profileStore.load().avatarEmoji,
+        );
+      store.set('gatewayStatus', 'ok');
+      if (!isNativeShell() && !session.crypto.isLeader) return;
+
+      services.outboxSync.scheduleOutboxFlush();
+      session.gateway.publishBundle(run.bundle);
+      void publishFreshBundle().then(() => later(800, publishFreshBundle));
+      void checkOwnPrekeys();
+      repeatBundle();
+      KeepAliveBridge.resumeIfEnabled();
+      void services.backgroundNotices.checkKeepAliveHealth({ gatewayWsUrl: session.gateway.url, myDid: identity.did });
+      services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
+      publishPresence(store.get(), session.gateway);
+      later(3_000 + Math.floor(Math.random() * 17_000), prefetchBundles);
+      later(1_200, () => {
+        session.gateway.requestOnlinePeers();
+        void services.friendActions.sendWaitingRequests();
+        void services.peerSignals.broadcastProfile();
+      });
+    },
+
+    onBundleStored(): void {
+      clearInterval(repeat);
+      confirmBundle();
+      store.set('gatewayStatus', 'ok');
+      services.session?.gateway.requestOnlinePeers();
+      void services.friendActions.sendWaitingRequests();
+    },
+
+    onBundleRejected(): void {
+      clearTimeout(keyWarning);
+      store.set('gatewayStatus', 'key_fail');
+      store.set('sendError', translate('sendErr.keyPublishFail'));
+    },
+
+    stop(): void {
+      clearInterval(repeat);
+      clearTimeout(keyWarning);
+      for (const timer of timers) clearTimeout(timer);
+    },
+  };
+}

@@ -1,0 +1,54 @@
+/** Reads what this device remembers into the state, joining what came in meanwhile. */
+import type { Services, Store } from '../../foundation/app';
+import { isPersonDid } from '../../foundation/did';
+import { dropExpiredMessages } from '../../foundation/expiry';
+import { decodeEnvelope } from '../../foundation/messageEnvelope';
+import type { Conversations } from '../../foundation/records';
+import { joinContacts, normalizeVerifiedPeers } from '../../messaging/contactStore';
+import { failLostSends } from '../../messaging/conversations';
+import { normalizeDrafts, normalizeUnreadCounts } from '../../messaging/historyStore';
+import { joinConversations } from '../../messaging/storedConversations';
+
+const withoutExpired = (conversations: Conversations, now: number): Conversations =>
+  Object.fromEntries(
+    Object.entries(conversations).map(([did, messages]) => {
+      const dated = messages.map((message) => {
+        const expireAt = message.expireAt ?? decodeEnvelope(message.text).expireAt;
+        return expireAt === message.expireAt ? message : { ...message, expireAt };
+      });
+      const alive = dropExpiredMessages(dated, now);
+      return [
+        did,
+        alive.every((message, i) => message === messages[i]) && alive.length === messages.length ? messages : alive,
+      ];
+    }),
+  );
+
+/** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
+export async function loadStoredState(
+  { store, services }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox'> },
+  signal: AbortSignal,
+): Promise<void> {
+  const { historyStore, messageOutbox } = services;
+  const [contacts, conversations, verified, unread, drafts, waiting] = await Promise.all([
+    historyStore.loadContacts(),
+    historyStore.loadConversations(),
+    historyStore.loadVerified(),
+    historyStore.loadUnread(),
+    historyStore.loadDrafts(),
+    messageOutbox.getAll(),
+  ]);
+  if (signal.aborted) return;
+  const inOutbox = new Set(waiting.map((entry) => entry.id));
+  const stored = failLostSends(withoutExpired(conversations, Date.now()), inOutbox, Date.now());
+  store.set('verifiedPeers', normalizeVerifiedPeers(verified));
+  store.set('unreadByDid', (now) => normalizeUnreadCounts({ ...unread, ...now }));
+  store.set('drafts', (now) => normalizeDrafts({ ...drafts, ...now }));
+  store.set('contacts', (now) =>
+    joinContacts([], contacts, now).map((contact) =>
+      isPersonDid(contact.did) ? { ...contact, isOnline: false } : contact,
+    ),
+  );
+  store.set('conversations', (now) => joinConversations({}, stored, now));
+  store.set('storedStateLoaded', true);
+}

@@ -1,0 +1,45 @@
+/** Counts what arrives right after a login, so that one line can say how much came while the user was away. */
+const WINDOW_MS = 4_000;
+const QUIET_MS = 900;
+
+export type OfflineCatchUp = ReturnType<typeof createOfflineCatchUp>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    offlineCatchUp: OfflineCatchUp;
+  }
+}
+
+export function createOfflineCatchUp({ now = Date.now, isVisible = () => !document.hidden } = {}) {
+  let windowEnd = 0;
+  let count = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let onSummary: ((count: number) => void) | undefined;
+  let isFirst = true;
+
+  function summarise() {
+    const total = count;
+    count = 0;
+    windowEnd = 0;
+    if (total) onSummary?.(total);
+  }
+
+  return {
+    /** A page opened in the background has nobody to tell; later logins always count. */
+    startWindow(report: (count: number) => void): void {
+      const opens = !isFirst || isVisible();
+      isFirst = false;
+      if (!opens) return;
+      clearTimeout(timer);
+      windowEnd = now() + WINDOW_MS;
+      count = 0;
+      onSummary = report;
+    },
+    countMessage(): void {
+      if (now() > windowEnd) return;
+      count++;
+      clearTimeout(timer);
+      timer = setTimeout(summarise, QUIET_MS);
+    },
+  };
+}

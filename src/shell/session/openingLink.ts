@@ -1,0 +1,55 @@
+/** What the address that opened the page asks for: a person to befriend, or a conversation to show. */
+import { parseContactInput } from '../../foundation/contactInput';
+import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import type { Did, MessageId } from '../../foundation/records';
+import { findContact } from '../../messaging/contactList';
+import type { App } from '../services';
+
+export type OpeningLink =
+  { kind: 'befriend'; did: Did; name?: string } | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
+
+/** Everything that a link of ours may carry; what else stands in the address stays there. */
+const OWN_PARAMETERS = [
+  'code',
+  'invite',
+  'addFriend',
+  'chatWith',
+  'msgId',
+  'source',
+  'type',
+  'name',
+  'owner',
+  'quorId',
+];
+
+export function readOpeningLink(address: string): OpeningLink | null {
+  const { searchParams } = new URL(address);
+  const chatWith = normalizeDid(searchParams.get('chatWith') ?? '');
+  if (searchParams.has('code') || searchParams.get('invite') === '1' || searchParams.has('addFriend')) {
+    const parsed = parseContactInput(address);
+    const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
+    if (isPersonDid(did)) return { kind: 'befriend', did, name: parsed?.name || searchParams.get('name') || undefined };
+  }
+  if (!isPersonDid(chatWith)) return null;
+  const focusMsgId = Number(searchParams.get('msgId'));
+  return { kind: 'chat', did: chatWith, focusMsgId: focusMsgId > 0 ? focusMsgId : undefined };
+}
+
+/** A link is followed once: a reload must not send the request again. */
+export function withoutOpeningLink(address: string): string {
+  const url = new URL(address);
+  for (const name of OWN_PARAMETERS) url.searchParams.delete(name);
+  return url.pathname + url.search + url.hash;
+}
+
+/** Once the stored state is there: only then is it known who is a friend. */
+export function followOpeningLink({ store, services }: App, link: OpeningLink): void {
+  history.replaceState(history.state, '', withoutOpeningLink(location.href));
+  const { myIdentity, contacts, friendReqs } = store.get();
+  if (!myIdentity || sameDid(link.did, myIdentity.did)) return;
+  if (link.kind === 'befriend') return void services.friendActions.sendFriendRequest(link.did, link.name);
+  const contact = findContact(contacts, link.did);
+  const hasAsked = friendReqs.some((request) => request.direction === 'in' && sameDid(request.did, link.did));
+  if (hasAsked || !contact) store.set('showFriendReqs', true);
+  else services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
+}

@@ -1,0 +1,45 @@
+/** Wakes the connection when the user or the network comes back. One return fires several events: they count once. */
+import { KeepAliveBridge } from '../../foundation/keepAliveBridge';
+import { nativeBridge } from '../../foundation/nativeBridge';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import type { App } from '../services';
+
+const MERGE_MS = 100;
+
+/** Returns the undo. */
+export function resumeOnReturn({ services }: App): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const resume = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      services.session?.gateway.resume();
+      services.session?.gateway.requestOnlinePeers();
+      services.outboxSync.scheduleOutboxFlush();
+    }, MERGE_MS);
+  };
+  const whenSeen = () => void (document.hidden || resume());
+  document.addEventListener('visibilitychange', whenSeen);
+  addEventListener('pageshow', whenSeen);
+  addEventListener('focus', whenSeen);
+  addEventListener('online', resume);
+  const undo = [
+    onWindowEvent('halvex:native-wake', resume),
+    services.networkWatchdog.onNetworkChange(({ isOnline }) => {
+      if (!isOnline || !services.session) return;
+      void services.networkWatchdog.probeAndHeal(services.session.gateway);
+      resume();
+    }),
+    nativeBridge.listen<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => {
+      KeepAliveBridge.setAppForeground(isActive);
+      if (isActive) resume();
+    }),
+  ];
+  return () => {
+    clearTimeout(timer);
+    document.removeEventListener('visibilitychange', whenSeen);
+    removeEventListener('pageshow', whenSeen);
+    removeEventListener('focus', whenSeen);
+    removeEventListener('online', resume);
+    for (const stop of undo) stop();
+  };
+}

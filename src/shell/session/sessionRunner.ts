@@ -1,0 +1,71 @@
+/**
+ * Runs one session at a time. What fails leads to the vault's gate when a password can help, else to a plain word on the
+ * splash.
+ */
+import { resolveWsUrl } from '../../foundation/origin';
+import { emptyMessagingState } from '../../messaging/state';
+import type { App } from '../services';
+import { startSession } from './startSession';
+
+export type SessionRunner = ReturnType<typeof createSessionRunner>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    sessionRunner: SessionRunner;
+  }
+}
+
+export function createSessionRunner(app: App) {
+  const { store, services } = app;
+  let running: AbortController | null = null;
+
+  function failed(error: unknown) {
+    store.set('myIdentity', null);
+    const { accountVault } = services;
+    if (accountVault.hasVault() && !accountVault.isUnlocked()) {
+      console.warn('[App] stored crypto identity needs one-time Vault unlock:', error);
+      store.set('bootError', null);
+      store.set('vaultUnlocked', false);
+      return;
+    }
+    console.error('[App] crypto init failed', error);
+    store.set('bootError', error instanceof Error ? error.message : String(error));
+    store.set('gatewayStatus', 'load_fail');
+  }
+
+  function start(): void {
+    if (running) return;
+    // Refuses a gateway without TLS. Thrown here, it reaches the error screen.
+    const wsUrl = resolveWsUrl();
+    const current = new AbortController();
+    running = current;
+    startSession(app, wsUrl, current.signal).catch((error: unknown) => {
+      if (current.signal.aborted) return;
+      current.abort();
+      running = null;
+      failed(error);
+    });
+  }
+
+  return {
+    start,
+
+    /** Stores what there is to store and ends the session. The answer starts one again, if one ran. */
+    async stop(): Promise<() => void> {
+      const ended = running;
+      running = null;
+      if (!ended) return () => {};
+      services.drafts.settle();
+      await services.stateSaver.save();
+      ended.abort();
+      return start;
+    },
+
+    /** Nothing of the account that was shown may be seen, or written again, by the next. */
+    forgetState(): void {
+      const { httpBase, presenceMode, myAvatar } = store.get();
+      const kept = { ...emptyMessagingState, httpBase, presenceMode, myAvatar };
+      for (const key of Object.keys(kept) as (keyof typeof kept)[]) store.set(key, kept[key]);
+    },
+  };
+}

@@ -1,0 +1,104 @@
+/**
+ * From an opened account to a running client. The steps run in order; the signal is checked after every wait, and ending the
+ * session undoes everything in turn.
+ */
+import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
+import { isNativeShell } from '../../foundation/nativeBridge';
+import { resolveHttpBase } from '../../foundation/origin';
+import type { Identity, PrekeyBundle } from '../../foundation/records';
+import { StorageQuota } from '../../foundation/storageQuota';
+import { GatewayClient } from '../../gateway/GatewayClient';
+import { clearBootReloadFlag } from '../bootReloadGuard';
+import type { App } from '../services';
+import { followGateway } from './followGateway';
+import { loadStoredState } from './loadStoredState';
+import { followOpeningLink, readOpeningLink } from './openingLink';
+import { resumeOnReturn } from './resumeOnReturn';
+
+const ONLINE_LIST_EVERY_MS = 15_000;
+
+/** What the steps after the login need to know of this run. */
+export type Run = {
+  signal: AbortSignal;
+  identity: Identity;
+  bundle: PrekeyBundle;
+  /** Empty when the account has none. */
+  quorId: string;
+};
+
+export async function startSession(app: App, wsUrl: string, signal: AbortSignal): Promise<void> {
+  const { store, services } = app;
+  /** Run in reverse when the session ends. */
+  const undo: (() => void)[] = [];
+  signal.addEventListener('abort', () => {
+    services.session = null;
+    for (const step of undo.reverse()) step();
+  });
+
+  void StorageQuota.requestPersistence().then((granted) => signal.aborted || store.set('isPersisted', granted));
+  const link = readOpeningLink(location.href);
+  const httpBase = resolveHttpBase();
+  store.set('httpBase', httpBase);
+
+  const crypto = new CryptoWorkerClient();
+  undo.push(() => crypto.terminate());
+  undo.push(crypto.onAccountEnded(() => location.reload()));
+  const account = await openAccount(app, crypto, httpBase);
+  if (signal.aborted) return;
+  clearBootReloadFlag();
+  const { identity } = account;
+  const run: Run = { signal, identity, bundle: account.bundle, quorId: ownQuorId(app, identity) };
+
+  await loadStoredState(app, signal);
+  if (signal.aborted) return;
+  undo.push(services.stateSaver.start());
+  store.set('myIdentity', identity);
+  store.set('isCryptoLeader', account.isLeader);
+
+  const gateway = new GatewayClient(wsUrl);
+  undo.push(() => gateway.dispose());
+  const leads = (isLeader: boolean) => isNativeShell() || isLeader;
+  if (leads(account.isLeader)) gateway.enableLeaderProxy();
+  else gateway.enableFollowerProxy();
+  gateway.setAuthSigner(crypto.signAuth);
+  services.session = { crypto, gateway, identity };
+  undo.push(
+    crypto.onLeadershipChange((isLeader) => {
+      store.set('isCryptoLeader', leads(isLeader));
+      if (leads(isLeader)) gateway.promoteToLeader();
+      else gateway.demoteToFollower();
+    }),
+  );
+
+  undo.push(services.inboxChannel.start());
+  undo.push(services.backgroundNotices.watchMultiSessionConflict());
+  undo.push(followGateway(app, run));
+  gateway.connect();
+  undo.push(resumeOnReturn(app));
+  const onlineList = setInterval(() => document.hidden || gateway.requestOnlinePeers(), ONLINE_LIST_EVERY_MS);
+  undo.push(() => clearInterval(onlineList));
+  if (link) followOpeningLink(app, link);
+}
+
+/** With the vault's seed when it is open; else with the keys that this device keeps. */
+async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {
+  const { accountVault, profileStore } = services;
+  const vault = accountVault.getUnlockedData();
+  const profile = profileStore.load();
+  const account = await crypto.init(httpBase, vault?.nickname || profile?.nickname, vault?.quorSeedHex, {
+    requireStored: !vault?.quorSeedHex && accountVault.hasVault(),
+  });
+  const nickname = profile?.nickname || account.identity.nickname;
+  return { ...account, identity: { ...account.identity, nickname } };
+}
+
+function ownQuorId({ services }: App, { did, nickname }: Identity): string {
+  const { accountVault, quorIdService, profileStore } = services;
+  const quorId =
+    accountVault.getUnlockedData()?.quorId ||
+    quorIdService.lookupQuorIdByDid(did) ||
+    accountVault.getVaultHints()?.quorId ||
+    quorIdService.deriveDefaultQuorId(did);
+  quorIdService.registerQuorId(quorId, did, nickname, profileStore.load()?.avatarEmoji);
+  return quorId;
+}

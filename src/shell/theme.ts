@@ -1,0 +1,55 @@
+/** Light or dark: chosen by the user, kept on the device, and carried by the root element, from which every colour follows. */
+import { useSyncExternalStore } from 'react';
+import { readLocal, writeLocal } from '../foundation/localStore';
+import type { LocalKey } from '../foundation/persistedNames';
+import { readOneOf } from '../foundation/readers';
+
+const THEME_MODE_KEY: LocalKey = 'hv_theme_mode';
+const LIGHT_SCHEME = '(prefers-color-scheme: light)';
+
+export type ThemeMode = 'dark' | 'light' | 'system';
+export type Theme = 'dark' | 'light';
+
+const themeSubscribers = new Set<() => void>();
+
+export const loadThemeMode = (): ThemeMode =>
+  readOneOf(readLocal(THEME_MODE_KEY), ['light', 'system'] as const) ?? 'dark';
+
+export const systemTheme = (): Theme => (globalThis.matchMedia?.(LIGHT_SCHEME).matches ? 'light' : 'dark');
+
+export const resolveEffectiveTheme = (mode = loadThemeMode()): Theme => (mode === 'system' ? systemTheme() : mode);
+
+export function applyTheme(mode = loadThemeMode()): void {
+  if (typeof document === 'undefined') return;
+  document.documentElement.dataset.theme = resolveEffectiveTheme(mode);
+  document.documentElement.dataset.themeMode = mode;
+}
+
+function changed(mode: ThemeMode) {
+  applyTheme(mode);
+  for (const tell of [...themeSubscribers]) tell();
+}
+
+export function setThemeMode(mode: ThemeMode): void {
+  writeLocal(THEME_MODE_KEY, mode);
+  changed(mode);
+}
+
+export function subscribeTheme(callback: () => void): () => void {
+  themeSubscribers.add(callback);
+  return () => void themeSubscribers.delete(callback);
+}
+
+/** In mode "system" the app follows the device at once. Returns the undo. */
+export function followSystemTheme(): () => void {
+  const query = matchMedia(LIGHT_SCHEME);
+  const follow = () => void (loadThemeMode() === 'system' && changed('system'));
+  query.addEventListener('change', follow);
+  return () => query.removeEventListener('change', follow);
+}
+
+export const useThemeMode = () => ({
+  mode: useSyncExternalStore(subscribeTheme, loadThemeMode),
+  effectiveTheme: useSyncExternalStore(subscribeTheme, () => resolveEffectiveTheme()),
+  setTheme: setThemeMode,
+});
