@@ -3,8 +3,6 @@ import type { AccountHost } from '../../crypto/vault/accountServices';
 import { kvGet } from '../../foundation/kv';
 import type { Contact } from '../../foundation/records';
 import { CONTACTS_KEY } from '../../messaging/contactStore';
-import { clearBlocklist } from '../../messaging/contacts/blocklist';
-import { clearFriendRequests } from '../../messaging/contacts/friendRequests';
 import { mergeContacts } from '../../messaging/mergeContacts';
 import type { App } from '../services';
 
@@ -31,8 +29,6 @@ export function createAccountHost({ store, services }: App): AccountHost {
     stopSession: () => services.sessionRunner.stop(),
     async resetStores() {
       services.sessionRunner.forgetState();
-      clearFriendRequests();
-      clearBlocklist();
       services.peerBundleCache.clear();
       services.profileStore.clear();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
