@@ -8,7 +8,8 @@ import type { Store } from './store';
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 type Absence = { from: Connection; recipient: Did; call: Call | undefined; tellSender: boolean };
-type Ringing = { recipient: Did; wake: string; call: Call; pulse: number; nextAt: number; endsAt: number };
+/** An invitation that still stands; it rings once it has a wake id. */
+type Ringing = { recipient: Did; wake: string; mode: Call['mode']; pulse: number; nextAt: number; endsAt: number };
 type Wake = { sender: Did; is_call: number; call_mode: string };
 
 /** Whoever knows a wake id learns the sender, so it is long and short-lived. */
@@ -16,6 +17,9 @@ const WAKE_MS = 86_400_000;
 const RING_EVERY_MS = 6_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
+const MOST_TOLD = 100_000;
+
+const callKey = (caller: Did, recipient: Did, call: Call) => `${caller} ${recipient} ${call.id}`;
 
 type Deps = { store: Store; push: Push; chores: Chores; now(): number };
 
@@ -27,8 +31,8 @@ export function createAlerts({ store, push, chores, now }: Deps) {
   const told = new Map<Did, Set<Did>>();
   const ringing = new Map<string, Ringing>();
 
-  const ring = ({ recipient, wake, call, pulse }: Ringing) =>
-    push.send(recipient, { w: wake, c: true, m: call.mode, p: pulse }, call.id);
+  const ring = ({ recipient, wake, mode, pulse }: Ringing) =>
+    push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake);
 
   chores.every(1_000, () => {
     for (const [key, one] of ringing) {
@@ -43,27 +47,36 @@ export function createAlerts({ store, push, chores, now }: Deps) {
   chores.every(600_000, () => deleteWakes(now() - WAKE_MS));
 
   return {
+    /** Follows a call by the signals of the caller. */
+    noteCall(caller: Did, recipient: Did, call: Call) {
+      const key = callKey(caller, recipient, call);
+      const { mode } = call;
+      if (call.action !== 'invite') {
+        if (call.action !== 'ice') ringing.delete(key);
+      } else if (!ringing.has(key))
+        ringing.set(key, { recipient, wake: '', mode, pulse: 0, nextAt: Infinity, endsAt: now() + RING_MS });
+    },
+
     absent({ from, recipient, call, tellSender }: Absence) {
       const known = told.get(recipient) ?? new Set();
       const tell = tellSender && !known.has(from.did);
-      const canWake = push.reaches(recipient);
+      const invitation = call?.action === 'invite' ? ringing.get(callKey(from.did, recipient, call)) : undefined;
+      // A call that is over, or rings already, needs no other push.
+      const canWake = push.reaches(recipient) && (call?.action !== 'invite' || invitation?.wake === '');
       if (!tell && !canWake) return;
       const wake = randomBytes(16).toString('base64url');
-      const isInvite = call?.action === 'invite';
-      insertWake(wake, from.did, Number(isInvite), call?.mode ?? '', now());
+      insertWake(wake, from.did, Number(call?.action === 'invite'), call?.mode ?? '', now());
       if (tell) {
+        if (told.size >= MOST_TOLD) told.clear();
         told.set(recipient, known.add(from.did));
         from.send({ event: 'OFFLINE_QUEUED', recipient_did: recipient, wake_id: wake });
       }
       if (!canWake) return;
-      if (!call || !isInvite) return push.send(recipient, { w: wake, p: 0 }, from.did);
-      const one = { recipient, wake, call, pulse: 0, nextAt: now() + RING_EVERY_MS, endsAt: now() + RING_MS };
-      ringing.set(`${from.did} ${recipient} ${call.id}`, one);
-      ring(one);
+      if (!invitation) return push.send(recipient, { w: wake, p: 0 }, from.did);
+      invitation.wake = wake;
+      invitation.nextAt = now() + RING_EVERY_MS;
+      ring(invitation);
     },
-
-    /** The caller gave up, or the call took another turn. */
-    endCall: (caller: Did, recipient: Did, callId: string) => void ringing.delete(`${caller} ${recipient} ${callId}`),
 
     /** The recipient is there again. */
     present(did: Did) {

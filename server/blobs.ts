@@ -10,6 +10,7 @@ import type { Switches } from './switches';
 
 /** One chunk of a file with its authentication tag. */
 const MOST_BYTES = 768_016;
+const MOST_WAITING = 10;
 
 type Deps = {
   store: Store;
@@ -19,6 +20,8 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
+const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
+
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
 export function createBlobs({ store, files, settings, switches, report }: Deps) {
@@ -26,8 +29,8 @@ export function createBlobs({ store, files, settings, switches, report }: Deps) 
   const use = store.write(
     'INSERT INTO file_usage VALUES (?, ?) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes',
   );
-  /** Answers carry no reference but the hash, so they leave in the order of the uploads. */
-  const lastAnswers = new WeakMap<Connection, Promise<void>>();
+  /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
+  const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
 
   const sizeOf = async (cid: string) =>
     /^[0-9a-f]{64}$/.test(cid)
@@ -56,22 +59,27 @@ export function createBlobs({ store, files, settings, switches, report }: Deps) 
     return { event: 'BLOB_STORED', cid, sha256: cid };
   }
 
-  async function answer(connection: Connection, base64: unknown) {
-    const event = await save(connection, base64).catch((error): GatewayEvent => {
+  async function answer(connection: Connection, work: () => Promise<GatewayEvent>) {
+    const event = await work().catch((error) => {
       report('upload failed', error);
-      return { event: 'RATE_LIMITED' };
+      return later();
     });
     const { delayMs = 0, repeat = 0, instead = event } = switches.blobAnswers.shift() ?? {};
     if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
     for (let i = 0; i <= repeat; i++) connection.send(instead);
   }
 
+  function enqueue(connection: Connection, work: () => Promise<GatewayEvent>) {
+    const queue = queues.get(connection) ?? { length: 0, last: Promise.resolve() };
+    queues.set(connection, queue);
+    queue.length++;
+    queue.last = queue.last.then(() => answer(connection, work)).finally(() => queue.length--);
+  }
+
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
-    const last = lastAnswers.get(connection) ?? Promise.resolve();
-    lastAnswers.set(
-      connection,
-      last.then(() => answer(connection, data_b64)),
-    );
+    // Clients send the next one after the answer; more than a few would only fill the memory.
+    const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
+    enqueue(connection, isFull ? later : () => save(connection, data_b64));
   };
 
   return {

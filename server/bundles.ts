@@ -1,4 +1,5 @@
 /** The public keys by which people start to write to each other. Served whole, as they were published. */
+import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
 import type { FrameHandlers } from './sockets';
@@ -18,7 +19,7 @@ export function createBundles({ store, now }: Deps) {
 
   const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) => {
     const reject = (reason: string) => connection.send({ event: 'BUNDLE_REJECTED', reason });
-    const key = (bundle as { identity_key?: unknown } | null | undefined)?.identity_key;
+    const key = readFields(bundle)?.identity_key;
     if (typeof key !== 'string' || key.toLowerCase() !== connection.identityKey)
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);

@@ -9,6 +9,7 @@ import {
   verify,
 } from 'node:crypto';
 import { normalizeDid, QUOR_DID_PREFIX } from '../src/foundation/did';
+import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { Store } from './store';
 
@@ -50,7 +51,7 @@ export type Challenge = { challenge: string; gateway_did: Did; ts: number };
 
 /** The DID and key that an answer to the challenge proves, or why it proves nothing. */
 export function checkProof(asked: Challenge, data: unknown): { did: Did; identityKey: string } | { reason: string } {
-  const proof = (typeof data === 'object' && data ? data : {}) as Record<string, unknown>;
+  const proof = readFields(data) ?? {};
   const did = personDid(proof.did);
   const { identity_key: keyHex, signature, ts } = proof;
   if (!did || typeof keyHex !== 'string' || !/^[0-9a-f]{64}$/i.test(keyHex)) return { reason: 'malformed proof' };

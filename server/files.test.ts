@@ -104,7 +104,7 @@ test('the page is served compressed, with its policy, and nothing in the place o
   writeFileSync(join(appDir, 'index.html'), '<!doctype html><title>Halvex</title>');
   writeFileSync(join(appDir, 'assets', 'main-1a2b.js'), script);
   writeFileSync(join(appDir, '.env'), 'secret');
-  const gateway = await runGateway({ appDir });
+  const gateway = await runGateway({ appDir, packBest: true });
   const ask = (path: string, headers: Record<string, string> = {}, method = 'GET') =>
     new Promise<{ status?: number; headers: NodeJS.Dict<string | string[]>; body: Buffer }>((resolve) => {
       request(gateway.origin + path, { method, headers }, async (response) => {

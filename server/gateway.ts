@@ -22,7 +22,7 @@ import { createDirectory } from './directory';
 import { createDiskFiles } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
-import { createAddressReader, isPrivateAddress } from './limits';
+import { createAddressReader, isPrivateAddress, plainAddress } from './limits';
 import { createMailbox } from './mailbox';
 import { createPresence } from './presence';
 import { createPush } from './push';
@@ -45,6 +45,8 @@ export type GatewayOptions = Partial<Settings> & {
   pushToLoopback?: boolean;
   /** Keeps every received frame in `frames`. */
   recordFrames?: boolean;
+  /** Packs the page as small as can be, which keeps the processor busy for some seconds. */
+  packBest?: boolean;
   log?(line: string): void;
 };
 
@@ -75,7 +77,14 @@ const NOTICE_EVERY_MS = 5_000;
 
 /** Without a data directory everything lies in a temporary one, which goes with the gateway. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
-  const { server: givenServer, pushToLoopback = false, recordFrames = false, log = () => {}, ...given } = options;
+  const {
+    server: givenServer,
+    pushToLoopback = false,
+    recordFrames = false,
+    packBest = false,
+    log = () => {},
+    ...given
+  } = options;
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
   const settings: Settings = { ...defaultSettings(), port: 0, ...given, dataDir: given.dataDir ?? temporary! };
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
@@ -160,15 +169,17 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   readNotice();
   chores.every(NOTICE_EVERY_MS, readNotice);
 
-  const staticFiles = createStaticFiles(settings.appDir);
+  const staticFiles = createStaticFiles(settings.appDir, packBest);
   const readAddress = createAddressReader(settings.trustedProxies);
   let proxyNamed = settings.trustedProxies.length > 0;
   const addressOf = (request: IncomingMessage) => {
-    const { remoteAddress = '' } = request.socket;
+    const { remoteAddress } = request.socket;
     const forwardedFor = request.headers['x-forwarded-for'];
-    if (forwardedFor && !proxyNamed && isPrivateAddress(remoteAddress)) {
+    if (forwardedFor && !proxyNamed && isPrivateAddress(plainAddress(remoteAddress))) {
       proxyNamed = true;
-      log(`[gateway] all people behind the proxy share its limits: set HALVEX_TRUSTED_PROXY=${remoteAddress}`);
+      log(
+        `[gateway] people behind the proxy share its limits: set HALVEX_TRUSTED_PROXY=${plainAddress(remoteAddress)}`,
+      );
     }
     return readAddress(remoteAddress, forwardedFor);
   };
@@ -217,13 +228,14 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       store.close();
       throw error;
     }
-    void staticFiles.prepare();
+    if (packBest) void staticFiles.prepare();
   }
-  const port = (server.address() as AddressInfo | null)?.port ?? settings.port;
+  const { port, address } = (server.address() as AddressInfo | null) ?? { port: settings.port, address: '::' };
+  const host = /^(::|0\.0\.0\.0)$/.test(address) ? '127.0.0.1' : address.includes(':') ? `[${address}]` : address;
 
   return {
     port,
-    origin: `http://127.0.0.1:${port}`,
+    origin: `http://${host}:${port}`,
     did,
     hasApp: !staticFiles.isMissing(),
     middleware,

@@ -2,6 +2,7 @@
  * One ordered log of commits per group. The gateway keeps a roll of who belongs to it, to know whom to send commits and
  * who may read them; who may change what is judged by the members' own clients.
  */
+import { parseFields } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
 import { personDid } from './credentials';
@@ -33,17 +34,13 @@ const didsOf = (value: unknown): Did[] =>
 function readBody(payloadHex: unknown) {
   if (typeof payloadHex !== 'string' || payloadHex.length > MOST_HEX_DIGITS || !/^([0-9a-f]{2})+$/i.test(payloadHex))
     return undefined;
-  try {
-    const body = JSON.parse(Buffer.from(payloadHex, 'hex').toString());
-    return {
-      groupId: groupIdOf(body?.groupId),
-      members: didsOf(body?.members),
-      banned: didsOf(body?.bannedDids),
-      createdBy: personDid(body?.createdBy),
-    };
-  } catch {
-    return undefined;
-  }
+  const body = parseFields(Buffer.from(payloadHex, 'hex').toString());
+  return {
+    groupId: groupIdOf(body?.groupId),
+    members: didsOf(body?.members),
+    banned: didsOf(body?.bannedDids),
+    createdBy: personDid(body?.createdBy),
+  };
 }
 
 export function createGroups({ store, sockets }: Deps) {

@@ -2,6 +2,7 @@
 import { createReadStream } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 
 export type Ask = {
@@ -9,7 +10,7 @@ export type Ask = {
   name: string;
   query: URLSearchParams;
   /** The JSON body; empty for a GET. */
-  body: Record<string, unknown>;
+  body: Fields;
   /** Whom the bearer token proves. */
   bearer: Did | undefined;
   address: string;
@@ -55,11 +56,8 @@ async function readJson(request: IncomingMessage, most: number): Promise<Outcome
     if (size > most) return { ok: false, why: refuse(413, 'too large') };
     chunks.push(chunk);
   }
-  try {
-    const value = JSON.parse(Buffer.concat(chunks).toString());
-    if (typeof value === 'object' && value && !Array.isArray(value)) return { ok: true, value };
-  } catch {}
-  return { ok: false, why: refuse(400, 'expected a JSON object') };
+  const value = parseFields(Buffer.concat(chunks).toString());
+  return value ? { ok: true, value } : { ok: false, why: refuse(400, 'expected a JSON object') };
 }
 
 type Deps = {
@@ -115,7 +113,8 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
       answer = await answerTo(request);
     } catch (error) {
       const isBadPath = error instanceof URIError;
-      if (!isBadPath) report('request failed', error);
+      const hungUp = (error as { code?: string }).code === 'ECONNRESET';
+      if (!isBadPath && !hungUp) report('request failed', error);
       answer = isBadPath ? refuse(400, 'malformed path') : refuse(500, 'failed');
     }
     if (!answer) return false;

@@ -11,8 +11,8 @@ export function createPace(perSecond: number, now: () => number) {
   let at = now();
   return {
     /** Milliseconds to wait before the next one; 0 while there is room. */
-    take(): number {
-      tokens = Math.min(burst, tokens + ((now() - at) * perSecond) / 1_000) - 1;
+    take(cost = 1): number {
+      tokens = Math.min(burst, tokens + ((now() - at) * perSecond) / 1_000) - cost;
       tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
       at = now();
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
@@ -93,16 +93,18 @@ export const isPrivateAddress = createNetworks([
   'ff00::/8',
 ]);
 
+/** IPv4 in its own form, also when it comes through a socket that speaks both. */
+export const plainAddress = (address = '') => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
+
 /**
  * Whom to count a request for: the address that connected or, behind a trusted proxy, the last one in X-Forwarded-For
  * that is not a trusted proxy itself. An IPv6 user owns a whole /64 network, which counts as one.
  */
 export function createAddressReader(trustedProxies: readonly string[]) {
   const isTrusted = createNetworks(trustedProxies);
-  const plain = (address = '') => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
   return (connected: string | undefined, forwardedFor: string | string[] | undefined): string => {
-    let address = plain(connected);
-    const hops = [forwardedFor ?? []].flat().join(',').split(',').map(plain).filter(Boolean);
+    let address = plainAddress(connected);
+    const hops = [forwardedFor ?? []].flat().join(',').split(',').map(plainAddress).filter(Boolean);
     while (isTrusted(address) && hops.length) address = hops.pop()!;
     return isIP(address) === 6 ? networkOf(address) : address;
   };

@@ -135,7 +135,7 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
     return dropped;
   }
 
-  const oldest = (table: string) => `SELECT rowid FROM ${table} ORDER BY rowid LIMIT 500`;
+  const oldest = (table: string) => `SELECT rowid FROM ${table} ORDER BY rowid LIMIT 1000`;
   const forgetLetters = store.write(`DELETE FROM letters WHERE n IN (${oldest('letters')}) AND expires_at <= ?`);
   const forgetAccepted = store.write(`DELETE FROM accepted WHERE rowid IN (${oldest('accepted')}) AND at <= ?`);
   const forgetMail = store.write('DELETE FROM mail WHERE letter < (SELECT min(n) FROM letters)');

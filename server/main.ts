@@ -13,7 +13,7 @@ function explain(error: unknown): string {
 
 async function run() {
   const settings = settingsFromEnvironment(process.env);
-  const gateway = await startGateway({ ...settings, log: (line) => console.error(line) });
+  const gateway = await startGateway({ ...settings, packBest: true, log: (line) => console.error(line) });
   console.log(`Halvex is ready: open ${settings.publicOrigin ?? `http://localhost:${gateway.port}`}`);
   console.log(`Everything it keeps lies in ${settings.dataDir}`);
   if (!gateway.hasApp) console.log(`There is no page in ${settings.appDir}, so only the gateway runs.`);

@@ -1,4 +1,5 @@
 /** Reads a large JSON object piece by piece and keeps everything but the rest of its long texts. */
+import { type Fields, parseFields } from '../src/foundation/readers';
 
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
@@ -50,15 +51,7 @@ export function createOutline() {
         at = end;
       }
     },
-    /** Undefined when it was no JSON object. */
-    read(): Record<string, unknown> | undefined {
-      if (keptBytes > MOST_KEPT) return undefined;
-      try {
-        const value = JSON.parse(Buffer.concat(kept).toString());
-        return typeof value === 'object' && value && !Array.isArray(value) ? value : undefined;
-      } catch {
-        return undefined;
-      }
-    },
+    /** Null when it was no JSON object. */
+    read: (): Fields | null => (keptBytes > MOST_KEPT ? null : parseFields(Buffer.concat(kept).toString())),
   };
 }

@@ -12,12 +12,14 @@ async function runPushService() {
   const keys = createECDH('prime256v1');
   const auth = randomBytes(16);
   keys.generateKeys();
-  const pushes: Record<string, unknown>[] = [];
-  const service = { status: 201, pushes };
+  const pushes: { to: string; body: Record<string, unknown> }[] = [];
+  const gone = new Set<string>();
   const server = createServer(async (request, response) => {
-    const body = Buffer.concat(await request.toArray());
-    pushes.push(JSON.parse(ece.decrypt(body, { version: 'aes128gcm', privateKey: keys, authSecret: auth }).toString()));
-    response.writeHead(service.status).end();
+    const sealed = Buffer.concat(await request.toArray());
+    const text = ece.decrypt(sealed, { version: 'aes128gcm', privateKey: keys, authSecret: auth }).toString();
+    const to = request.url!.slice(1);
+    pushes.push({ to, body: JSON.parse(text) });
+    response.writeHead(gone.has(to) ? 410 : 201).end();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
@@ -27,24 +29,38 @@ async function runPushService() {
     expirationTime: null,
     keys: { p256dh: keys.getPublicKey('base64url'), auth: auth.toString('base64url') },
   });
-  const count = async (n: number) => {
-    await expect.poll(() => pushes.length, { timeout: 3_000 }).toBe(n);
-    return pushes;
-  };
-  return { service, subscription, count };
+  return { gone, pushes, subscription };
 }
 
 const subscribe = async (client: TestClient, subscription: unknown, did = client.did) =>
   (await client.post('/push/subscribe', { did, subscription })).status;
 
-test('a push wakes who is away, says nothing of the message, and comes once', async () => {
+/** Ann writes to Bob, whose phone is subscribed. */
+async function start({ bobAnswers = true } = {}) {
   const gateway = await runGateway({ pushToLoopback: true });
-  const { service, subscription, count } = await runPushService();
+  const service = await runPushService();
   const ann = await connectTestClient(gateway.origin);
-  const bob = await connectTestClient(gateway.origin);
+  const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
+  const last = await connectTestClient(gateway.origin);
+  await subscribe(bob, service.subscription('bob'));
+  await subscribe(last, service.subscription('last'));
+  await last.close();
+  let asked = 0;
+  /** What was pushed to a phone so far: one more push to somebody else has arrived behind it. */
+  const pushedTo = async (name: string) => {
+    ann.relay(testEnvelope(ann.did, last.did));
+    asked++;
+    await expect.poll(() => service.pushes.filter(({ to }) => to === 'last').length, { timeout: 4_000 }).toBe(asked);
+    await ann.receipt();
+    return service.pushes.filter(({ to }) => to === name).map(({ body }) => body);
+  };
+  return { gateway, service, ann, bob, pushedTo };
+}
+
+test('a push wakes who is away, says nothing of the message, and comes once', async () => {
+  const { gateway, service, ann, bob, pushedTo } = await start();
   expect((await (await fetch(`${gateway.origin}/push/vapid-public-key`)).json()).publicKey).toMatch(/^[\w-]{87}$/);
-  expect(await subscribe(bob, subscription('bob'), ann.did)).toBe(401);
-  expect(await subscribe(bob, subscription('bob'))).toBe(200);
+  expect(await subscribe(bob, service.subscription('bob'), ann.did)).toBe(401);
 
   // Connected and answering: no push, also later.
   const envelope = testEnvelope(ann.did, bob.did);
@@ -56,76 +72,72 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
   await bob.close();
   ann.relay(envelope);
   ann.relay(testEnvelope(ann.did, bob.did, { notify: false }));
+  expect(await pushedTo('bob')).toEqual([]);
   ann.relay(testEnvelope(ann.did, bob.did));
-  const [push] = await count(1);
-  expect(push).toEqual({ w: expect.stringMatching(/^[\w-]{22}$/), p: 0 });
+  const [push, ...more] = await pushedTo('bob');
+  expect([push, more]).toEqual([{ w: expect.stringMatching(/^[\w-]{22}$/), p: 0 }, []]);
   const wake = await (await fetch(`${gateway.origin}/wake/${push!.w}`)).json();
   expect(wake).toEqual({ sender_did: ann.did, is_call: false, call_mode: '' });
+});
 
-  // The device now belongs to somebody else.
+test('a phone belongs to the last who subscribed it, until it is gone', async () => {
+  const { gateway, service, ann, bob, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
-  expect(await subscribe(eve, subscription('bob'))).toBe(200);
-  await eve.close();
+  expect(await subscribe(eve, service.subscription('bob'))).toBe(200);
+  await Promise.all([bob.close(), eve.close()]);
   ann.relay(testEnvelope(ann.did, bob.did));
-  service.status = 410;
+  expect(await pushedTo('bob')).toEqual([]);
+  service.gone.add('bob');
   ann.relay(testEnvelope(ann.did, eve.did));
-  await count(2);
-  await ann.receipt();
+  expect(await pushedTo('bob')).toHaveLength(1);
   ann.relay(testEnvelope(ann.did, eve.did));
-  await ann.receipt();
-  await count(2);
+  expect(await pushedTo('bob')).toHaveLength(1);
 });
 
 test('a connection that does not answer for ten seconds counts as away', async () => {
-  const gateway = await runGateway({ pushToLoopback: true });
-  const { subscription, count } = await runPushService();
-  const ann = await connectTestClient(gateway.origin);
-  const bob = await connectTestClient(gateway.origin, { autoPong: false });
-  await subscribe(bob, subscription('bob'));
+  const { gateway, ann, bob, pushedTo } = await start({ bobAnswers: false });
+  const call = { kind: 'call', call_id: 'c1', mode: 'audio' };
   ann.relay(testEnvelope(ann.did, bob.did));
+  ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'invite' }));
   await ann.receipt();
   gateway.advance(9_000);
-  await count(0);
+  expect(await pushedTo('bob')).toEqual([]);
+  // Given up before the silence was noticed: it must not ring now.
+  ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'cancel', notify: false }));
+  await ann.receipt();
   gateway.advance(1_500);
-  await count(1);
-  await ann.next('OFFLINE_QUEUED');
+  expect(await pushedTo('bob')).toEqual([{ w: expect.any(String), p: 0 }]);
+  await ann.next('OFFLINE_QUEUED', ({ recipient_did }) => recipient_did === bob.did);
 });
 
 test('a call rings until it is answered, given up or too old', async () => {
-  const gateway = await runGateway({ pushToLoopback: true });
-  const { service, subscription, count } = await runPushService();
-  const ann = await connectTestClient(gateway.origin);
-  const bob = await connectTestClient(gateway.origin);
-  await subscribe(bob, subscription('bob'));
+  const { gateway, ann, bob, pushedTo } = await start();
   await bob.close();
-  const signal = async (call_id: string, call_action: string) => {
+  const signal = (call_id: string, call_action: string) => {
     const notify = call_action === 'invite';
-    ann.relay(
-      testEnvelope(ann.did, bob.did, { kind: 'call', call_id, call_action, is_call: notify, notify, mode: 'video' }),
-    );
-    await ann.receipt();
+    const fields = { kind: 'call', call_id, call_action, is_call: notify, notify, mode: 'video' };
+    ann.relay(testEnvelope(ann.did, bob.did, fields));
+    return ann.receipt();
   };
-  const ring = async (times: number) => {
-    const before = service.pushes.length;
+  const aMinuteLater = async () => {
     for (let i = 0; i < 10; i++) {
       gateway.advance(6_000);
       await ann.receipt();
     }
-    await count(before + times);
+    return pushedTo('bob');
   };
 
   await signal('c1', 'invite');
-  const [first] = await count(1);
-  expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
   await signal('c1', 'ice');
-  await ring(7);
-  expect(service.pushes.map(({ w, p }) => [w, p])).toEqual([0, 1, 2, 3, 4, 5, 6, 7].map((p) => [first!.w, p]));
+  const [first, ...more] = await aMinuteLater();
+  expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
+  expect(more).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
   await signal('c2', 'invite');
   await signal('c2', 'cancel');
-  await ring(0);
+  expect(await aMinuteLater()).toHaveLength(9);
   await signal('c3', 'invite');
   await connectTestClient(gateway.origin, { identity: bob.identity });
-  await ring(0);
+  expect(await aMinuteLater()).toHaveLength(10);
 });
 
 test('the gateway posts to no address of its own surroundings', async () => {

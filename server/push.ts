@@ -5,6 +5,7 @@ import { request as requestHttps } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { isIP } from 'node:net';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
+import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './limits';
@@ -111,8 +112,8 @@ export function createPush({ store, publicOrigin, allowLoopback, now, report }: 
 
     /** False when the subscription is not usable. An endpoint belongs to the last person who subscribed it. */
     subscribe(did: Did, subscription: unknown): boolean {
-      const { endpoint, keys } = (subscription ?? {}) as { endpoint?: unknown; keys?: Record<string, unknown> };
-      const { p256dh, auth } = keys ?? {};
+      const endpoint = readFields(subscription)?.endpoint;
+      const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return false;
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16) return false;
       upsert(endpoint, did, p256dh, auth, now());

@@ -1,5 +1,5 @@
 /** Checks envelopes, files them and says what became of them. */
-
+import { type Fields, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { Alerts, Call } from './alerts';
 import { personDid } from './credentials';
@@ -7,7 +7,7 @@ import type { Delivery } from './delivery';
 import type { Groups } from './groups';
 import { createQuota } from './limits';
 import { letterKey, type Mailbox } from './mailbox';
-import type { Connection, FrameData, FrameHandlers, Sockets } from './sockets';
+import type { Connection, FrameHandlers, Sockets } from './sockets';
 
 const KINDS = new Set(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
@@ -25,11 +25,8 @@ type Deps = {
   now(): number;
 };
 
-const isRecord = (value: unknown): value is FrameData =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** The plain fields by which the sender marks a call. */
-function callOf(envelope: FrameData): Call | undefined {
+function callOf(envelope: Fields): Call | undefined {
   if (envelope.kind !== 'call' || typeof envelope.call_id !== 'string') return undefined;
   const { call_id: id, call_action: action } = envelope;
   return { id, action: String(action), mode: envelope.mode === 'video' ? 'video' : 'audio' };
@@ -39,18 +36,13 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
   const fullNotices = createQuota(1, 60_000, now);
 
   /** No answer exists for a refused envelope, so it is dropped silently. */
-  function accept(
-    from: Connection,
-    data: FrameData,
-    recipientsOf: (envelope: FrameData) => unknown[],
-    single: boolean,
-  ) {
-    const { envelope } = data;
-    if (!isRecord(envelope) || !KINDS.has(String(envelope.type))) return;
+  function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
+    const envelope = readFields(data.envelope);
+    if (!envelope || !KINDS.has(String(envelope.type))) return;
     // Friend requests are not encrypted: this is what keeps them from being forged.
     if (personDid(envelope.sender_did) !== from.did) return;
-    const { sk } = envelope;
-    if (isRecord(sk) && sk.sender_did !== undefined && personDid(sk.sender_did) !== from.did) return;
+    const keyOwner = readFields(envelope.sk)?.sender_did;
+    if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return;
     const named = recipientsOf(envelope);
     if (named.length > MOST_RECIPIENTS) return;
     const recipients = new Set(named.map(personDid));
@@ -72,9 +64,10 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
       if (filed === 'repeat') continue;
       const isOnline = sockets().isOnline(recipient);
       if (isOnline) delivery.deliver(letter, recipient);
-      else if ((filed.dropped || !filed.stored) && fullNotices.take(`${from.did} ${recipient}`))
+      const isNews = !filed.stored || (filed.dropped && !isOnline);
+      if (isNews && fullNotices.take(`${from.did} ${recipient}`))
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
-      if (call && call.action !== 'invite' && call.action !== 'ice') alerts.endCall(from.did, recipient, call.id);
+      if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
       const absent = () => alerts.absent({ from, recipient, call, tellSender: single });
       if (isOnline) delivery.watch(letter, recipient, absent);

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
+import { type Fields, parseFields, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import type { Chores } from './chores';
@@ -28,12 +29,11 @@ export type Connection = {
   backlog(): number;
 };
 
-/** Data as the client sent it: each handler checks what it reads. */
-export type FrameData = Record<string, unknown>;
+/** The data is as the client sent it: each handler checks what it reads. */
 export type FrameHandlers = {
-  [A in Exclude<GatewayAction['action'], 'Auth'>]: (connection: Connection, data: FrameData) => void;
+  [A in Exclude<GatewayAction['action'], 'Auth'>]: (connection: Connection, data: Fields) => void;
 };
-export type ReceivedFrame = { did: Did | undefined; action: string; data: FrameData };
+export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
 type Deps = {
   settings: Settings;
@@ -51,15 +51,14 @@ type Deps = {
 
 /** The largest real frame is an upload of 1.03 MB. */
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
+/** So many bytes count as one frame more. */
+const BYTES_AS_A_FRAME = 65_536;
 const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
 const PING_MS = 20_000;
 const CONFLICT_PING_MS = 3_000;
 const FAREWELL_MS = 1_000;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, now } = deps;
@@ -83,6 +82,17 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     corked.add(stream);
     stream.cork();
   };
+
+  /** What one client sends must not end the process for all. */
+  const guard =
+    <A extends unknown[]>(run: (...values: A) => void) =>
+    (...values: A) => {
+      try {
+        run(...values);
+      } catch (error) {
+        deps.report('frame failed', error);
+      }
+    };
 
   const countStranger = (address: string, change: 1 | -1) => {
     const count = (strangers.get(address) ?? 0) + change;
@@ -138,7 +148,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function receive(raw: RawData) {
-      const wait = pace.take();
+      const wait = pace.take(1 + (raw as Buffer).length / BYTES_AS_A_FRAME);
       if (wait && !pause) {
         socket.pause();
         pause = setTimeout(() => {
@@ -146,14 +156,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
           socket.resume();
         }, wait);
       }
-      let frame: unknown;
-      try {
-        frame = JSON.parse(raw.toString());
-      } catch {
-        return;
-      }
-      if (!isRecord(frame) || typeof frame.action !== 'string') return;
-      const data = isRecord(frame.data) ? frame.data : {};
+      const frame = parseFields(raw.toString());
+      if (typeof frame?.action !== 'string') return;
+      const data = readFields(frame.data) ?? {};
       const { connection } = state;
       deps.onFrame?.({ did: connection?.did, action: frame.action, data });
       if (frame.action === 'Auth') return login(data);
@@ -163,29 +168,32 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     sockets.set(socket, state);
     countStranger(address, 1);
-    socket.on('message', (raw) => {
-      try {
-        receive(raw);
-      } catch (error) {
-        deps.report('frame failed', error);
-      }
-    });
-    socket.on('pong', (payload) => {
-      state.missedPongs = 0;
-      const id = Number(payload.toString());
-      while (pings[0] && pings[0].id <= id) pings.shift()!.then();
-    });
+    socket.on(
+      'message',
+      guard((raw) => receive(raw)),
+    );
+    socket.on(
+      'pong',
+      guard((payload) => {
+        state.missedPongs = 0;
+        const id = Number(payload.toString());
+        while (pings[0] && pings[0].id <= id) pings.shift()!.then();
+      }),
+    );
     socket.on('error', () => socket.terminate());
-    socket.on('close', () => {
-      clearTimeout(pause);
-      sockets.delete(socket);
-      const { connection } = state;
-      if (!connection) return countStranger(address, -1);
-      const rest = online.get(connection.did);
-      rest?.delete(connection);
-      if (!rest?.size) online.delete(connection.did);
-      deps.onClosed(connection);
-    });
+    socket.on(
+      'close',
+      guard(() => {
+        clearTimeout(pause);
+        sockets.delete(socket);
+        const { connection } = state;
+        if (!connection) return countStranger(address, -1);
+        const rest = online.get(connection.did);
+        rest?.delete(connection);
+        if (!rest?.size) online.delete(connection.did);
+        deps.onClosed(connection);
+      }),
+    );
     send({ event: 'AUTH_CHALLENGE', ...challenge });
   }
 
@@ -217,6 +225,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
       const full = (strangers.get(address) ?? 0) >= settings.strangersPerAddress;
       if (full || switches.refuseConnections) {
+        stream.on('error', () => {});
         stream.end(
           `HTTP/1.1 ${full ? '429 Too Many Requests' : '503 Service Unavailable'}\r\nConnection: close\r\n\r\n`,
         );

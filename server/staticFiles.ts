@@ -1,9 +1,9 @@
 /** The built page: compressed once, kept in memory, and read again when a new build replaced a file. */
-import { readdirSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { brotliCompress, constants, gzip } from 'node:zlib';
+import { brotliCompress, gzip } from 'node:zlib';
 import { contentPolicy } from './contentPolicy';
 import { sha256 } from './credentials';
 import type { Answer } from './http';
@@ -30,7 +30,8 @@ const toBrotli = promisify(brotliCompress);
 type Encoding = 'br' | 'gzip';
 type CachedFile = { changedAt: number; tag: string; plain: Buffer; packed: Partial<Record<Encoding, Buffer>> };
 
-export function createStaticFiles(appDir: string) {
+/** `best` also packs with Brotli, which is a sixth smaller but keeps the processor busy for seconds after the start. */
+export function createStaticFiles(appDir: string, best: boolean) {
   const cache = new Map<string, Promise<CachedFile | undefined>>();
 
   async function read(name: string, changedAt: number): Promise<CachedFile> {
@@ -43,14 +44,14 @@ export function createStaticFiles(appDir: string) {
     };
     if (!compressible.test(types[extname(name)] ?? '') || plain.length < 500) return file;
     file.packed.gzip = await toGzip(plain);
-    // The best compression takes seconds for the largest scripts: whoever comes first gets gzip.
-    const best = { params: { [constants.BROTLI_PARAM_SIZE_HINT]: plain.length } };
-    toBrotli(plain, best).then(
-      (packed) => {
-        file.packed.br = packed;
-      },
-      () => undefined,
-    );
+    // Whoever comes before it is done gets gzip.
+    if (best)
+      toBrotli(plain).then(
+        (packed) => {
+          file.packed.br = packed;
+        },
+        () => undefined,
+      );
     return file;
   }
 
@@ -61,22 +62,16 @@ export function createStaticFiles(appDir: string) {
     if (known?.changedAt === info.mtimeMs) return known;
     const fresh = read(name, info.mtimeMs);
     cache.set(name, fresh);
+    fresh.catch(() => cache.delete(name));
     return fresh;
   }
 
-  const names = () => {
-    try {
-      return readdirSync(appDir, { recursive: true }).map((name) => String(name).replaceAll('\\', '/'));
-    } catch {
-      return [];
-    }
-  };
-
   return {
-    isMissing: () => !names().includes('index.html'),
-    /** Compresses everything ahead of the first visitor. */
-    prepare: async () => {
-      for (const name of names()) await find(name).catch(() => undefined);
+    isMissing: () => !existsSync(join(appDir, 'index.html')),
+    /** Ahead of the first visitor. */
+    async prepare() {
+      const names = await readdir(appDir, { recursive: true }).catch(() => []);
+      for (const name of names) await find(name.replaceAll('\\', '/')).catch(() => undefined);
     },
 
     /** Undefined for a path without a file: an index page in its place would be stored as a picture or script. */
