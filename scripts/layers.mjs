@@ -18,7 +18,7 @@ const allowed = {
   'src/shell': [...common, ...features.map((name) => `src/${name}`)],
   'src/sw': ['src/foundation', 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation'],
-  dev: ['src/ui', 'src/foundation'],
+  dev: ['src'],
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };

@@ -34,3 +34,19 @@ export function expireNoticeText(seconds: number, byPeer: boolean, isGroup = fal
     ? translate(`expire.off${who}`)
     : translate(`expire.on${who}`, { label: expireDurationLabel(seconds) });
 }
+
+export type CountdownInfo = { remainingSec: number; label: string; level: 'calm' | 'urgent' | 'imminent' };
+
+/** What is left of a message, rounded up: at 61 s "2m". */
+export function getCountdownInfo(expireAt: number, now: number): CountdownInfo {
+  const remainingSec = Math.ceil(Math.max(0, expireAt - now) / 1_000);
+  const label =
+    remainingSec < 60
+      ? `${remainingSec}s`
+      : remainingSec < 3_600
+        ? `${Math.ceil(remainingSec / 60)}m`
+        : remainingSec < 86_400
+          ? `${Math.ceil(remainingSec / 3_600)}h`
+          : `${Math.ceil(remainingSec / 86_400)}d`;
+  return { remainingSec, label, level: remainingSec <= 10 ? 'imminent' : remainingSec <= 60 ? 'urgent' : 'calm' };
+}

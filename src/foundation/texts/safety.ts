@@ -47,6 +47,6 @@ export const safety = {
   cameraBusy: ['相机正被其他应用使用，请关闭后重试。', 'Camera is in use by another app. Close it and try again.'],
   cameraInsecure: ['只有通过 HTTPS 打开才能使用相机。', 'The camera works only over HTTPS.'],
   e2eeActiveTitle: ['端到端加密已开启', 'End-to-end encryption is on'],
-  e2eeActiveDesc: ['只有你和对方能读到这里的消息。', 'Only you and the other person can read what is written here.'],
+  e2eeActiveDesc: ['只有聊天中的人能读到这里的消息。', 'Only the people in this chat can read what is written here.'],
   hide: ['隐藏', 'Hide'],
 } satisfies Rows;

@@ -1,0 +1,36 @@
+import { Component, type ReactNode, type RefObject } from 'react';
+
+type Props = {
+  scroller: RefObject<HTMLElement | null>;
+  /** At the bottom the newest message is what stays in view. */
+  isAtBottom: RefObject<boolean>;
+  children: ReactNode;
+};
+type Place = { row: Element; top: number };
+
+/** What the reader looks at stays where it is while messages come, go or change around it. */
+export class KeepPlace extends Component<Props> {
+  override getSnapshotBeforeUpdate(): Place | null {
+    const list = this.props.scroller.current;
+    if (!list || this.props.isAtBottom.current) return null;
+    const { left, top, width, height } = list.getBoundingClientRect();
+    for (const part of [1 / 2, 1 / 4, 3 / 4]) {
+      const row = document
+        .elementsFromPoint(left + width / 2, top + height * part)
+        .find((element) => element.matches('[data-msg-id]') && list.contains(element));
+      if (row) return { row, top: row.getBoundingClientRect().top };
+    }
+    return null;
+  }
+
+  override componentDidUpdate(_props: Props, _state: unknown, place: Place | null) {
+    const list = this.props.scroller.current;
+    if (!list || !place?.row.isConnected) return;
+    const moved = place.row.getBoundingClientRect().top - place.top;
+    if (Math.abs(moved) >= 1) list.scrollTop += moved;
+  }
+
+  override render() {
+    return this.props.children;
+  }
+}

@@ -1,0 +1,69 @@
+import { useApp } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { messageContent } from '../foundation/messageContent';
+import type { ChatMessage } from '../foundation/records';
+import type { RedPacketClaimBody } from '../foundation/structuredBody';
+import { type TextParams, translate } from '../foundation/translate';
+import { verifiedRecordFor } from '../messaging/contactStore';
+import { recalledNoticeText, systemMessageText } from '../messaging/systemMessageText';
+import { classes } from '../ui';
+import styles from './SystemRow.module.css';
+import { useThreadScene } from './threadScene';
+
+/** What happened, in one line in the middle. Signals that are no news draw nothing. */
+export function SystemRow({ message }: { message: ChatMessage }) {
+  const { contact, contacts, me } = useThreadScene();
+  const { card } = messageContent(message);
+  if (message.isSystem) {
+    const text = systemMessageText(message, { isGroup: contact.isGroup, contacts, me });
+    if (!text) return null;
+    return message.needsSafetyCheck ? <SafetyNotice message={message} text={text} /> : <Notice>{text}</Notice>;
+  }
+  if (card?.type === 'red_packet_claim_v1') return <Notice>🧧 {claimText(card, me?.did)}</Notice>;
+  return <RecalledNotice message={message} />;
+}
+
+const Notice = ({ children, ...rest }: React.ComponentProps<'p'>) => (
+  <p {...rest} className={classes(styles.notice, rest.className)}>
+    {children}
+  </p>
+);
+
+function SafetyNotice({ message, text }: { message: ChatMessage; text: string }) {
+  const t = useT();
+  const { actions } = useThreadScene();
+  const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, message.senderDid)));
+  return (
+    <Notice className={styles.warning}>
+      {text}
+      {!isVerified && (
+        <button type="button" className={styles.action} onClick={() => actions.showSafety(message.senderDid)}>
+          {t('thread.verifyNow')}
+        </button>
+      )}
+    </Notice>
+  );
+}
+
+function RecalledNotice({ message }: { message: ChatMessage }) {
+  const t = useT();
+  const { contacts, me, actions } = useThreadScene();
+  const { body, media, pendingMedia, card } = messageContent({ text: (message.isSelf && message.recalledText) || '' });
+  const isText = !media && !pendingMedia && !card;
+  return (
+    <Notice data-msg-id={message.id}>
+      {recalledNoticeText(message, contacts, me)}
+      {body && isText && (
+        <button type="button" className={styles.action} onClick={() => actions.reEdit(body)}>
+          {t('msg.reEdit')}
+        </button>
+      )}
+    </Notice>
+  );
+}
+
+function claimText({ senderDid, senderName, claimerDid, claimerName }: RedPacketClaimBody, myDid?: string): string {
+  const names: TextParams = { sender: senderName, claimer: claimerName };
+  if (claimerDid === myDid) return translate('redPacket.sysClaimedByMe', names);
+  return translate(senderDid === myDid ? 'redPacket.sysClaimedMine' : 'redPacket.sysClaimedOther', names);
+}

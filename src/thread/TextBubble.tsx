@@ -1,0 +1,68 @@
+import { Link } from 'lucide-react';
+import { useT } from '../foundation/LocaleProvider';
+import { Highlight } from '../ui';
+import { firstHttpLink, linkDisplayParts } from './splitLinks';
+import { isOnlyEmoji, type RichToken, splitRichText } from './splitRichText';
+import styles from './TextBubble.module.css';
+import { useThreadScene } from './threadScene';
+
+/** Opens beside the app, and learns nothing of it. */
+const OPENED = { target: '_blank', rel: 'noopener noreferrer', referrerPolicy: 'no-referrer', tabIndex: -1 } as const;
+
+/** A text with its links, mentions and code, and a card for the first link. */
+export function TextBubble({ text, query }: { text: string; query: string }) {
+  const { mentions } = useThreadScene();
+  const link = firstHttpLink(text);
+  return (
+    <>
+      {/* A card says it all when there is nothing but the link. */}
+      {text.trim() !== link && (
+        <span className={isOnlyEmoji(text) ? styles.emoji : styles.text} dir="auto">
+          {splitRichText(text, mentions).map((token, index) => (
+            <Token key={index} token={token} query={query} />
+          ))}
+        </span>
+      )}
+      {link && <LinkCard link={link} />}
+    </>
+  );
+}
+
+function Token({ token, query }: { token: RichToken; query: string }) {
+  const marked = query ? <Highlight text={token.value} query={query} /> : token.value;
+  switch (token.type) {
+    case 'text':
+      return marked;
+    case 'link':
+      return (
+        <a href={token.value} {...OPENED} className={styles.link}>
+          {marked}
+        </a>
+      );
+    case 'mention':
+      return (
+        <span className={styles.mention} data-whom={token.whom}>
+          {marked}
+        </span>
+      );
+    case 'code':
+      return <code className={styles.code}>{marked}</code>;
+    case 'codeBlock':
+      return <code className={styles.codeBlock}>{marked}</code>;
+  }
+}
+
+function LinkCard({ link }: { link: string }) {
+  const t = useT();
+  const { host, path } = linkDisplayParts(link);
+  return (
+    <a href={link} {...OPENED} className={styles.card}>
+      <span className={styles.host}>{host}</span>
+      <span className={styles.path}>{path || '/'}</span>
+      <span className={styles.open}>
+        <Link size={14} aria-hidden="true" />
+        {t('bubble.openLink')}
+      </span>
+    </a>
+  );
+}

@@ -1,0 +1,52 @@
+/** Finds the web addresses in a text. Anything but http and https stays text. */
+
+/** Chinese needs no blank after an address: its punctuation ends one, too. */
+const URL_PATTERN = /https?:\/\/[^\s<>"'`，。；：！？、（）《》「」【】“”‘’…]+/gi;
+
+/** What a sentence puts after an address. */
+export const stripTrailingPunctuation = (link: string): string => link.replace(/[),.;!?]+$/, '');
+
+export function normalizeHttpUrl(match: string): string | null {
+  try {
+    const { protocol, href } = new URL(stripTrailingPunctuation(match));
+    return protocol === 'http:' || protocol === 'https:' ? href : null;
+  } catch {
+    return null;
+  }
+}
+
+export function firstHttpLink(text: string): string | null {
+  const match = text.match(URL_PATTERN)?.[0];
+  return match ? normalizeHttpUrl(match) : null;
+}
+
+const MAX_PATH_LENGTH = 48;
+
+/** For the card below a message: the site stands out, so that nobody is led astray by a long address. */
+export function linkDisplayParts(link: string): { host: string; path: string } {
+  try {
+    const { host, pathname, search } = new URL(link);
+    const path = pathname + search || '/';
+    return { host, path: path.length > MAX_PATH_LENGTH ? `${path.slice(0, MAX_PATH_LENGTH)}…` : path };
+  } catch {
+    return { host: link, path: '' };
+  }
+}
+
+export type LinkToken = { type: 'text' | 'link'; value: string };
+
+export function splitLinks(text: string): LinkToken[] {
+  const tokens: LinkToken[] = [];
+  const add = (type: LinkToken['type'], value: string) => value && tokens.push({ type, value });
+  let end = 0;
+  for (const { 0: match, index } of text.matchAll(URL_PATTERN)) {
+    add('text', text.slice(end, index));
+    const url = normalizeHttpUrl(match);
+    const link = url ? stripTrailingPunctuation(match) : '';
+    add('link', url ?? '');
+    add('text', match.slice(link.length));
+    end = index + match.length;
+  }
+  add('text', text.slice(end));
+  return tokens.length ? tokens : [{ type: 'text', value: text }];
+}

@@ -1,0 +1,39 @@
+import { useMemo, useRef } from 'react';
+import { useServices, useStore } from '../foundation/app';
+import { Haptics } from '../foundation/haptics';
+import type { Did } from '../foundation/records';
+import { findContact } from '../messaging/contactList';
+import { handleResetSession } from './handleResetSession';
+import type { MessageListProps } from './MessageList';
+import type { RowActions } from './threadScene';
+
+/** The same object for as long as the thread is open, whatever functions the screen around it hands in. */
+export function useRowActions(did: Did, props: MessageListProps): RowActions {
+  const store = useStore();
+  const services = useServices();
+  const latest = useRef(props);
+  latest.current = props;
+  const hasGroupKeys = Boolean(props.onSyncGroupKey);
+  const hasReceipts = Boolean(props.onOpenGroupReadReceipt);
+
+  return useMemo<RowActions>(
+    () => ({
+      react: (message, emoji) => void services.messageActions.sendReaction(did, message.id, emoji),
+      jumpTo: (msgId) => services.messageActions.jumpToMessage(msgId),
+      resend: (message) => void services.messageSender.handleResend(message),
+      resetSession: (peerDid) => void handleResetSession({ store, services }, peerDid),
+      showSafety(peerDid) {
+        const contact = findContact(store.get().contacts, peerDid);
+        if (contact) store.set('showSafetyFor', contact.did);
+      },
+      mention(name) {
+        Haptics.trigger('light');
+        latest.current.onMentionPeer(name);
+      },
+      reEdit: (text) => latest.current.onReEdit(text),
+      syncGroupKey: hasGroupKeys ? (groupId) => latest.current.onSyncGroupKey?.(groupId) : undefined,
+      openReadReceipts: hasReceipts ? (message) => latest.current.onOpenGroupReadReceipt?.(message) : undefined,
+    }),
+    [store, services, did, hasGroupKeys, hasReceipts],
+  );
+}

@@ -1,0 +1,45 @@
+import { type KeyboardEvent, type RefObject, useCallback } from 'react';
+
+type Options = {
+  scroller: RefObject<HTMLElement | null>;
+  /** What Enter does to the row that has the focus. */
+  press(row: HTMLElement): void;
+};
+
+const rowsOf = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElement>('[data-msg-id][tabindex]')];
+const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('a, button, summary')];
+
+/**
+ * The list is one stop of the Tab key. Inside it the arrows go from message to message, and sideways through the links and
+ * buttons of one.
+ */
+export function useRowKeys({ scroller, press }: Options) {
+  return useCallback(
+    (event: KeyboardEvent) => {
+      const list = scroller.current;
+      const { target, key } = event;
+      if (!list || !(target instanceof HTMLElement) || !list.contains(target)) return;
+      if (event.altKey || event.ctrlKey || event.metaKey) return;
+      const row = target.closest<HTMLElement>('[data-msg-id]');
+
+      const focus = (element: HTMLElement | undefined) => {
+        event.preventDefault();
+        element?.focus({ preventScroll: true });
+        element?.scrollIntoView({ block: 'nearest' });
+      };
+      if (key === 'ArrowUp' || key === 'ArrowDown') {
+        const rows = rowsOf(list);
+        const index = row ? rows.indexOf(row) : rows.length;
+        focus(rows[index + (key === 'ArrowUp' ? -1 : 1)] ?? row ?? undefined);
+      } else if (key === 'End') focus(rowsOf(list).at(-1));
+      else if (row && (key === 'ArrowRight' || key === 'ArrowLeft')) {
+        const stops = [row, ...controlsOf(row)];
+        focus(stops[stops.indexOf(target) + (key === 'ArrowRight' ? 1 : -1)] ?? target);
+      } else if (row && target === row && (key === 'Enter' || key === ' ')) {
+        event.preventDefault();
+        press(row);
+      }
+    },
+    [scroller, press],
+  );
+}

@@ -1,0 +1,37 @@
+import { useSyncExternalStore } from 'react';
+
+/** One timer for everybody who watches the same step. It runs only while somebody does. */
+function createTicker(stepMs: number) {
+  const listeners = new Set<() => void>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function wait() {
+    timer = setTimeout(
+      () => {
+        for (const listener of [...listeners]) listener();
+        wait();
+      },
+      stepMs - (Date.now() % stepMs),
+    );
+  }
+
+  return {
+    now: () => Math.floor(Date.now() / stepMs) * stepMs,
+    subscribe(listener: () => void) {
+      if (!listeners.size) wait();
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+        if (!listeners.size) clearTimeout(timer);
+      };
+    },
+  };
+}
+
+const tickers = { second: createTicker(1_000), minute: createTicker(60_000) };
+
+/** The time, to the second or minute that has begun. Draws only the component that asks, so ask in the smallest one. */
+export function useNow(step: keyof typeof tickers = 'second'): number {
+  const { subscribe, now } = tickers[step];
+  return useSyncExternalStore(subscribe, now);
+}
