@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import './base.css';
 import { waitForBack } from './backButton';
+import { followKeyboard } from './followKeyboard';
 import styles from './OverlayRoot.module.css';
 import type { Overlays } from './overlays';
 import { QuestionHost } from './QuestionHost';
@@ -33,6 +34,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   }, [layers]);
 
   useEffect(() => waitForBack(layers), [layers]);
+  useEffect(() => followKeyboard(), []);
 
   useLayoutEffect(() => {
     if (!locked) return;
