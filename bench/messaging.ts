@@ -1,7 +1,7 @@
 /** What keeping conversations costs the page: its one thread also draws and takes the keystrokes. */
 import { chromium, type Page } from 'playwright';
 import { createServer } from 'vite';
-import { chromiumPath } from '../scripts/chromium.mjs';
+import { launchOptions } from '../scripts/chromium.mjs';
 import type { MessagingBenchPage } from './page/messaging';
 
 const CHATS = 100;
@@ -26,7 +26,7 @@ async function busyMs(page: Page, work: () => Promise<unknown>): Promise<number>
 
 export default async function bench(report: Report): Promise<void> {
   const server = await createServer({ logLevel: 'error', server: { host: '127.0.0.1', port: 0 }, appType: 'custom' });
-  const browser = await chromium.launch({ executablePath: chromiumPath(), chromiumSandbox: process.getuid?.() !== 0 });
+  const browser = await chromium.launch(launchOptions());
   try {
     await server.listen();
     const address = server.resolvedUrls?.local[0] ?? '';

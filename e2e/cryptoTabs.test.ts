@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { chromiumPath } from '../scripts/chromium.mjs';
+import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import type { CryptoTab } from './cryptoTab/tab';
 
@@ -24,7 +24,7 @@ beforeAll(async () => {
     build: { outDir: appDir, emptyOutDir: true, target: 'es2022' },
   });
   gateway = await startGateway({ appDir, host: '127.0.0.1' });
-  browser = await chromium.launch({ executablePath: chromiumPath(), chromiumSandbox: process.getuid?.() !== 0 });
+  browser = await chromium.launch(launchOptions());
 });
 afterAll(async () => {
   await browser?.close();

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
-import { chromiumPath } from '../scripts/chromium.mjs';
+import { launchOptions } from '../scripts/chromium.mjs';
 import { startGateway } from '../server/gateway';
 import { projectRoot } from '../server/settings';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../server/testing/testClient';
@@ -54,10 +54,7 @@ test('mail outlives the sudden death of the process, and one data directory serv
 
 test('an uploaded page is a download and runs no script', async () => {
   const gateway = await startGateway();
-  const browser = await chromium.launch({
-    executablePath: chromiumPath(),
-    chromiumSandbox: process.getuid?.() !== 0,
-  });
+  const browser = await chromium.launch(launchOptions());
   onTestFinished(async () => {
     await browser.close();
     await gateway.stop();

@@ -1,7 +1,7 @@
 /** The pages that are served as they are: the splash before the app, the security notes, the manifest and its icons. */
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
-import { chromiumPath } from '../scripts/chromium.mjs';
+import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 
 let gateway: Gateway;
@@ -9,10 +9,7 @@ let browser: Browser;
 let context: BrowserContext | undefined;
 
 beforeAll(async () => {
-  [gateway, browser] = await Promise.all([
-    startGateway(),
-    chromium.launch({ executablePath: chromiumPath(), chromiumSandbox: process.getuid?.() !== 0 }),
-  ]);
+  [gateway, browser] = await Promise.all([startGateway(), chromium.launch(launchOptions())]);
 });
 afterEach(() => context?.close());
 afterAll(() => Promise.all([browser?.close(), gateway?.stop()]));

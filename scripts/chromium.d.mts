@@ -1,1 +1,4 @@
+import type { LaunchOptions } from 'playwright';
+
 export function chromiumPath(): string | undefined;
+export function launchOptions(): LaunchOptions;

@@ -16,3 +16,10 @@ export function chromiumPath() {
   }
   return undefined;
 }
+
+/** For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. */
+export const launchOptions = () => ({
+  executablePath: chromiumPath(),
+  chromiumSandbox: process.getuid?.() !== 0,
+  args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
+});

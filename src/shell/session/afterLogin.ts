@@ -104,6 +104,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       later(1_200, () => {
         session.gateway.requestOnlinePeers();
         void services.friendActions.sendWaitingRequests();
+        void services.peerSignals.sendUnsentReceipts();
         void services.peerSignals.broadcastProfile();
       });
     },

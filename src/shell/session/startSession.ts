@@ -71,6 +71,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   );
 
   undo.push(services.inboxChannel.start());
+  undo.push(services.sessionRecovery.start());
   undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));
   gateway.connect();

@@ -1,0 +1,24 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openThread, rowsOf, write } from './steps';
+import { startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+test('two people find each other and talk, and the gateway cannot read a word', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const secret = 'blue-heron-at-seven-4';
+  await openThread(ada.page, ben.name);
+  await write(ada.page, secret);
+  await openThread(ben.page, ada.name);
+  await expect.poll(() => rowsOf(ben.page), { timeout: 10_000 }).toEqual([secret]);
+  await write(ben.page, 'see you there');
+  await expect.poll(() => rowsOf(ada.page), { timeout: 10_000 }).toEqual([secret, 'see you there']);
+
+  const sent = app.gateway.frames.map((frame) => JSON.stringify(frame));
+  expect(sent.filter((frame) => frame.includes('"Relay"')).length).toBeGreaterThan(3);
+  expect(sent.join('\n')).not.toContain(secret);
+});

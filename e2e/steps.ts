@@ -1,0 +1,37 @@
+/** What people do in the app, as tests say it. Whoever changes a screen changes its steps here. */
+import type { Page } from 'playwright';
+
+const PASSWORD = 'correct horse';
+
+export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+  await page.getByRole('button').first().click();
+  await page.getByLabel('QuorId').fill(quorId);
+  await page.locator('input[type=password]').fill(password);
+  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+}
+
+export async function askToBeFriend(page: Page, quorId: string): Promise<void> {
+  await page.getByLabel('QuorId').fill(quorId);
+  await page.getByRole('button', { name: 'OK' }).click();
+}
+
+export async function acceptFriend(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: `Accept ${name}` }).click();
+}
+
+export async function openThread(page: Page, name: string): Promise<void> {
+  await page.getByText(name, { exact: true }).first().click();
+}
+
+export async function leaveThread(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Back' }).click();
+}
+
+export async function write(page: Page, text: string): Promise<void> {
+  await page.getByLabel('Message…').fill(text);
+  await page.keyboard.press('Enter');
+}
+
+/** The texts that the open thread shows, in order. */
+export const rowsOf = (page: Page): Promise<string[]> => page.locator('[data-msg-id]').allInnerTexts();
