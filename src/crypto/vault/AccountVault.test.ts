@@ -10,7 +10,6 @@ import { fetchCloudCopy, uploadCloudCopy } from './cloudCopy';
 import { writePinBridge } from './pinBridge';
 import { deriveDid, deriveKeys, generate12Words } from './recoveryPhrase';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
-import { keepContacts } from './vaultRecord';
 
 const MINUTE = 60_000;
 const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
@@ -32,12 +31,13 @@ const copyOf = (quorId: string, password = 'secret') => fetchCloudCopy({ httpBas
 function createDevice() {
   const { port, device } = createFakePort();
   const clock = { ms: 1_700_000_000_000 };
-  const network = { isUp: true, requests: 0 };
+  const network = { isUp: true, requests: 0, onRequest: () => {} };
   const vault = createAccountVault({
     port,
     now: () => clock.ms,
     fetch: (...args) => {
       network.requests++;
+      network.onRequest();
       return network.isUp ? fetchWithTimeout(...args) : Promise.reject(new TypeError('offline'));
     },
   });
@@ -47,7 +47,7 @@ function createDevice() {
 test('the record keeps everything under the password, and nothing else tells it', async () => {
   const { vault, device } = createDevice();
   const phrase = generate12Words();
-  const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ', { skipCloudSync: true });
+  const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ');
   const keys = await deriveKeys(phrase);
   expect(data).toEqual({ mnemonic: phrase, quorId: 'ann_1', nickname: 'ann_1', ...keys, createdAt: 1_700_000_000_000 });
   expect(device).toMatchObject({ handles: { ann_1: await deriveDid(phrase) }, profile: { nickname: 'ann_1' } });
@@ -96,7 +96,7 @@ test('an account without a phrase shows its private key, and is not copied to th
 
 test('15 quiet minutes lock it, by the clock and not by the timer', async () => {
   const { vault, clock } = createDevice();
-  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret', { skipCloudSync: true });
+  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');
   clock.ms += 14 * MINUTE;
   dispatchEvent(new Event('keydown'));
   clock.ms += 14 * MINUTE;
@@ -116,12 +116,12 @@ test('15 quiet minutes lock it, by the clock and not by the timer', async () => 
 
 test('a password of 6 digits is the PIN too; another PIN opens the vault through its bridge', async () => {
   const { vault } = createDevice();
-  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790', { skipCloudSync: true });
+  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790');
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();
   expect(localStorage.getItem('quor_payment_pin_hash_v1')).toHaveLength(64);
 
   localStorage.clear();
-  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret', { skipCloudSync: true });
+  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');
   expect(localStorage).toHaveLength(1);
   await writePinBridge('secret', '135790');
   vault.lock();
@@ -137,7 +137,7 @@ test("the phone's biometrics give the password back", async () => {
   };
   const biometrics = createBiometricKeystoreBridge(createFakeNativeBridge(answers));
   const vault = createAccountVault({ port: createFakePort().port, biometrics });
-  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret', { skipCloudSync: true });
+  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');
   expect(vault.hasBiometricBridge()).toBe(false);
   await vault.saveBiometricBridge('secret');
   expect(vault.hasBiometricBridge()).toBe(true);
@@ -176,12 +176,11 @@ test("the gateway's copy opens with handle and password, and follows the contact
 });
 
 test('a lock in the middle of an upload leaves the copy whole', async () => {
-  const { vault } = createDevice();
+  const { vault, network } = createDevice();
   const [phrase, handle] = [generate12Words(), newHandle()];
-  await vault.createAndLockVault(phrase, handle, 'Ann', 'secret', { skipCloudSync: true });
-  const upload = vault.syncCloudVault();
-  vault.lock();
-  expect(await upload).toBe(true);
+  await vault.createAndLockVault(phrase, handle, 'Ann', 'secret');
+  network.onRequest = () => vault.lock();
+  expect(await vault.syncCloudVault()).toBe(true);
   expect(await copyOf(handle)).toMatchObject({ mnemonic: phrase });
 });
 
@@ -189,7 +188,7 @@ test('a lock in the middle of an upload leaves the copy whole', async () => {
 async function signedOut() {
   const made = createDevice();
   const [phrase, handle] = [generate12Words(), newHandle()];
-  const { quorSeedHex } = await made.vault.createAndLockVault(phrase, handle, 'Ann', 'secret', { skipCloudSync: true });
+  const { quorSeedHex } = await made.vault.createAndLockVault(phrase, handle, 'Ann', 'secret');
   made.device.contacts = [bob];
   await made.vault.syncCloudVault();
   made.vault.lock();
@@ -199,7 +198,9 @@ async function signedOut() {
 
 test('the first unlock after signing out brings back the friends that were left in the vault', async () => {
   const { vault, device, network, handle, quorSeedHex } = await signedOut();
-  await keepContacts([bob, eve], quorSeedHex);
+  device.contacts = [bob, eve];
+  await vault.keepContacts(quorSeedHex);
+  device.contacts = null;
   network.isUp = false;
   await vault.unlockVault('secret');
   expect(device.contacts).toEqual([bob, eve]);
@@ -230,10 +231,13 @@ test("without those the gateway's copy brings them, and is not replaced before i
   vault.lock();
 });
 
-test('a list that was emptied is uploaded empty', async () => {
+test('a list that was emptied is uploaded empty, one that another tab just cleared is not', async () => {
   const { vault, device, handle } = await signedOut();
   device.contacts = [];
   await vault.unlockVault('secret');
+  device.contacts = null;
+  expect(await vault.syncCloudVault()).toBe(false);
+  device.contacts = [];
   expect(await vault.syncCloudVault()).toBe(true);
   expect(await copyOf(handle)).not.toHaveProperty('contacts.0');
   vault.lock();

@@ -13,7 +13,7 @@ import { StorageQuota } from '../../foundation/storageQuota';
 import { dispatchWindowEvent, onWindowEvent } from '../../foundation/windowEvents';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { fetchCloudCopy, uploadCloudCopy } from './cloudCopy';
-import type { CarriedContact } from './migrationLink';
+import { type CarriedContact, carryContacts } from './migrationLink';
 import { PaymentPin } from './paymentPin';
 import { readPinBridge, writePinBridge } from './pinBridge';
 import { deriveDidFromSeedHex, isValidMnemonic, readSecret } from './recoveryPhrase';
@@ -22,6 +22,7 @@ import {
   forgetKeptContacts,
   getVaultHints,
   hasVault,
+  keepContacts,
   openVault,
   readKeptContacts,
   storeVault,
@@ -46,9 +47,9 @@ export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
   /** Keeps what else the stored profile says. */
   saveProfile(profile: { nickname: string }): unknown;
-  /** Null when no list was ever stored, which differs from an empty one. */
+  /** Null when none is stored, as after signing out: that is not an empty list. */
   loadContacts(): Promise<readonly Contact[] | null>;
-  /** Adds them to the stored list and, when a session runs, to what it shows. Conversations stay. */
+  /** Adds them to the stored list, even none to none, and to what a running session shows. Conversations stay. */
   restoreContacts(contacts: readonly CarriedContact[]): Promise<unknown>;
 };
 
@@ -145,8 +146,8 @@ export function createAccountVault({
     if (!readLocal(CONTACTS_DUE_KEY)) return true;
     const copy = await fetchCloudCopy(gateway(), opened.data.quorId, opened.password);
     if (copy === 'unreachable' || copy === 'too many tries' || session !== opened) return false;
-    if (typeof copy === 'object' && copy.mnemonic === opened.data.mnemonic && copy.contacts)
-      await port.restoreContacts(copy.contacts);
+    const isOwn = typeof copy === 'object' && copy.mnemonic === opened.data.mnemonic;
+    await port.restoreContacts((isOwn && copy.contacts) || []);
     removeLocal(CONTACTS_DUE_KEY);
     return true;
   }
@@ -155,10 +156,10 @@ export function createAccountVault({
   async function bringBackContacts(opened: Session): Promise<void> {
     if (await port.loadContacts()) return;
     const kept = await readKeptContacts(opened.data.quorSeedHex);
-    if (kept) {
-      if (kept.length) await port.restoreContacts(kept);
+    if (kept || !opened.data.mnemonic) {
+      await port.restoreContacts(kept ?? []);
       forgetKeptContacts();
-    } else if (opened.data.mnemonic) {
+    } else {
       writeLocal(CONTACTS_DUE_KEY, '1');
       await fetchDueContacts(opened);
     }
@@ -168,7 +169,9 @@ export function createAccountVault({
     const { data, password, did } = opened;
     try {
       if (!(await fetchDueContacts(opened))) return false;
-      const contacts = (await port.loadContacts()) ?? [];
+      const contacts = await port.loadContacts();
+      // Somebody signed out meanwhile, here or in another tab: the copy keeps its friends.
+      if (!contacts || session !== opened) return false;
       const headers = authHeadersForDid(did);
       const isTaken = await uploadCloudCopy(gateway(), data, contacts, password, headers);
       isCopyProven = isTaken && 'Authorization' in headers;
@@ -210,16 +213,10 @@ export function createAccountVault({
     getSessionData: getUnlockedData,
 
     /**
-     * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. Callers
-     * are `installAccount` and whoever knows that nothing of another account is left here.
+     * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is
+     * one step of `installAccount`, through which every account arrives.
      */
-    async createAndLockVault(
-      secret: string,
-      quorId: string,
-      nickname: string,
-      password: string,
-      options: { skipCloudSync?: boolean } = {},
-    ): Promise<VaultData> {
+    async createAndLockVault(secret: string, quorId: string, nickname: string, password: string): Promise<VaultData> {
       if (password.trim().length < 6) throw new Error('Password must be at least 6 characters');
       const keys = await readSecret(secret);
       if (!keys) throw new Error('No valid mnemonic or private key found');
@@ -233,7 +230,6 @@ export function createAccountVault({
       port.saveProfile({ nickname: name });
       void StorageQuota.requestPersistence();
       await adoptPin(opened.password);
-      if (!options.skipCloudSync) void syncCloudVault();
       return { ...data };
     },
 
@@ -260,6 +256,15 @@ export function createAccountVault({
     async revealMnemonic(password: string): Promise<string> {
       const { mnemonic, quorSeedHex } = await unlockVault(password);
       return mnemonic || quorSeedHex;
+    },
+
+    /**
+     * Signing out clears the contact list. The gateway's copy is only as new as the last time the vault was open, so the list
+     * stays in the vault, sealed with the account's own key.
+     */
+    async keepContacts(seedHex: string): Promise<void> {
+      const contacts = await port.loadContacts();
+      if (contacts && !readLocal(CONTACTS_DUE_KEY)) await keepContacts(carryContacts(contacts), seedHex);
     },
 
     /** Forgets the open account; the chats stay as they are. */

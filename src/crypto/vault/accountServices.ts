@@ -35,7 +35,7 @@ export function createAccountServices(host: AccountHost): AccountServices {
     accountVault,
     installAccount,
     accountMigration: createAccountMigration({ installAccount }),
-    signOutWipe: createSignOutWipe({ ...parts, loadContacts: port.loadContacts }),
+    signOutWipe: createSignOutWipe(parts),
     gateActions: createGateActions({ ...parts, installAccount }),
   };
 }

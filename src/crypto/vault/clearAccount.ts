@@ -31,10 +31,12 @@ type Deps = {
 export type ClearAccount = (options?: { keep?: readonly DatabaseName[] }) => Promise<void>;
 
 function clearLocalStorage(): void {
+  // Some records have one more per thread, under the same name and a suffix.
+  const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
   for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
   try {
     for (const key of Object.keys(localStorage))
-      if (CLEARED_LOCAL_PREFIXES.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
+      if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
     sessionStorage.clear();
   } catch {
     // Storage that is forbidden keeps nothing either.

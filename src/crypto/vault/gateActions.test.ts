@@ -104,7 +104,7 @@ test('a new account comes back on empty devices by handle, by phrase, by private
     const { restore, device, accountVault } = createDevice({ ann: 'self' });
     const data = { quorId: 'ann', nickname, quorSeedHex, mnemonic: withPhrase ? mnemonic : '' };
     expect(await restore(input)).toMatchObject({ data });
-    expect(device.contacts).toEqual(withFriends ? [bob] : null);
+    expect(device.contacts).toEqual(withFriends ? [bob] : []);
     accountVault.lock();
   }
 });
@@ -113,7 +113,7 @@ test('unlocking says in words of the user why it did not work', async () => {
   const { gate, accountVault } = createDevice();
   expect(await gate.unlock(' ')).toEqual({ error: 'Enter 6-digit PIN or password', haptic: null });
   expect(await gate.unlock('secret')).toEqual({ error: 'No vault found on this device', haptic: 'warning' });
-  await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret', { skipCloudSync: true });
+  await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret');
   expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning' });
   setLocale('zh');
   expect(await gate.unlock('wrong')).toEqual({ error: '密码错误', haptic: 'warning' });

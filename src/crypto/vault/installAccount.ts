@@ -73,10 +73,9 @@ export function createInstallAccount({
         await crypto.init(resolveHttpBase(), nickname, quorSeedHex);
         crypto.terminate();
         if (!isSame) await clearAccount({ keep: ['halvex-crypto-v2'] });
-        if (!staysInVault)
-          await accountVault.createAndLockVault(secret, quorId, nickname, password, { skipCloudSync: true });
+        if (!staysInVault) await accountVault.createAndLockVault(secret, quorId, nickname, password);
         else if (!isSame) await accountVault.unlockVault(password);
-        if (arriving.length) await restoreContacts(arriving);
+        await restoreContacts(arriving);
       }, crypto);
     } catch (error) {
       crypto.terminate();

@@ -65,7 +65,9 @@ test('the fifth failure locks for 15 minutes, and the first question afterwards 
 test('after five wrong PINs the right one is refused too, until the lockout ends', async () => {
   await setAppLockPin('2468');
   clearAppUnlock();
-  for (const wrong of ['1111', '12', 'abcd', '1112', '1113', '1114']) expect(await verifyAppLockPin(wrong)).toBe(false);
+  for (const wrong of ['12', 'abcd', '1111']) expect(await verifyAppLockPin(wrong)).toBe(false);
+  expect(localStorage.getItem('halvex_app_lock_attempts_v1')).toBe('1');
+  localStorage.setItem('halvex_app_lock_attempts_v1', '4');
   expect(appLockRemainingSeconds()).toBe(0);
   expect(await verifyAppLockPin('1115')).toBe(false);
   expect(appLockRemainingSeconds()).toBe(900);

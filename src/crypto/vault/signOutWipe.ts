@@ -1,11 +1,8 @@
 /** Signing out: the account leaves this device, in every tab. Its vault stays, locked, and the password brings it back. */
-import type { Contact } from '../../foundation/records';
 import type { CryptoWorkerClient } from '../CryptoWorkerClient';
 import { endAccountElsewhere } from '../endAccountElsewhere';
 import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
-import { carryContacts } from './migrationLink';
-import { keepContacts } from './vaultRecord';
 
 const KEY_LIMIT_MS = 1_200;
 const STOP_LIMIT_MS = 2_000;
@@ -14,26 +11,24 @@ const STOP_LIMIT_MS = 2_000;
 export type StopSession = () => Promise<() => void>;
 
 type Deps = {
-  accountVault: Pick<AccountVault, 'lock' | 'wipeVault'>;
+  accountVault: Pick<AccountVault, 'keepContacts' | 'lock' | 'wipeVault'>;
   stopSession: StopSession;
   clearAccount: ClearAccount;
-  loadContacts(): Promise<readonly Contact[] | null>;
 };
 type Options = {
-  cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey' | 'terminate' | 'tabId'>;
+  cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey' | 'terminate'>;
   /** The account cannot be unlocked here afterwards. */
   wipeVault?: boolean;
 };
 
-export function createSignOutWipe({ accountVault, stopSession, clearAccount, loadContacts }: Deps) {
+export function createSignOutWipe({ accountVault, stopSession, clearAccount }: Deps) {
   /** Never fails. The page reloads afterwards. */
   return async ({ cryptoClient, wipeVault = false }: Options = {}): Promise<void> => {
     const seedHex = wipeVault ? undefined : await raceWithTimeout(cryptoClient?.exportPrivateKey(), KEY_LIMIT_MS);
     await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
     cryptoClient?.terminate();
     await endAccountElsewhere(async () => {
-      const contacts = seedHex && (await raceWithTimeout(loadContacts(), STOP_LIMIT_MS));
-      if (contacts) await keepContacts(carryContacts(contacts), seedHex).catch(() => {});
+      if (seedHex) await raceWithTimeout(accountVault.keepContacts(seedHex), STOP_LIMIT_MS);
       if (wipeVault) accountVault.wipeVault();
       else accountVault.lock();
       await clearAccount();

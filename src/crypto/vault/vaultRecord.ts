@@ -72,10 +72,7 @@ export async function openVault(password: string): Promise<VaultData> {
   };
 }
 
-/**
- * Signing out leaves the friends here, since the gateway's copy of the account is only as new as the last time the vault was
- * open. The account's own key seals them, which lies in the vault.
- */
+/** Contacts that wait for the next unlock. The account's own key seals them, which lies in the vault. */
 export async function keepContacts(contacts: readonly CarriedContact[], seedHex: string): Promise<void> {
   const keptContacts = await sealWithPassword(JSON.stringify({ contacts }), seedHex);
   const record = load();

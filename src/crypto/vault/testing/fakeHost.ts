@@ -15,7 +15,7 @@ export function stubVaultPage(address?: string): void {
 /** Directory, profile and contact list of one device. */
 export function createFakePort() {
   const device = {
-    contacts: null as CarriedContact[] | null,
+    contacts: [] as CarriedContact[] | null,
     handles: {} as Record<string, string>,
     profile: null as { nickname: string } | null,
   };
