@@ -35,8 +35,8 @@ function clearLocalStorage(): void {
   const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
   for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
   try {
-    for (const key of Object.keys(localStorage))
-      if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
+    const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
+    for (const key of keys) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
     sessionStorage.clear();
   } catch {
     // Storage that is forbidden keeps nothing either.
