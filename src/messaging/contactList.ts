@@ -1,5 +1,5 @@
 /** Looking people and groups up, and adding them to the contact list. */
-import { normalizeDid, sameDid } from '../foundation/did';
+import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
 
@@ -11,6 +11,10 @@ export const displayNameForDid = (contacts: readonly Contact[], did: Did): strin
 
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
+
+/** The user counts, though records of a group may leave them out. */
+export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>
+  withoutDid(memberDids, me).length + 1;
 
 /** Group ids in their written forms, older ones included. */
 const GROUP_ID = /^(did:quor:group:|group:|did:group:)/;

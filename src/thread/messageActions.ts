@@ -101,7 +101,8 @@ export function createMessageActions(deps: Deps) {
     await tell(open.thread, open.me, encodeReactionControl(sharedId, mine));
   }
 
-  async function handleBatchForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
+  /** One after another, so that they keep their order. The thread on screen stays the same. */
+  async function handleForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
     const { activeContactDid: from, myIdentity: me, contacts } = store.get();
     if (!me) return;
     if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
@@ -201,13 +202,7 @@ export function createMessageActions(deps: Deps) {
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
     },
 
-    /** Sends what was picked for forwarding. The thread on screen stays the same. */
-    async handleForwardTo(targetDid: Did): Promise<void> {
-      const { forwardPick } = store.get();
-      store.set('forwardPick', null);
-      if (forwardPick) await handleBatchForwardTo(targetDid, forwardPick.messages);
-    },
-    handleBatchForwardTo,
+    handleForwardTo,
 
     /** On this device only. What has not left yet never will. */
     batchDeleteMessages(did: Did, msgIds: Iterable<MessageId>): void {

@@ -13,6 +13,8 @@ export type PageHeaderProps = {
   onBack?(): void;
   /** A tap on title and avatar. */
   onPress?(): void;
+  /** What that tap does. */
+  pressHint?: string;
   /** Icon buttons at the right. */
   actions?: ReactNode;
   /** Stacked under the bar: a search field, banners. */
@@ -20,7 +22,17 @@ export type PageHeaderProps = {
 };
 
 /** The top of a screen. Without `onBack` it is the large title of a tab. */
-export function PageHeader({ title, marks, second, avatar, onBack, onPress, actions, children }: PageHeaderProps) {
+export function PageHeader({
+  title,
+  marks,
+  second,
+  avatar,
+  onBack,
+  onPress,
+  pressHint,
+  actions,
+  children,
+}: PageHeaderProps) {
   const t = useT();
   const heading = (
     <>
@@ -44,7 +56,7 @@ export function PageHeader({ title, marks, second, avatar, onBack, onPress, acti
         )}
         <h1 className={styles.heading}>
           {onPress ? (
-            <button type="button" className={styles.press} onClick={onPress}>
+            <button type="button" className={styles.press} title={pressHint} onClick={onPress}>
               {heading}
             </button>
           ) : (

@@ -57,6 +57,7 @@ export const group = {
   dissolveGroup: ['解散群聊', 'Dissolve group'],
   dangerZone: ['谨慎操作', 'Be careful'],
   mentionAll: ['所有人', 'All members'],
+  mentionList: ['选择要 @ 的人', 'Mention members'],
   mentionAllDesc: ['提醒群里的每个人', 'Notify everyone in the group'],
   muteAllMembers: ['全员禁言', 'Mute all members'],
   muteAllMembersHint: ['开启后只有群主可以发言', 'Only you can send messages while this is on'],

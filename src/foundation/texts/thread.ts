@@ -37,6 +37,7 @@ export const thread = {
   greetAnyone: ['有人在吗？', 'Anyone around?'],
   dropSend: ['松手即可发送', 'Drop to send'],
   composerAi: ['问问 AI 助手…', 'Ask the assistant…'],
+  send: ['发送', 'Send'],
   composerShort: ['发消息…', 'Message…'],
   microPaid: ['已支付 {amount} {token} · {memo}', 'Paid {amount} {token} · {memo}'],
   connWaiting: ['正在连接…', 'Connecting…'],

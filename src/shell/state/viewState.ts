@@ -28,6 +28,10 @@ export interface ViewState {
   messageMenu: { did: Did; message: ChatMessage } | null;
   /** Messages of a conversation that the user is about to forward. */
   forwardPick: { did: Did; messages: readonly ChatMessage[] } | null;
+  /** While messages of the open thread are being selected. */
+  selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
+  /** Normalised DID of a group to the notice that the user closed. */
+  dismissedNoticeKeys: Readonly<Record<Did, string>>;
   showCreateGroup: boolean;
   showAddMembersFor: GroupId | null;
 }
@@ -56,6 +60,8 @@ export const emptyViewState: ViewState = {
   sessionMenuDid: null,
   messageMenu: null,
   forwardPick: null,
+  selection: null,
+  dismissedNoticeKeys: {},
   showCreateGroup: false,
   showAddMembersFor: null,
 };

@@ -1,0 +1,34 @@
+import { useApp, useServices } from '../foundation/app';
+import { sameDid } from '../foundation/did';
+import { useT } from '../foundation/LocaleProvider';
+import type { Did } from '../foundation/records';
+import { displayNameForDid, findContact } from '../messaging/contactList';
+import { Button } from '../ui';
+import styles from './FriendRequestStrip.module.css';
+
+/** Above the messages of somebody who is no friend yet, while one of both waits for an answer. */
+export function FriendRequestStrip({ did }: { did: Did }) {
+  const t = useT();
+  const { friendActions } = useServices();
+  const name = useApp((state) => displayNameForDid(state.contacts, did));
+  const request = useApp((state) => {
+    const contact = findContact(state.contacts, did);
+    return contact && !contact.unconfirmed ? undefined : state.friendReqs.find((one) => sameDid(one.did, did));
+  });
+  if (!request) return null;
+  if (request.direction === 'out') return <p className={styles.waiting}>{t('friends.waiting')}</p>;
+  return (
+    <section className={styles.strip} aria-label={t('contacts.newFriends')}>
+      <p className={styles.text}>
+        <strong>{t('contacts.newFriends')}</strong>
+        {t('toast.friendIncoming', { name })}
+      </p>
+      <Button small onClick={() => void friendActions.declineFriend(did)}>
+        {t('friends.decline')}
+      </Button>
+      <Button small variant="primary" onClick={() => void friendActions.acceptFriend(did)}>
+        {t('friends.accept')}
+      </Button>
+    </section>
+  );
+}

@@ -1,0 +1,123 @@
+/** What is to be known about the open thread, stacked under its header. */
+import { ChevronRight, Megaphone, Pin, ShieldAlert, X } from 'lucide-react';
+import { useMemo } from 'react';
+import { useApp, useServices, useStore } from '../foundation/app';
+import { isPersonDid, normalizeDid } from '../foundation/did';
+import { contactDisplayName } from '../foundation/displayNames';
+import { useT } from '../foundation/LocaleProvider';
+import type { ChatMessage, Contact } from '../foundation/records';
+import { connectionStatusLabel } from '../messaging/connectionStatusLabel';
+import { findGroup } from '../messaging/contactList';
+import { verifiedRecordFor } from '../messaging/contactStore';
+import { messagesOf } from '../messaging/conversations';
+import { messagePreviewText } from '../messaging/messagePreviewText';
+import { sharedIdOf } from '../messaging/messageReducers';
+import { Banner, IconButton } from '../ui';
+import styles from './ThreadBanners.module.css';
+
+const PIN_PREVIEW_LENGTH = 80;
+
+export function ThreadBanners({ contact }: { contact: Contact }) {
+  const { did } = contact;
+  const Others = useServices().threadPorts?.Banners;
+  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
+  const pinned = useMemo(() => messages.find((message) => message.pinned && !message.recalled), [messages]);
+  const isDoubtful = useMemo(() => messages.some((message) => message.needsSafetyCheck), [messages]);
+
+  return (
+    <>
+      {Others && <Others did={did} />}
+      <ConnectionHint />
+      {isDoubtful && !isVerified && isPersonDid(did) && !contact.isAi && <SessionResetBanner contact={contact} />}
+      {contact.isGroup && <NoticeBanner contact={contact} />}
+      {pinned && <PinnedBanner message={pinned} contact={contact} />}
+    </>
+  );
+}
+
+/** Comes after a moment only, since most connections are back by then, and moves nothing when it does. */
+function ConnectionHint() {
+  const t = useT();
+  const status = useApp((state) => state.gatewayStatus);
+  const waiting = useApp((state) => state.pendingOutboundCount);
+  if (status === 'ok') return null;
+  const hasFailed = status === 'key_fail' || status === 'load_fail';
+  return (
+    <p role="status" className={styles.connection} data-failed={hasFailed || undefined}>
+      {connectionStatusLabel(status, hasFailed ? 'bad' : '')}
+      {waiting > 0 && t('thread.connQueued', { n: waiting })}
+    </p>
+  );
+}
+
+function SessionResetBanner({ contact }: { contact: Contact }) {
+  const t = useT();
+  const store = useStore();
+  return (
+    <Banner
+      tone="danger"
+      icon={<ShieldAlert size={20} />}
+      title={t('reset.title')}
+      action={{ label: t('reset.cta'), onPress: () => store.set('showSafetyFor', contact.did) }}
+    >
+      {t('reset.body', { name: contactDisplayName(contact) })}
+    </Banner>
+  );
+}
+
+/** Closed until the notice changes, or the page is loaded anew. */
+function NoticeBanner({ contact: { did } }: { contact: Contact }) {
+  const t = useT();
+  const store = useStore();
+  const { threadPorts } = useServices();
+  const notice = useApp((state) => findGroup(state.groups, did)?.notice);
+  const noticeKey = notice && String(notice.updatedAt || notice.text);
+  const isDismissed = useApp((state) => state.dismissedNoticeKeys[normalizeDid(did)] === noticeKey);
+  if (!notice?.text.trim() || isDismissed) return null;
+  const dismiss = () =>
+    store.set('dismissedNoticeKeys', (keys) => ({ ...keys, [normalizeDid(did)]: noticeKey as string }));
+  return (
+    <div className={styles.strip}>
+      <button
+        type="button"
+        className={styles.main}
+        aria-label={t('group.noticeTitle')}
+        disabled={!threadPorts?.openGroupNotice}
+        onClick={() => threadPorts?.openGroupNotice?.(did)}
+      >
+        <Megaphone size={16} className={styles.icon} />
+        <span className={styles.text}>
+          <strong>{t('group.noticeTitle')}</strong> {notice.text}
+        </span>
+        {threadPorts?.openGroupNotice && <ChevronRight size={16} />}
+      </button>
+      <IconButton label={t('common.close')} onClick={dismiss}>
+        <X size={18} />
+      </IconButton>
+    </div>
+  );
+}
+
+function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Contact }) {
+  const t = useT();
+  const { messageActions } = useServices();
+  const contacts = useApp((state) => state.contacts);
+  const me = useApp((state) => state.myIdentity);
+  const preview = messagePreviewText(message, { isGroup: contact.isGroup, contacts, me });
+  return (
+    <div className={styles.strip}>
+      <button
+        type="button"
+        className={styles.main}
+        aria-label={t('thread.pinnedBannerAria')}
+        onClick={() => void messageActions.jumpToMessage(sharedIdOf(message))}
+      >
+        <Pin size={16} className={styles.icon} />
+        <span className={styles.text}>
+          <strong>{t('thread.pinnedBanner')}</strong> {preview.slice(0, PIN_PREVIEW_LENGTH)}
+        </span>
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import { BellOff, Flame, MicOff, MoreVertical, Phone, Pin, Search, Video } from 'lucide-react';
+import { memo, type ReactNode } from 'react';
+import { useApp, useServices, useStore } from '../foundation/app';
+import { normalizeDid } from '../foundation/did';
+import { contactDisplayName } from '../foundation/displayNames';
+import { expireDurationLabel } from '../foundation/expiry';
+import { Haptics } from '../foundation/haptics';
+import { useT } from '../foundation/LocaleProvider';
+import { isContactOnline, presenceLabel } from '../foundation/presence';
+import type { Contact, Did } from '../foundation/records';
+import { groupMemberCount } from '../messaging/contactList';
+import { ContactAvatar, IconButton, PageHeader } from '../ui';
+import { ThreadBanners } from './ThreadBanners';
+import styles from './ThreadHeader.module.css';
+import { ThreadSearchBar } from './ThreadSearchBar';
+import { isThreadHistoryState } from './threadHistory';
+import { useThreadContact } from './useThreadContact';
+
+type Props = {
+  did: Did;
+  /** Null while nothing is searched for. */
+  query: string | null;
+  onQuery(query: string | null): void;
+};
+
+export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: Props) {
+  const t = useT();
+  const store = useStore();
+  const { threads, threadPorts } = useServices();
+  const contact = useThreadContact(did);
+  const isOnline = useApp((state) => isContactOnline(contact, state.onlinePeerDids));
+  const status = useStatusLine(contact, isOnline);
+  const { isGroup, isAi, isChannel } = contact;
+  const canCall = threadPorts?.startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
+  const openInfo = isGroup ? threadPorts?.openGroupInfo : (target: Did) => store.set('showRemarkFor', target);
+
+  /** The page's history closes the thread, so that no dead entry stays in it. */
+  function leave() {
+    if (isThreadHistoryState(history.state)) history.back();
+    else threads.exitThreadView();
+  }
+
+  const withTap = (action: () => void) => () => {
+    Haptics.light();
+    action();
+  };
+
+  return (
+    <PageHeader
+      title={contactDisplayName(contact)}
+      marks={<Marks contact={contact} />}
+      second={status}
+      avatar={<ContactAvatar contact={contact} size={36} online={isOnline} />}
+      onBack={leave}
+      onPress={isAi || !openInfo ? undefined : () => openInfo(did)}
+      pressHint={t(isGroup ? 'thread.groupInfo' : 'thread.setRemark')}
+      actions={
+        !isAi && (
+          <>
+            {contact.expireAfterSec ? (
+              <button
+                type="button"
+                className={styles.timer}
+                title={t('thread.flagExpire')}
+                onClick={withTap(() => store.set('showExpireFor', did))}
+              >
+                <Flame size={14} aria-hidden="true" />
+                {expireDurationLabel(contact.expireAfterSec)}
+              </button>
+            ) : null}
+            {canCall && (
+              <>
+                <IconButton
+                  label={t(isGroup ? 'thread.groupAudioMeeting' : 'thread.audioCall')}
+                  onClick={withTap(() => threadPorts?.startCall?.(did, 'audio'))}
+                >
+                  <Phone size={20} />
+                </IconButton>
+                <IconButton
+                  label={t(isGroup ? 'thread.groupVideoMeeting' : 'thread.videoCall')}
+                  onClick={withTap(() => threadPorts?.startCall?.(did, 'video'))}
+                >
+                  <Video size={22} />
+                </IconButton>
+              </>
+            )}
+            <IconButton
+              label={t('thread.searchTitle')}
+              pressed={query !== null}
+              onClick={() => onQuery(query === null ? '' : null)}
+            >
+              <Search size={20} />
+            </IconButton>
+            <IconButton label={t('common.more')} onClick={withTap(() => store.set('sessionMenuDid', did))}>
+              <MoreVertical size={20} />
+            </IconButton>
+          </>
+        )
+      }
+    >
+      {query !== null && <ThreadSearchBar did={did} query={query} onQuery={onQuery} />}
+      <ThreadBanners contact={contact} />
+    </PageHeader>
+  );
+});
+
+function useStatusLine(contact: Contact, isOnline: boolean): string {
+  const t = useT();
+  const key = normalizeDid(contact.did);
+  const isTyping = useApp((state) => key in state.peerTyping);
+  const presence = useApp((state) => state.presenceByDid[key]);
+  const myDid = useApp((state) => state.myIdentity?.did);
+  if (contact.isChannel) return t('channel.subscribers', { n: contact.subscriberCount ?? 1 });
+  if (contact.groupClosed) return t('thread.dissolved');
+  if (contact.removedFromGroup) return t('thread.removed');
+  if (contact.isGroup) return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
+  if (contact.isAi) return t('thread.aiHelper');
+  return isTyping ? t('thread.typing') : presenceLabel(presence, isOnline, { lastSeenPrefix: true });
+}
+
+function Marks({ contact: { muted, pinned, muteAll } }: { contact: Contact }) {
+  const t = useT();
+  const mark = (label: string, icon: ReactNode) => (
+    <span className={styles.mark} role="img" aria-label={label} title={label}>
+      {icon}
+    </span>
+  );
+  return (
+    <>
+      {muted && mark(t('thread.flagMuted'), <BellOff size={14} />)}
+      {pinned && mark(t('thread.flagPinned'), <Pin size={14} />)}
+      {muteAll && mark(t('group.muteAllActive'), <MicOff size={14} className={styles.warning} />)}
+    </>
+  );
+}

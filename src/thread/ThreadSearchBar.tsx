@@ -1,0 +1,77 @@
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { useDeferredValue, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useApp, useServices, useStore } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import type { ChatMessage, Did } from '../foundation/records';
+import { messagesOf } from '../messaging/conversations';
+import { messagePreviewText } from '../messaging/messagePreviewText';
+import { sharedIdOf } from '../messaging/messageReducers';
+import { IconButton, SearchField, useEscape } from '../ui';
+import styles from './ThreadSearchBar.module.css';
+
+type Props = { did: Did; query: string; onQuery(query: string | null): void };
+
+/** Finds words in the open thread and goes from one message to the next. */
+export function ThreadSearchBar({ did, query, onQuery }: Props) {
+  const t = useT();
+  const store = useStore();
+  const { messageActions } = useServices();
+  const wanted = useDeferredValue(query).trim().toLowerCase();
+  const hits = useHits(did, wanted);
+  const [index, setIndex] = useState(0);
+
+  useEscape(() => onQuery(null));
+
+  const showFirst = useEffectEvent(() => {
+    setIndex(0);
+    if (hits[0]) store.set('focusMsgId', hits[0].id);
+  });
+  useEffect(() => void (wanted && showFirst()), [wanted]);
+
+  function go(step: number) {
+    const next = (index + step + hits.length) % hits.length;
+    setIndex(next);
+    void messageActions.jumpToMessage(sharedIdOf(hits[next]!));
+  }
+
+  return (
+    <search className={styles.bar}>
+      <SearchField
+        className={styles.field}
+        label={t('thread.searchPlaceholder')}
+        value={query}
+        onChange={onQuery}
+        autoFocus
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !hits.length) return;
+          event.preventDefault();
+          go(event.shiftKey ? -1 : 1);
+        }}
+      />
+      <output className={styles.count}>
+        {wanted && (hits.length ? `${Math.min(index + 1, hits.length)}/${hits.length}` : t('thread.none'))}
+      </output>
+      <IconButton label={t('thread.searchPrev')} disabled={!hits.length} onClick={() => go(-1)}>
+        <ChevronUp size={20} />
+      </IconButton>
+      <IconButton label={t('thread.searchNext')} disabled={!hits.length} onClick={() => go(1)}>
+        <ChevronDown size={20} />
+      </IconButton>
+    </search>
+  );
+}
+
+const NO_HITS: readonly ChatMessage[] = [];
+
+function useHits(did: Did, wanted: string): readonly ChatMessage[] {
+  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const contacts = useApp((state) => state.contacts);
+  const me = useApp((state) => state.myIdentity);
+  return useMemo(
+    () =>
+      wanted
+        ? messages.filter((message) => messagePreviewText(message, { contacts, me }).toLowerCase().includes(wanted))
+        : NO_HITS,
+    [messages, contacts, me, wanted],
+  );
+}

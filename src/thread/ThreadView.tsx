@@ -1,0 +1,74 @@
+/** The screen of the open conversation. What is typed redraws the composer, and neither the header nor the messages. */
+import { useCallback, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useApp, useServices, useStore } from '../foundation/app';
+import { normalizeDid, sameDid } from '../foundation/did';
+import type { Did, MessageId } from '../foundation/records';
+import { Composer } from './Composer';
+import { createComposerActions } from './composerActions';
+import { FriendRequestStrip } from './FriendRequestStrip';
+import { MessageList } from './MessageList';
+import { MultiSelectBar } from './MultiSelectBar';
+import { ThreadHeader } from './ThreadHeader';
+import styles from './ThreadView.module.css';
+
+export function ThreadView() {
+  const did = useApp((state) => state.activeContactDid);
+  // Search, selection and whatever else is open end with their thread.
+  return did ? <OpenThread key={normalizeDid(did)} did={did} /> : null;
+}
+
+function OpenThread({ did }: { did: Did }) {
+  const store = useStore();
+  const services = useServices();
+  const [query, setQuery] = useState<string | null>(null);
+  const shownQuery = useDeferredValue(query ?? '');
+  const selected = useApp((state) => (sameDid(state.selection?.did, did) ? state.selection!.msgIds : null));
+  const field = useRef<HTMLTextAreaElement>(null);
+  const actions = useMemo(() => createComposerActions({ store, services }, did), [store, services, did]);
+
+  useEffect(() => () => store.set('selection', null), [store]);
+
+  const toggleSelect = useCallback(
+    (id: MessageId) =>
+      store.set('selection', (old) => {
+        const msgIds = new Set(old?.msgIds);
+        if (!msgIds.delete(id)) msgIds.add(id);
+        return old && { ...old, msgIds };
+      }),
+    [store],
+  );
+  const mention = useCallback(
+    (name: string) => {
+      actions.mention(name);
+      field.current?.focus();
+    },
+    [actions],
+  );
+  const reEdit = useCallback(
+    (text: string) => {
+      actions.reEdit(text);
+      field.current?.focus();
+    },
+    [actions],
+  );
+
+  return (
+    <div className={styles.thread}>
+      <ThreadHeader did={did} query={query} onQuery={setQuery} />
+      <FriendRequestStrip did={did} />
+      <MessageList
+        did={did}
+        selectedMsgIds={selected}
+        onToggleSelect={toggleSelect}
+        searchQuery={shownQuery}
+        onMentionPeer={mention}
+        onReEdit={reEdit}
+      />
+      {selected ? (
+        <MultiSelectBar did={did} msgIds={selected} />
+      ) : (
+        <Composer did={did} actions={actions} field={field} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,142 @@
+import { Ban, Check, Copy, ShieldCheck, ShieldQuestion } from 'lucide-react';
+import { type FormEvent, useEffect, useId, useState } from 'react';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { copyText } from '../../foundation/copyText';
+import { didShortCode } from '../../foundation/did';
+import { displayNickname } from '../../foundation/displayNames';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Contact, Did } from '../../foundation/records';
+import { findContact, updateContact } from '../../messaging/contactList';
+import { verifiedRecordFor } from '../../messaging/contactStore';
+import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer } from '../../ui';
+import styles from './ContactRemarkSheet.module.css';
+
+const SHOWN_CODE_LENGTH = 10;
+const MAX_REMARK_LENGTH = 40;
+const COPIED_MS = 1_200;
+
+/** A person's card: the user's own name for them, their number, their safety number, and blocking them. */
+export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
+  const t = useT();
+  const contact = useApp((state) => findContact(state.contacts, did));
+  const formId = useId();
+  if (!contact || contact.isAi || contact.isGroup) return null;
+  return (
+    <BottomSheet
+      title={t('remark.title')}
+      second={t('remark.original', { name: displayNickname(contact.name) })}
+      flush
+      footer={<Buttons formId={formId} />}
+      onClose={onClose}
+    >
+      <RemarkForm id={formId} contact={contact} />
+      <CopyRow code={didShortCode(contact.did)} />
+      <PersonRows contact={contact} />
+    </BottomSheet>
+  );
+}
+
+function Buttons({ formId }: { formId: string }) {
+  const t = useT();
+  const close = useCloseLayer();
+  return (
+    <>
+      <Button onClick={close}>{t('common.cancel')}</Button>
+      <Button variant="primary" submit form={formId}>
+        {t('common.save')}
+      </Button>
+    </>
+  );
+}
+
+function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
+  const t = useT();
+  const store = useStore();
+  const close = useCloseLayer();
+  const [remark, setRemark] = useState(contact.remark ?? '');
+
+  function save(event: FormEvent) {
+    event.preventDefault();
+    Haptics.medium();
+    store.set('contacts', (all) =>
+      updateContact(all, contact.did, (old) => ({ ...old, remark: remark.trim() || undefined })),
+    );
+    close();
+  }
+
+  return (
+    <form id={id} className={styles.form} onSubmit={save}>
+      <TextField
+        label={t('thread.setRemark')}
+        hideLabel
+        placeholder={t('remark.placeholder')}
+        value={remark}
+        onChange={setRemark}
+        maxLength={MAX_REMARK_LENGTH}
+        autoFocus
+      />
+    </form>
+  );
+}
+
+function CopyRow({ code }: { code: string }) {
+  const t = useT();
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  async function copy() {
+    try {
+      await copyText(code);
+      Haptics.light();
+      setCopied(true);
+    } catch {
+      // The row stays as it is.
+    }
+  }
+
+  const shown = code.length > SHOWN_CODE_LENGTH ? `${code.slice(0, SHOWN_CODE_LENGTH)}…` : code;
+  return (
+    <SettingsRow
+      icon={isCopied ? <Check size={20} /> : <Copy size={20} />}
+      title={isCopied ? t('remark.copied') : t('remark.copyCode', { code: shown })}
+      chevron={false}
+      onPress={copy}
+    />
+  );
+}
+
+function PersonRows({ contact: { did } }: { contact: Contact }) {
+  const t = useT();
+  const store = useStore();
+  const { conversationActions } = useServices();
+  const close = useCloseLayer();
+  const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
+  return (
+    <>
+      <SettingsRow
+        icon={isVerified ? <ShieldCheck size={20} /> : <ShieldQuestion size={20} />}
+        title={t(isVerified ? 'sessionMenu.safetyOk' : 'sessionMenu.safety')}
+        onPress={() => {
+          Haptics.light();
+          close();
+          store.set('showSafetyFor', did);
+        }}
+      />
+      <SettingsRow
+        icon={<Ban size={20} />}
+        title={t('sessionMenu.block')}
+        danger
+        onPress={() => {
+          Haptics.warning();
+          close();
+          void conversationActions.blockContact(did);
+        }}
+      />
+    </>
+  );
+}

@@ -1,0 +1,76 @@
+import { Search, Send } from 'lucide-react';
+import { useState } from 'react';
+import { useApp, useServices } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import { contactDisplayName } from '../../foundation/displayNames';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, Contact, Did } from '../../foundation/records';
+import { findContact } from '../../messaging/contactList';
+import { messagePreviewText } from '../../messaging/messagePreviewText';
+import { BottomSheet, ContactAvatar, EmptyState, ListRow, SearchField, Tag, useCloseLayer } from '../../ui';
+import styles from './ForwardPickerSheet.module.css';
+
+const PREVIEW_LENGTH = 120;
+/** More than a screen shows. */
+const SEARCH_FROM = 8;
+
+/** Messages, and the conversation that they are forwarded from. */
+export type ForwardPick = { did: Did; messages: readonly ChatMessage[] };
+
+export function ForwardPickerSheet({ pick, onClose }: { pick: ForwardPick; onClose(): void }) {
+  const t = useT();
+  const contacts = useApp((state) => state.contacts);
+  const me = useApp((state) => state.myIdentity);
+  const [first, ...others] = pick.messages;
+  const preview =
+    first && !others.length
+      ? messagePreviewText(first, { isGroup: findContact(contacts, pick.did)?.isGroup, contacts, me })
+      : t('multiSelect.selected', { count: pick.messages.length });
+  const targets = contacts.filter((contact) => !contact.isAi && !sameDid(contact.did, pick.did));
+  return (
+    <BottomSheet
+      title={t('forward.title')}
+      second={preview.slice(0, PREVIEW_LENGTH)}
+      flush
+      tall={targets.length > SEARCH_FROM}
+      onClose={onClose}
+    >
+      {targets.length ? (
+        <Targets targets={targets} messages={pick.messages} />
+      ) : (
+        <EmptyState icon={<Send size={28} />} title={t('forward.empty')} />
+      )}
+    </BottomSheet>
+  );
+}
+
+function Targets({ targets, messages }: { targets: readonly Contact[]; messages: ForwardPick['messages'] }) {
+  const t = useT();
+  const { messageActions } = useServices();
+  const close = useCloseLayer();
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLowerCase();
+  const found = targets.filter((contact) => contactDisplayName(contact).toLowerCase().includes(wanted));
+  return (
+    <>
+      {targets.length > SEARCH_FROM && (
+        <SearchField className={styles.search} label={t('common.search')} value={query} onChange={setQuery} />
+      )}
+      {found.map((contact) => (
+        <ListRow
+          key={contact.did}
+          avatar={<ContactAvatar contact={contact} size={40} />}
+          title={contactDisplayName(contact)}
+          marks={contact.isGroup && <Tag>{t('forward.groupTag')}</Tag>}
+          onPress={() => {
+            Haptics.medium();
+            close();
+            void messageActions.handleForwardTo(contact.did, messages);
+          }}
+        />
+      ))}
+      {!found.length && <EmptyState icon={<Search size={28} />} title={t('thread.searchNoMatch', { q: query })} />}
+    </>
+  );
+}

@@ -1,0 +1,25 @@
+/** What other parts of the app add to an open conversation. Whatever is missing has no button and takes no room. */
+import type { ComponentType } from 'react';
+import type { Did, GroupId } from '../foundation/records';
+
+export type CallMode = 'audio' | 'video';
+type InThread = ComponentType<{ did: Did }>;
+
+export type ThreadPorts = {
+  /** With a person, or a meeting of a group. */
+  startCall?(did: Did, mode: CallMode): void;
+  openGroupInfo?(groupId: GroupId): void;
+  openGroupNotice?(groupId: GroupId): void;
+  /** Under the header: a running meeting, the timer of disappearing messages. */
+  Banners?: InThread;
+  /** At the left of the text field. */
+  AttachButton?: InThread;
+  /** In place of the send button while nothing is written. */
+  VoiceButton?: InThread;
+};
+
+declare module '../foundation/app' {
+  interface Services {
+    threadPorts?: ThreadPorts;
+  }
+}
