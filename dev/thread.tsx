@@ -1,15 +1,14 @@
 /**
- * Start with `npx vite` and open /dev/thread.html. `?theme=light`, `?lang=en`, `?show=group`, `empty` or `select`, and
- * `?search=text` choose what it shows.
+ * Start with `npx vite` and open /dev/thread.html. `?theme=light`, `?lang=en` and `?show=group`, `empty` or `select`
+ * choose what it shows. Nothing leaves the page.
  */
-import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { encodeRichMessage } from '../src/foundation/messageEnvelope';
-import type { ChatMessage, Did } from '../src/foundation/records';
+import type { ChatMessage, Did, GroupRecord } from '../src/foundation/records';
 import { encodeCardBody, encodeLocationBody } from '../src/foundation/structuredBody';
 import { setLocale } from '../src/foundation/translate';
-import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../src/thread/testing/ThreadFixture';
-import { PageHeader, TextArea } from '../src/ui';
+import { createLiveThread, LiveThreadScreen } from '../src/thread/testing/LiveThread';
+import { BEA, CAL, GROUP, ME, message } from '../src/thread/testing/ThreadFixture';
 
 const query = new URLSearchParams(location.search);
 if (query.get('theme') === 'light') document.documentElement.dataset.theme = 'light';
@@ -98,28 +97,19 @@ const group: ChatMessage[] = [
 
 const show = query.get('show') ?? 'person';
 const did: Did = show === 'group' ? GROUP : BEA;
-const fixture = createThreadFixture({
+const thread = createLiveThread({
+  contacts: [
+    { did: BEA, name: 'Beatrice', isOnline: true },
+    { did: CAL, name: '林小雨', remark: '小雨' },
+    { did: GROUP, name: 'Weekend 周末徒步', isGroup: true, memberDids: [ME, BEA, CAL] },
+  ],
+  groups: [{ id: GROUP, members: [BEA, CAL], createdBy: BEA } as GroupRecord],
   conversations: show === 'empty' ? {} : { [BEA]: person, [GROUP]: group },
-  unreadDividerId: NOON + 3 * MINUTE,
 });
-Object.assign(globalThis, { fixture });
+const { store, services } = thread;
+services.threads.openThread(did);
+store.set('unreadDividerId', NOON + 3 * MINUTE);
+if (show === 'select') store.set('selection', { did, msgIds: new Set([person[3]!.id]) });
+Object.assign(globalThis, { thread });
 
-/** Typing here must not reach the list. */
-function Composer() {
-  const [text, setText] = useState('');
-  return <TextArea label="Message" hideLabel value={text} onChange={setText} />;
-}
-
-const root = document.getElementById('root');
-if (root) {
-  createRoot(root).render(
-    <ThreadFixture
-      fixture={fixture}
-      did={did}
-      searchQuery={query.get('search') ?? ''}
-      selectedMsgIds={show === 'select' ? new Set() : null}
-      header={<PageHeader title={show === 'group' ? 'Weekend 周末徒步' : 'Beatrice'} />}
-      footer={<Composer />}
-    />,
-  );
-}
+createRoot(document.getElementById('root')!).render(<LiveThreadScreen thread={thread} />);

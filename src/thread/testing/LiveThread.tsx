@@ -1,0 +1,66 @@
+/** The whole conversation over the app's own services. Only the keys and the gateway are made up: what is sent is written down. */
+import { AppContext, type AppState, type Services, type Store, useApp, useStore } from '../../foundation/app';
+import { LocaleProvider } from '../../foundation/LocaleProvider';
+import type { Did } from '../../foundation/records';
+import { createServices } from '../../shell/services';
+import { createAppStore } from '../../shell/state/createAppStore';
+import { OverlayRoot, Toast } from '../../ui';
+import { ContactRemarkSheet } from '../sheets/ContactRemarkSheet';
+import { ForwardPickerSheet } from '../sheets/ForwardPickerSheet';
+import { MessageActionSheet } from '../sheets/MessageActionSheet';
+import { ThreadView } from '../ThreadView';
+import { ME } from './ThreadFixture';
+
+export type Sent = { did: Did; text: string };
+export type LiveThread = ReturnType<typeof createLiveThread>;
+
+export function createLiveThread(state: Partial<AppState>) {
+  const store: Store = createAppStore();
+  const sent: Sent[] = [];
+  const gateway = { isOnline: true };
+  const initial = { myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 }, gatewayStatus: 'ok' as const, ...state };
+  for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
+  const services = createServices(store);
+  services.session = {
+    identity: initial.myIdentity,
+    crypto: { encrypt: async (did: Did, text: string) => ({ did, text }) },
+    gateway: {
+      isReady: () => gateway.isOnline,
+      waitForAuth: async () => gateway.isOnline,
+      deliverEnvelope: async (envelope: Sent) => {
+        if (gateway.isOnline) sent.push({ did: envelope.did, text: envelope.text });
+        return gateway.isOnline;
+      },
+    },
+  } as unknown as Services['session'];
+  return { store, services, sent, gateway };
+}
+
+export function LiveThreadScreen({ thread: { store, services } }: { thread: LiveThread }) {
+  return (
+    <LocaleProvider>
+      <AppContext value={{ store, services }}>
+        <OverlayRoot overlays={services.overlays} above={<AppToast />}>
+          <ThreadView />
+          <Sheets />
+        </OverlayRoot>
+      </AppContext>
+    </LocaleProvider>
+  );
+}
+
+const AppToast = () => <Toast text={useApp((state) => state.appToast)} />;
+
+function Sheets() {
+  const store = useStore();
+  const menu = useApp((state) => state.messageMenu);
+  const pick = useApp((state) => state.forwardPick);
+  const remarkDid = useApp((state) => state.showRemarkFor);
+  return (
+    <>
+      {menu && <MessageActionSheet menu={menu} onClose={() => store.set('messageMenu', null)} />}
+      {pick && <ForwardPickerSheet pick={pick} onClose={() => store.set('forwardPick', null)} />}
+      {remarkDid && <ContactRemarkSheet did={remarkDid} onClose={() => store.set('showRemarkFor', null)} />}
+    </>
+  );
+}
