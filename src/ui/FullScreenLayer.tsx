@@ -24,6 +24,7 @@ export function FullScreenLayer({ label, onClose, stage, children }: FullScreenL
           <Base.Popup
             ref={layer.popup}
             className={classes(styles.popup, stage && styles.stage)}
+            data-theme={stage ? 'dark' : undefined}
             aria-label={label}
             finalFocus={false}
           >
