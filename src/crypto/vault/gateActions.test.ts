@@ -6,8 +6,9 @@ import { isAppUnlocked } from './appLock';
 import { createGateActions, type RestoreInput } from './gateActions';
 import { createInstallAccount } from './installAccount';
 import { buildEncryptedMigrationPayload } from './migrationLink';
-import { deriveKeys, generate12Words } from './recoveryPhrase';
+import { generate12Words } from './recoveryPhrase';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
+import type { VaultData } from './vaultRecord';
 
 const PHRASE = 'test test test test test test test test test test test junk';
 const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
@@ -79,34 +80,41 @@ test.each(refusedRestores)('%s is refused before anything changes', async (_what
   expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
 });
 
-test('a new account comes back on empty devices by handle, by phrase, by private key and by a typed link', async () => {
-  const first = createDevice();
+test('a new account is in the app at once, and at the gateway for other devices', async () => {
+  const { gate, device, accountVault, steps } = createDevice();
   const mnemonic = generate12Words();
   const passwords = { password: '135790', confirmPassword: '135790' };
-  const made = await first.gate.createAccount({ ...passwords, mnemonic, quorId: '@Ann', nickname: ' Ann B ' });
-  const { quorSeedHex } = await deriveKeys(mnemonic);
-  expect(made).toMatchObject({ data: { mnemonic, quorId: 'ann', nickname: 'Ann B', quorSeedHex } });
-  expect(first.steps).toEqual(['keys of Ann B', 'clear']);
+  const made = await gate.createAccount({ ...passwords, mnemonic, quorId: '@Ann', nickname: ' Ann B ' });
+  expect(made).toMatchObject({ data: { mnemonic, quorId: 'ann', nickname: 'Ann B' } });
+  expect(steps).toEqual(['keys of Ann B', 'clear']);
   expect(isAppUnlocked()).toBe(true);
-  first.device.contacts = [bob];
-  expect(await first.accountVault.syncCloudVault()).toBe(true);
-  first.accountVault.lock();
+  device.contacts = [bob];
+  expect(await accountVault.syncCloudVault()).toBe(true);
+  accountVault.lock();
 
-  const link = await buildEncryptedMigrationPayload({ mnemonic, quorId: 'ann', contacts: [bob], passphrase: 'secret' });
-  const ways: [input: Partial<RestoreInput>, nickname: string, withPhrase: boolean, withFriends: boolean][] = [
-    [{ quorId: 'ANN', password: '135790' }, 'Ann B', true, true],
-    [{ text: link }, 'ann', true, true],
-    [{ text: mnemonic.replaceAll(' ', ', '), quorId: 'ann', contacts: [bob] }, 'ann', true, true],
-    [{ text: quorSeedHex, quorId: 'ann', nickname: 'Key' }, 'Key', false, false],
-  ];
-  for (const [input, nickname, withPhrase, withFriends] of ways) {
-    localStorage.clear();
-    const { restore, device, accountVault } = createDevice({ ann: 'self' });
-    const data = { quorId: 'ann', nickname, quorSeedHex, mnemonic: withPhrase ? mnemonic : '' };
-    expect(await restore(input)).toMatchObject({ data });
-    expect(device.contacts).toEqual(withFriends ? [bob] : []);
-    accountVault.lock();
-  }
+  localStorage.clear();
+  const other = createDevice();
+  const data = { mnemonic, quorId: 'ann', nickname: 'Ann B' };
+  expect(await other.restore({ quorId: 'ANN', password: '135790' })).toMatchObject({ data });
+  expect(other.device.contacts).toEqual([bob]);
+  other.accountVault.lock();
+});
+
+const KEY = 'ab'.repeat(32);
+const passOf = (secret: string) =>
+  buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'secret' });
+const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>, friends: object[]][] = [
+  ['a phrase with commas', async () => PHRASE.replaceAll(' ', ', '), { mnemonic: PHRASE, quorId: 'typed' }, []],
+  ['a private key', async () => KEY, { mnemonic: '', quorSeedHex: `0x${KEY}`, quorId: 'typed' }, []],
+  ['a link with a phrase', () => passOf(PHRASE), { mnemonic: PHRASE, quorId: 'cal', nickname: 'cal' }, [bob]],
+  ['a link with a private key', () => passOf(KEY), { mnemonic: '', quorSeedHex: `0x${KEY}` }, [bob]],
+];
+
+test.each(ways)('%s brings an account to an empty device', async (_what, text, data, friends) => {
+  const { restore, device, accountVault } = createDevice({ typed: 'self' });
+  expect(await restore({ text: await text(), quorId: 'typed' })).toMatchObject({ data });
+  expect(device.contacts).toEqual(friends);
+  accountVault.lock();
 });
 
 test('unlocking says in words of the user why it did not work', async () => {

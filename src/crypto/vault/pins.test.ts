@@ -23,6 +23,9 @@ const APP_LOCK = 'halvex_app_lock_v1';
 
 const pass = (ms: number) => vi.setSystemTime(Date.now() + ms);
 const storedLock = () => JSON.parse(localStorage.getItem(APP_LOCK) ?? 'null');
+/** The app lock as stored for the PIN 135790. Hashing one takes a while, on purpose. */
+const LOCK = { v: 2, salt: SALT, hash: 'ae5bfccdd220f6fbc8f7b5dae4faa122a31675d0430aa4c6c310587b62388aa6' };
+const lockApp = (record: object = LOCK) => localStorage.setItem(APP_LOCK, JSON.stringify(record));
 
 beforeEach(() => {
   stubPage();
@@ -35,7 +38,7 @@ afterEach(() => {
 });
 
 test('the app lock hashes with the bytes of the salt, the payment PIN with its text', async () => {
-  expect(await hashAppLockPin('135790', SALT)).toBe('ae5bfccdd220f6fbc8f7b5dae4faa122a31675d0430aa4c6c310587b62388aa6');
+  expect(await hashAppLockPin('135790', SALT)).toBe(LOCK.hash);
   expect(await hashPaymentPin('135790', SALT)).toBe('203cde795ca553963ae5f56c2de86a6154129a476de0dce514079ee3f3f26042');
 });
 
@@ -63,24 +66,25 @@ test('the fifth failure locks for 15 minutes, and the first question afterwards 
 });
 
 test('after five wrong PINs the right one is refused too, until the lockout ends', async () => {
-  await setAppLockPin('2468');
-  clearAppUnlock();
+  lockApp();
   for (const wrong of ['12', 'abcd', '1111']) expect(await verifyAppLockPin(wrong)).toBe(false);
   expect(localStorage.getItem('halvex_app_lock_attempts_v1')).toBe('1');
   localStorage.setItem('halvex_app_lock_attempts_v1', '4');
   expect(appLockRemainingSeconds()).toBe(0);
   expect(await verifyAppLockPin('1115')).toBe(false);
   expect(appLockRemainingSeconds()).toBe(900);
-  expect(await verifyAppLockPin('2468')).toBe(false);
-  expect(await disableAppLock('2468')).toBe(false);
+  expect(await verifyAppLockPin('135790')).toBe(false);
+  expect(await disableAppLock('135790')).toBe(false);
   pass(15 * MINUTE);
-  expect(await verifyAppLockPin('2468')).toBe(true);
+  expect(await verifyAppLockPin('135790')).toBe(true);
   expect(isAppUnlocked()).toBe(true);
 });
 
 test('a right PIN opens the app for 15 minutes, in other tabs and after a reload too', async () => {
   expect(isAppUnlocked()).toBe(true);
-  await setAppLockPin('2468');
+  lockApp();
+  expect(isAppUnlocked()).toBe(false);
+  markAppUnlocked();
   pass(14 * MINUTE);
   extendAppUnlock();
   sessionStorage.clear();
@@ -98,54 +102,44 @@ test('a right PIN opens the app for 15 minutes, in other tabs and after a reload
   expect(isAppUnlocked()).toBe(false);
 });
 
-test('a lock is replaced only by somebody who may', async () => {
+test('a lock is replaced and removed only by somebody who may', async () => {
   await expect(setAppLockPin('12 3')).rejects.toThrow(/4/);
-  await setAppLockPin('2468');
-  clearAppUnlock();
+  lockApp();
   await expect(setAppLockPin('1111')).rejects.toThrow('Must verify current PIN');
   await expect(setAppLockPin('1111', { currentPin: '9999' })).rejects.toThrow('Current PIN verification failed');
-  await setAppLockPin('1111', { currentPin: '2468' });
-  expect(await verifyAppLockPin('1111')).toBe(true);
+  await setAppLockPin('1111', { currentPin: '135790' });
   expect(await disableAppLock('1111')).toBe(true);
   expect(isAppLockEnabled()).toBe(false);
 });
 
 test('records of the first version are taken once and rewritten with the same salt; malformed ones are none', async () => {
-  localStorage.setItem(APP_LOCK, JSON.stringify({ v: 1, salt: SALT, hash: sha256Hex(`${SALT}:135790`) }));
+  lockApp({ v: 1, salt: SALT, hash: sha256Hex(`${SALT}:135790`) });
   expect(await verifyAppLockPin('135790')).toBe(true);
-  expect(storedLock()).toEqual({ v: 2, salt: SALT, hash: await hashAppLockPin('135790', SALT) });
-
-  localStorage.setItem(APP_LOCK, JSON.stringify({ ...storedLock(), salt: SALT.toUpperCase() }));
+  expect(storedLock()).toEqual(LOCK);
+  lockApp({ ...LOCK, salt: SALT.toUpperCase() });
   expect(isAppLockEnabled()).toBe(false);
 });
 
-test('a PIN of 6 digits is kept for both, one of 4 for the app lock only', async () => {
-  await setAppLockPin('2468');
-  expect(await PaymentPin.verifyPaymentPin('123456')).toMatchObject({
-    errorCode: 'incorrect_pin',
-    remainingAttempts: 4,
-  });
+test('a payment PIN opens the app and becomes its PIN; a new app PIN of 6 digits becomes the payment PIN', async () => {
+  lockApp();
   await PaymentPin.setPaymentPin('654321');
-  clearAppUnlock();
   expect(await verifyAppLockPin('654321')).toBe(true);
-  expect(await verifyAppLockPin('2468')).toBe(false);
-
+  expect(storedLock()).not.toEqual(LOCK);
   await setAppLockPin('111222');
   expect(await PaymentPin.verifyPaymentPin('111222')).toEqual({ success: true });
 });
 
 test('the payment PIN: not set, adopted from the app lock, replaced with the old one, locked out', async () => {
   expect(await PaymentPin.verifyPaymentPin('123456')).toMatchObject({ errorCode: 'pin_not_set' });
-  await setAppLockPin('111222');
-  localStorage.removeItem('quor_payment_pin_hash_v1');
-  expect(await PaymentPin.verifyPaymentPin('111222')).toEqual({ success: true });
-  expect(localStorage.getItem('quor_payment_pin_hash_v1')).toHaveLength(64);
+  lockApp();
+  expect(await PaymentPin.verifyPaymentPin('135790')).toEqual({ success: true });
+  localStorage.removeItem(APP_LOCK);
 
   await expect(PaymentPin.setPaymentPin('12345')).rejects.toThrow('pin_invalid');
   await expect(PaymentPin.setPaymentPin('222333')).rejects.toThrow('old_pin_required');
   await expect(PaymentPin.setPaymentPin('222333', { currentPin: '000000' })).rejects.toThrow('incorrect_pin');
   expect(PaymentPin.getRemainingAttempts()).toBe(4);
-  await PaymentPin.setPaymentPin('222333', { currentPin: '111222' });
+  await PaymentPin.setPaymentPin('222333', { currentPin: '135790' });
 
   for (let i = 0; i < 4; i++) await PaymentPin.verifyPaymentPin('1');
   expect(await PaymentPin.verifyPaymentPin('1')).toMatchObject({ errorCode: 'locked_out', remainingMinutes: 15 });
