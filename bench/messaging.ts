@@ -1,7 +1,6 @@
 /** What keeping conversations costs the page: its one thread also draws and takes the keystrokes. */
-import { chromium, type Page } from 'playwright';
-import { createServer } from 'vite';
-import { launchOptions } from '../scripts/chromium.mjs';
+import type { Page } from 'playwright';
+import { openBenchPage } from './openBenchPage';
 import type { MessagingBenchPage } from './page/messaging';
 
 const CHATS = 100;
@@ -25,19 +24,8 @@ async function busyMs(page: Page, work: () => Promise<unknown>): Promise<number>
 }
 
 export default async function bench(report: Report): Promise<void> {
-  const server = await createServer({ logLevel: 'error', server: { host: '127.0.0.1', port: 0 }, appType: 'custom' });
-  const browser = await chromium.launch(launchOptions());
+  const { page, open, close } = await openBenchPage('/bench/page/messaging.ts', 'messagingBench');
   try {
-    await server.listen();
-    const address = server.resolvedUrls?.local[0] ?? '';
-    const page = await browser.newPage();
-    const body = '<!doctype html><script type="module" src="/bench/page/messaging.ts"></script>';
-    await page.route(address, (route) => route.fulfill({ contentType: 'text/html', body }));
-    const open = async () => {
-      await page.goto(address);
-      await page.waitForFunction(() => 'messagingBench' in globalThis);
-    };
-
     await open();
     await page.evaluate(() => messagingBench.load());
     await page.evaluate(([chats, messages]) => messagingBench.fill(chats, messages), [CHATS, MESSAGES] as const);
@@ -50,7 +38,6 @@ export default async function bench(report: Report): Promise<void> {
     });
     report('save after one message', saving / SAVES, 'ms of the page’s thread', '< 20');
   } finally {
-    await browser.close();
-    await server.close();
+    await close();
   }
 }

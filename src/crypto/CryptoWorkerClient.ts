@@ -185,7 +185,8 @@ export class CryptoWorkerClient {
 
   setPeerBundle = (peerDid: Did, bundle: PrekeyBundle) => this.call('SET_PEER_BUNDLE', { peerDid, bundle });
 
-  prefetchBundles = (dids: Did[]) => this.call('PREFETCH_BUNDLES', { dids });
+  /** Without a time limit: it takes its time on purpose, about a second a person. */
+  prefetchBundles = (dids: Did[]) => this.call('PREFETCH_BUNDLES', { dids }, 0);
 
   /**
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same

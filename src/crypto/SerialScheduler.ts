@@ -42,8 +42,9 @@ type Deps = {
   lost(): void;
 };
 
-/** Long enough to share a store step among many, short enough not to be noticed by the one who waits. */
-const BATCH_MS = 25;
+/** Enough to share a store step among many, little enough that what the user does meanwhile waits unnoticed. */
+const BATCH_MS = 10;
+const BATCH_SIZE = 25;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
@@ -53,8 +54,6 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
-
-  const next = () => urgent.shift() ?? patient.shift();
 
   async function run() {
     if (running) return;
@@ -74,7 +73,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       try {
         state = await load();
       } catch (error) {
-        for (let job = next(); job; job = next()) job.reject(error);
+        for (const job of [...urgent.splice(0), ...patient.splice(0)]) job.reject(error);
         return;
       }
     }
@@ -84,8 +83,9 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
     const end = now() + BATCH_MS;
-    do {
-      const job = next();
+    const lane = urgent.length ? urgent : patient;
+    while (started.length < BATCH_SIZE && now() < end) {
+      const job = lane.shift();
       if (!job) break;
       if (job.leads && (!state.term || state.term !== term())) {
         job.reject(new LeadershipLost());
@@ -98,7 +98,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       } catch (error) {
         settle.push(() => job.reject(error));
       }
-    } while (now() < end);
+    }
 
     // Failures too are reported only while this tab leads: the state that refused a message may have been an old one.
     if (state.term && started.some((job) => job.leads)) {

@@ -183,6 +183,7 @@ describe('several tabs', () => {
     await start(world, second);
     const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
     await expect(world.value(second.ask('ENCRYPT', nobody))).rejects.toThrow('PEER_NO_KEYS');
+    await expect(world.value(second.ask('SAFETY_NUMBER', { peerDid: nobody.peerDid }))).rejects.toThrow('session not');
 
     const release = holdGateway();
     const slow = second.ask('ENCRYPT', nobody);

@@ -47,15 +47,14 @@ type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) =>
 const MAX_TURNS = 8;
 
 /**
- * What the core says of a message is the same in every tab, as is what the gateway says of a peer. Taking the lead for
- * it would only move the gateway's socket, and end a call in the tab that had it.
+ * What the gateway says of a peer, and the core of a message or a bundle, would be the same in every tab. Taking the
+ * lead for it would only move the gateway's socket, and end a call in the tab that had it.
  */
-const isAnswer = (action: ActionName, message: string): boolean =>
+const isAnswer = (message: string): boolean =>
   isFinalPrekeyError(message) ||
-  ((action === 'DECRYPT' || action === 'GROUP_DECRYPT' || action === 'GROUP_ACCEPT_DISTRIBUTION') &&
-    /^(duplicate message|session not established|skipped-key|signature verification|decryption failure|serialization)/.test(
-      message,
-    ));
+  /^(duplicate message|session not|skipped-key|signature verif|decryption fail|serialization|prekey bundle|handshake)/.test(
+    message,
+  );
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const { kv, clock, randomBytes, post, tabId } = deps;
@@ -233,7 +232,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        if (here || isAnswer(action, messageOf(error))) throw error;
+        if (here || isAnswer(messageOf(error))) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;
     }

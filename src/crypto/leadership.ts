@@ -68,7 +68,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   };
   const leadWithoutLock = (mine: number): Promise<void> => lead(mine).then(follow);
 
-  /** One request for the lock, until the lock is gone again. Answers whether it was ever held. */
+  /** One request for the lock, until the lock is gone again. Answers whether this tab led with it. */
   async function holdLock(mine: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
@@ -80,17 +80,17 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       stopTimer();
       unanswered = false;
     };
-    let held = false;
+    let led = false;
     try {
       await locks!.request(LEADER_LOCK, how, async (lock) => {
         answered();
         if (!lock || mine !== part) return;
-        held = true;
         const given = new Promise<void>((resolve) => {
           release = resolve;
         });
         if (!term) await lead(mine);
-        if (term) await given;
+        led = term !== null;
+        if (led) await given;
       });
     } catch {
       // Stolen, no longer wanted, or the claim could not be stored.
@@ -98,18 +98,18 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     answered();
     release?.();
     release = null;
-    return held;
+    return led;
   }
 
   async function loop(mine: number): Promise<void> {
     let how: LockOptions = { ifAvailable: true };
     while (mine === part) {
-      const held = await holdLock(mine, how);
+      const led = await holdLock(mine, how);
       if (mine !== part) return;
       if (!wantsToSteal || how.steal) {
         // Who leads without the lock, because the platform was slow to answer, goes on when it turns out to be taken.
-        if (term ? held : asking.length) decide(null);
-        if (!held && !how.ifAvailable) await wait(clock, RETRY_MS);
+        if (term ? led : asking.length) decide(null);
+        if (!led && !how.ifAvailable) await wait(clock, RETRY_MS);
       }
       stopWaiting = new AbortController();
       how = wantsToSteal ? { steal: true } : { signal: stopWaiting.signal };

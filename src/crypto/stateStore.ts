@@ -105,7 +105,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     async load(seedText?: string): Promise<StoredState> {
       const stored = await kv.getMany(['identity', 'peer_keys', 'storage_wrap_key', 'spk_rotated_at']);
       const storedSessions = await kv.getMany({ prefix: 'sessions' });
-      wrapKey = (stored.get('storage_wrap_key') as CryptoKey | undefined) ?? null;
+      wrapKey = (stored.get('storage_wrap_key') as CryptoKey | undefined) ?? wrapKey;
 
       let derived: Promise<CryptoKey[]> | undefined;
       const seedKeys = () => {

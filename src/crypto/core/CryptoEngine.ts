@@ -134,7 +134,8 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     return account().prekeys ?? setPrekeys(createPrekeys(random, now()));
   }
   function setPrekeys(next: Prekeys): Prekeys {
-    loaded = { ...account(), prekeys: next };
+    // Whatever is new here gets stored.
+    if (next !== account().prekeys) loaded = { ...account(), prekeys: next };
     return next;
   }
 

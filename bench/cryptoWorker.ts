@@ -1,0 +1,26 @@
+/** The crypto worker after a night offline, with its real database. */
+import { openBenchPage } from './openBenchPage';
+import type { CryptoWorkerBenchPage } from './page/cryptoWorker';
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+declare const cryptoWorkerBench: CryptoWorkerBenchPage;
+
+const WRITERS = 20;
+const OTHERS = 200;
+const MAIL = 1_000;
+
+export default async function bench(report: Report): Promise<void> {
+  const { page, open, close } = await openBenchPage('/bench/page/cryptoWorker.ts', 'cryptoWorkerBench');
+  try {
+    await open();
+    await page.evaluate((count) => cryptoWorkerBench.fill(count), WRITERS + OTHERS);
+    const { allMs, writtenMs } = await page.evaluate(([writers, mail]) => cryptoWorkerBench.morning(writers, mail), [
+      WRITERS,
+      MAIL,
+    ] as const);
+    report(`decrypt and store ${MAIL} messages from ${WRITERS} people`, allMs, 'ms', '< 5,000');
+    report('a message written meanwhile, at most', writtenMs, 'ms', '< 100');
+  } finally {
+    await close();
+  }
+}

@@ -1,0 +1,54 @@
+/** Runs in a page: a worker with many sessions, and a night's mail for it. */
+import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
+import { type CryptoEngine, createCryptoEngine } from '../../src/crypto/core/CryptoEngine';
+import { randomBytes } from '../../src/foundation/bytes';
+import type { CipherEnvelope, Did } from '../../src/foundation/records';
+
+const client = new CryptoWorkerClient();
+const newEngine = () => createCryptoEngine({ random: randomBytes, now: Date.now });
+const didOf = (engine: CryptoEngine): Did => JSON.parse(engine.public_identity()).did;
+let own: Did;
+let peers: CryptoEngine[] = [];
+
+const page = {
+  /** Sessions with so many people, each of whom has had an answer. */
+  async fill(count: number) {
+    const { bundle, identity } = await client.init('http://127.0.0.1:9');
+    own = identity.did;
+    peers = Array.from({ length: count }, () => {
+      const engine = newEngine();
+      engine.generate_identity('Peer');
+      return engine;
+    });
+    for (const peer of peers) {
+      await client.decrypt(JSON.parse(peer.encrypt(own, JSON.stringify(bundle), 'Good evening')));
+      peer.decrypt(JSON.stringify(await client.encrypt(didOf(peer), 'Good night')));
+    }
+  },
+
+  /** Milliseconds until all mail is decrypted and stored, and the longest that a message written meanwhile took. */
+  async morning(writers: number, messages: number): Promise<{ allMs: number; writtenMs: number }> {
+    const mail = Array.from(
+      { length: messages },
+      (_, i) =>
+        JSON.parse(peers[i % writers]!.encrypt(own, '', `A message of the usual length, ${i}`)) as CipherEnvelope,
+    );
+    const friend = didOf(peers.at(-1)!);
+    const began = performance.now();
+    let reading = true;
+    const all = Promise.all(mail.map((envelope) => client.decrypt(envelope))).finally(() => {
+      reading = false;
+    });
+    let writtenMs = 0;
+    while (reading) {
+      const asked = performance.now();
+      await client.encrypt(friend, 'Good morning');
+      writtenMs = Math.max(writtenMs, performance.now() - asked);
+      await new Promise((next) => setTimeout(next, 50));
+    }
+    await all;
+    return { allMs: performance.now() - began, writtenMs };
+  },
+};
+export type CryptoWorkerBenchPage = typeof page;
+Object.assign(globalThis, { cryptoWorkerBench: page });
