@@ -229,7 +229,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       const envelope = parse(envelopeCodec, text);
       if (envelope.recipient_did !== me().did) throw new CoreError('decryption failure or authentication tag mismatch');
       const { sender_did: sender } = envelope;
-      const { peer, plaintext, accepted } = openMessage(peerOf(sender), envelope, me(), prekeys);
+      const { peer, plaintext, accepted } = openMessage(peerOf(sender), envelope, me(), prekeys, now());
       records.set('peer', sender, peer);
       if (accepted) {
         notePeer(sender, accepted.peerKey);

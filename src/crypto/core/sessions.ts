@@ -31,6 +31,7 @@ import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOf
 const MESSAGE_LABEL = 'halvex/dr/msg/1';
 const MAX_SESSIONS = 12;
 const MAX_OPENED = 256;
+const MAX_UNANSWERED = 10;
 /** As long as mail may wait at the gateway. */
 const CLOSED_KEPT_MS = 30 * 86_400_000;
 
@@ -78,6 +79,15 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
   ...peer,
   sessions: peer.sessions.map((entry) => ({ ...entry, closedAt: entry.closedAt ?? nowMs })),
 });
+
+/**
+ * Each side may come to send on a session that the other has closed, when one of them was put back in time: all is read,
+ * but nothing is ever answered, so neither session heals. A new one brings them together.
+ */
+function isStuck(peer: Peer): boolean {
+  const ratchet = present(peer)?.ratchet;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED;
+}
 
 /** Null when nothing is left to remember. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
@@ -135,7 +145,13 @@ export type Opened = {
 type Accepted = { peerKey: Bytes; oneTime: OneTimeKey; tag: Bytes };
 
 /** Answers the next state and touches nothing: who sends nonsense changes nothing. */
-export function openMessage(peer: Peer, envelope: Envelope, me: Identity, prekeys: () => Prekeys): Opened {
+export function openMessage(
+  peer: Peer,
+  envelope: Envelope,
+  me: Identity,
+  prekeys: () => Prekeys,
+  nowMs: number,
+): Opened {
   const mark = toBase64Url(envelope.id).slice(0, 11);
   if (peer.opened.includes(mark)) throw new CoreError('duplicate message rejected');
 
@@ -144,7 +160,11 @@ export function openMessage(peer: Peer, envelope: Envelope, me: Identity, prekey
   const { ratchet, messageKey } = keyToOpen(current.ratchet, envelope.h);
   const box = boxOf(messageKey, envelope.id, MESSAGE_LABEL);
   const plaintext = fromUtf8(open(box, boundTo(current.transcript, envelope), envelope.ct)) ?? unreadable();
-  const next = withSession(peer, { ...current, ratchet, opening: null });
+  const next = withSession(current.closedAt !== null && isStuck(peer) ? closeSessions(peer, nowMs) : peer, {
+    ...current,
+    ratchet,
+    opening: null,
+  });
   return { peer: { ...next, opened: [...next.opened, mark].slice(-MAX_OPENED) }, plaintext, accepted };
 }
 

@@ -1,0 +1,275 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { createCryptoEngine, generate_backup_passphrase, join_sessions, open_account_export } from './CryptoEngine';
+import { createChance } from './testing/chance';
+
+const SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
+const DAY = 86_400_000;
+const GROUP = 'did:quor:group:00112233aabbccdd';
+
+let time = 1_700_000_000_000;
+const chance = createChance(5);
+
+function person(seed?: string) {
+  const engine = createCryptoEngine({ random: chance.bytes, now: () => time });
+  const identity = seed ? engine.import_private_key(seed, 'Ann') : engine.generate_identity('Ann');
+  return { engine, did: JSON.parse(identity).did as string };
+}
+type Person = ReturnType<typeof person>;
+
+/** The same device after a restart, with the sessions that are given. */
+function restarted({ engine, did }: Person, sessions = engine.export_sessions()): Person {
+  const next = createCryptoEngine({ random: chance.bytes, now: () => time });
+  next.load_identity(engine.export_identity());
+  next.import_peer_keys(engine.export_peer_keys());
+  next.import_sessions(sessions);
+  return { engine: next, did };
+}
+const greet = (from: Person, to: Person, text = 'hello') =>
+  from.engine.encrypt(to.did, to.engine.public_bundle(), text);
+
+let ann: Person;
+let ben: Person;
+beforeEach(() => {
+  ann = person();
+  ben = person();
+});
+
+describe('identity', () => {
+  test('a seed gives the identity, the login signature and the key text that were published', () => {
+    const { engine, did } = person(SEED);
+    expect(did).toBe('did:quor:6ba8b859ba0e827383220b02a6bb5dba');
+    expect(JSON.parse(engine.public_identity())).toEqual({ did, nickname: 'Ann', created_at: time });
+    expect(engine.identity_ed25519_hex()).toBe('26011db619e2de00ac28346be5b6ae88a61244dcab027c750fb9b7856a2681d3');
+    expect(engine.export_private_key()).toBe(SEED);
+    expect(engine.sign_auth('c0ffee', 'did:quor:gw', 1_700_000_000_000)).toBe(
+      'c529856783be55d38964e15010bfe9bc8779a4e9099feb7225fce01388a9d4edfc161338a916e19700584c117465a432b1889fb7682f3adfd76e993bdff0fa09',
+    );
+  });
+
+  test.each([
+    [SEED.slice(2), SEED],
+    [`0Xquor_sec_${SEED.slice(2).toUpperCase()} `, SEED],
+    [`quor_sec_${'ab'.repeat(64)}`, `0x${'ab'.repeat(64)}`],
+  ])('%s is a key, and comes back as text that gives the same identity', (text, exported) => {
+    const { engine, did } = person(text);
+    expect(engine.export_private_key()).toBe(exported);
+    expect(person(exported).did).toBe(did);
+  });
+
+  test.each(['', '0x', 'quor_sec_', SEED.slice(0, -1), `${SEED}00`, `${SEED}0x`, SEED.replace('c', 'z')])(
+    'no identity comes from %j',
+    (text) => {
+      const before = ann.engine.public_identity();
+      expect(() => ann.engine.import_private_key(text, '')).toThrow(/^invalid key or nonce length$/);
+      expect(ann.engine.public_identity()).toBe(before);
+    },
+  );
+
+  test('another identity does not inherit sessions', () => {
+    greet(ann, ben);
+    ann.engine.import_private_key(SEED, '');
+    expect(ann.engine.has_session(ben.did)).toBe(false);
+    expect(ann.engine.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null });
+  });
+});
+
+describe('prekeys', () => {
+  test('two people who hold the same bundle can both write, and a key that was used is published no more', () => {
+    const bundle = JSON.parse(ben.engine.public_bundle());
+    expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
+    expect(bundle.one_time_keys).toHaveLength(50);
+
+    // Both draw zeros where the one-time key is picked.
+    const others = [ann, person()].map(({ engine }) => {
+      const twin = createCryptoEngine({
+        random: (n) => (n === 4 ? new Uint8Array(4) : chance.bytes(n)),
+        now: () => time,
+      });
+      twin.load_identity(engine.export_identity());
+      return twin.encrypt(ben.did, JSON.stringify(bundle), 'hello');
+    });
+    expect(others.map((envelope) => ben.engine.decrypt(envelope))).toEqual(['hello', 'hello']);
+    expect(ben.engine.opk_count()).toBe(49);
+    expect(ben.engine.ensure_prekeys()).toBe(true);
+    expect(ben.engine.ensure_prekeys()).toBe(false);
+    expect(ben.engine.opk_count()).toBe(50);
+    expect(JSON.parse(ben.engine.public_bundle()).one_time_keys).not.toContain(bundle.one_time_keys[0]);
+  });
+
+  test('a first message opens one session only, even when the sessions are lost', () => {
+    const envelope = greet(ann, ben);
+    expect(ben.engine.decrypt(envelope)).toBe('hello');
+    expect(() => restarted(ben).engine.decrypt(envelope)).toThrow('duplicate message rejected');
+    expect(() => restarted(ben, '{"sessions":{}}').engine.decrypt(envelope)).toThrow('session not established');
+  });
+
+  test('a first message that waited a month is read; 7 days later nothing on the device can open it', () => {
+    const envelope = greet(ann, ben);
+    for (let week = 0; week < 4; week++) {
+      time += 7 * DAY;
+      ben.engine.rotate_signed_prekey();
+      ben.engine.ensure_prekeys();
+    }
+    expect(ben.engine.decrypt(envelope)).toBe('hello');
+    const secrets = () => [JSON.parse(ben.engine.export_identity()).prekeys].flatMap((keys) => keys.oneTime).length;
+    expect(secrets()).toBe(50);
+    ben.engine.ensure_prekeys();
+    expect(secrets()).toBe(51);
+    time += 7 * DAY;
+    ben.engine.ensure_prekeys();
+    expect(secrets()).toBe(50);
+  });
+
+  test('a bundle proves whose it is, and no part of it can be exchanged', () => {
+    const bundle = ben.engine.public_bundle();
+    const foreign = ann.engine.public_bundle();
+    expect(() => ann.engine.encrypt(ben.did, foreign, 'x')).toThrow('prekey bundle invalid: another identity');
+    for (const field of ['agreement_key', 'prekey', 'kem_key', 'one_time_keys', 'signature']) {
+      const mixed = JSON.stringify({ ...JSON.parse(bundle), [field]: JSON.parse(foreign)[field] });
+      expect(() => ann.engine.encrypt(ben.did, mixed, 'x'), field).toThrow('prekey bundle invalid: signature');
+    }
+    expect(() => ann.engine.encrypt(ben.did, bundle.replace('halvex/1', 'halvex/0'), 'x')).toThrow('suite mismatch');
+    expect(() => ann.engine.encrypt(ben.did, '', 'x')).toThrow('session not established');
+    expect(ann.engine.has_session(ben.did)).toBe(false);
+  });
+});
+
+describe('sessions', () => {
+  test('envelopes name sender, recipient and kind; a session is standing once it was answered', () => {
+    const first = JSON.parse(greet(ann, ben));
+    expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
+    // The page adds fields of its own.
+    ben.engine.decrypt(JSON.stringify({ ...first, notify: true, kind: 'call' }));
+    const answer = ben.engine.encrypt(ann.did, '', 'hi');
+    expect(JSON.parse(answer).type).toBe('MESSAGE');
+    expect(ann.engine.decrypt(answer)).toBe('hi');
+    expect(JSON.parse(ann.engine.encrypt(ben.did, '', 'so')).type).toBe('MESSAGE');
+  });
+
+  test('a reset begins anew, and what was sent before it is still read', () => {
+    ben.engine.decrypt(greet(ann, ben));
+    const late = ben.engine.encrypt(ann.did, '', 'late');
+    const reset = ann.engine.reset_session(ben.did, ben.engine.public_bundle(), 'BROKEN_STATE');
+    expect(JSON.parse(reset).type).toBe('SESSION_RESET');
+    expect(ben.engine.decrypt(reset)).toBe('BROKEN_STATE');
+    expect(ann.engine.decrypt(late)).toBe('late');
+    const answer = ben.engine.encrypt(ann.did, '', 'new');
+    expect(JSON.parse(answer).s).toBe(JSON.parse(reset).s);
+    expect(ann.engine.decrypt(answer)).toBe('new');
+  });
+
+  test('a dropped session is not sent on, and is gone after 30 days', () => {
+    ben.engine.decrypt(greet(ann, ben));
+    const late = [1, 2].map((n) => ben.engine.encrypt(ann.did, '', `late ${n}`));
+    ann.engine.drop_session(ben.did.toUpperCase());
+    expect(ann.engine.has_session(ben.did)).toBe(false);
+    expect(() => ann.engine.encrypt(ben.did, '', 'x')).toThrow('session not established');
+    expect(ann.engine.decrypt(late[0]!)).toBe('late 1');
+    time += 30 * DAY;
+    ann.engine.ensure_prekeys();
+    expect(() => ann.engine.decrypt(late[1]!)).toThrow('session not established');
+  });
+
+  test('who takes a device cannot read what was read on it', () => {
+    ben.engine.decrypt(greet(ann, ben));
+    ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'hi'));
+    const envelopes = ['one', 'two'].map((text) => ann.engine.encrypt(ben.did, '', text));
+    for (const envelope of envelopes.toReversed()) ben.engine.decrypt(envelope);
+    const stolen = JSON.parse(ben.engine.export_sessions());
+    stolen.sessions[`peer ${ann.did}`].opened = [];
+    const thief = restarted(ben, JSON.stringify(stolen)).engine;
+    for (const envelope of envelopes) expect(() => thief.decrypt(envelope)).toThrow('decryption failure');
+  });
+
+  test('a device put back in time uses a message key twice, but not for two texts alike', () => {
+    ben.engine.decrypt(greet(ann, ben));
+    const twin = restarted(ann).engine;
+    const [a, b] = [ann.engine, twin].map((engine) => JSON.parse(engine.encrypt(ben.did, '', 'same text')));
+    expect([a.s, a.h]).toEqual([b.s, b.h]);
+    expect(a.ct).not.toBe(b.ct);
+    expect(ben.engine.decrypt(JSON.stringify(a))).toBe('same text');
+    expect(() => ben.engine.decrypt(JSON.stringify(b))).toThrow('decryption failure');
+  });
+
+  test('safety numbers agree, and without any key there is none', () => {
+    expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
+    ann.engine.note_peer_identity(ben.did, ann.engine.identity_ed25519_hex());
+    expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
+    const digits = ann.engine.safety_number(ben.did, ben.engine.identity_ed25519_hex());
+    expect(digits).toMatch(/^(\d{5} ){11}\d{5}$/);
+    ben.engine.decrypt(greet(ann, ben));
+    expect(ben.engine.safety_number(ann.did, '')).toBe(digits);
+    expect(ann.engine.safety_number(ben.did, 'ab'.repeat(32))).toBe(digits);
+  });
+});
+
+describe('state', () => {
+  test('only what changed is handed out, and the records together are the whole', () => {
+    ann.engine.take_changes();
+    greet(ann, ben);
+    ann.engine.group_encrypt(GROUP, 'x');
+    const { identity, peer_keys, sessions } = ann.engine.take_changes();
+    expect([identity, peer_keys]).toEqual([undefined, ann.engine.export_peer_keys()]);
+    expect(Object.keys(sessions)).toEqual([`peer ${ben.did}`, `own ${GROUP}`]);
+    expect(join_sessions(sessions as Record<string, string>)).toBe(ann.engine.export_sessions());
+    expect(ann.engine.take_changes()).toEqual({ sessions: {} });
+
+    const again = restarted(ann).engine;
+    expect(again.take_changes()).toEqual({ sessions: {} });
+    expect(again.take_changes(true)).toEqual({ identity: ann.engine.export_identity(), peer_keys, sessions });
+    again.import_sessions('{"sessions":{}}');
+    expect(again.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null, [`own ${GROUP}`]: null });
+  });
+
+  test('a damaged record costs its own peer only', () => {
+    const cem = person();
+    greet(ann, ben);
+    greet(ann, cem);
+    const state = JSON.parse(ann.engine.export_sessions());
+    state.sessions[`peer ${ben.did}`].sessions[0].ratchet.root = 'AA';
+    const { engine } = restarted(ann, JSON.stringify(state));
+    expect([engine.has_session(ben.did), engine.has_session(cem.did)]).toEqual([false, true]);
+    expect(engine.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null });
+  });
+});
+
+describe('files under a passphrase', () => {
+  const history = JSON.stringify({ contacts: [{}], conversations: { a: [{ text: 'é' }, {}], b: [{}] } });
+
+  test('the history comes back with its password only, and only as it was', async () => {
+    const backup = JSON.parse(await ann.engine.create_backup('pässword', history));
+    expect(backup).toMatchObject({ item_count: 3, ciphertext: expect.any(String), salt: expect.any(String) });
+    expect(backup).not.toHaveProperty('kind');
+    const open = (passphrase: string, changes = {}) =>
+      ben.engine.open_backup(passphrase, JSON.stringify({ ...backup, ...changes }));
+    // Typed on another keyboard: a and the two dots apart.
+    expect(await open('pässword'.normalize('NFD'))).toBe(history);
+    await expect(open('password')).rejects.toThrow(/^decryption failure or authentication tag mismatch$/);
+    await expect(open('pässword', { item_count: 4 })).rejects.toThrow('authentication tag mismatch');
+    await expect(open('pässword', { rounds: 1e9 })).rejects.toThrow('serialization failure');
+    await expect(open_account_export('pässword', JSON.stringify(backup))).rejects.toThrow('not an account key file');
+  });
+
+  test('an account moves with its name, without prekeys or sessions', async () => {
+    greet(ann, ben);
+    const file = await ann.engine.create_account_export('correct horse');
+    expect(JSON.parse(file).kind).toBe('account');
+    const account = await open_account_export('correct horse', file);
+    expect(JSON.parse(account)).not.toHaveProperty('prekeys');
+    const next = person();
+    expect(next.engine.load_identity(account)).toBe(ann.engine.public_identity());
+    expect(next.engine.take_changes().identity).toContain('prekeys');
+  });
+
+  test('short passphrases are refused, generated ones are long and differ', async () => {
+    await expect(ann.engine.create_backup('1234567', '{}')).rejects.toThrow(
+      /^handshake rejected: backup passphrase too short \(min 8\)$/,
+    );
+    await expect(ann.engine.create_account_export('🔑🔑🔑🔑🔑🔑🔑')).rejects.toThrow(
+      /^handshake rejected: account passphrase too short \(min 8\)$/,
+    );
+    const [a, b] = [generate_backup_passphrase(chance.bytes), generate_backup_passphrase(chance.bytes)];
+    expect(a).toMatch(/^([0-9a-z]{4}-){4}[0-9a-z]{4}$/);
+    expect(a).not.toBe(b);
+  });
+});

@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest';
+import { type CryptoEngine, createCryptoEngine } from './CryptoEngine';
+import { parse, print } from './codec';
+import { identityFromSeed, seedFromText } from './identity';
+import type { RandomBytes } from './primitives';
+import { createOwnKey, distributionCodec, distributionOf, groupCiphertextCodec, sealForGroup } from './senderKeys';
+import { changeOneCharacter, createChance, runSchedules } from './testing/chance';
+
+const GROUP = 'did:quor:group:00112233aabbccdd';
+const SEEDS = ['11', '22', '33'].map((byte) => `0x${byte.repeat(32)}`);
+
+const createEngine = (random: RandomBytes, seed: string): CryptoEngine => {
+  const engine = createCryptoEngine({ random, now: () => 0 });
+  engine.import_private_key(seed, '');
+  return engine;
+};
+
+type Member = { seed: string; engine: CryptoEngine; shown: Set<string>; waiting: Mail[] };
+type Mail = { text: string; ciphertext: string };
+
+test('whatever order messages and keys come in, each member reads each text once', { timeout: 3_600_000 }, () => {
+  runSchedules(10, (chance) => {
+    const group = SEEDS.map(
+      (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
+    );
+    /** What is on its way: a text, or the key of a sender. */
+    const inTransit: { to: Member; mail?: Mail; key?: string }[] = [];
+    const delivered: typeof inTransit = [];
+    let texts = 0;
+    let rotations = 0;
+
+    const toOthers = (from: Member, item: { mail?: Mail; key?: string }) => {
+      for (const to of group) if (to !== from) inTransit.push({ to, ...item });
+    };
+    const open = (to: Member, mail: Mail) => {
+      try {
+        expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
+      } catch (error) {
+        const { message } = error as Error;
+        if (to.shown.has(mail.text)) return;
+        expect(message).toBe('session not established');
+        to.waiting.push(mail);
+        return;
+      }
+      expect(to.shown, 'a text arrives once').not.toContain(mail.text);
+      to.shown.add(mail.text);
+    };
+    const deliver = ({ to, mail, key }: (typeof inTransit)[number]) => {
+      if (mail) open(to, mail);
+      if (!key) return;
+      to.engine.group_accept_distribution(key);
+      for (const late of to.waiting.splice(0)) open(to, late);
+    };
+    const steps: ((member: Member) => void)[] = [
+      ...Array(4).fill((member: Member) => {
+        const text = `text ${++texts}`;
+        toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
+      }),
+      ...Array(6).fill(() => {
+        if (!inTransit.length) return;
+        const item = inTransit.splice(chance.below(inTransit.length), 1)[0]!;
+        deliver(item);
+        delivered.push(item);
+      }),
+      () => delivered.length && deliver(chance.pick(delivered)),
+      (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP) }),
+      (member) => {
+        // As the app does: with every new key all members get it. Of one sender five are kept.
+        if (++rotations > 4) return;
+        toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
+        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
+      },
+      (member) => {
+        const next = createEngine(chance.bytes, member.seed);
+        next.import_sessions(member.engine.export_sessions());
+        member.engine = next;
+      },
+      () => {
+        const { to, mail } = inTransit.find((item) => item.mail) ?? {};
+        if (!to || !mail) return;
+        const changed = changeOneCharacter(mail.ciphertext, chance);
+        expect(() => to.engine.group_decrypt(changed), changed).toThrow();
+      },
+    ];
+    for (let n = 0; n < 80; n++) chance.pick(steps)(chance.pick(group));
+
+    // Asked for it, each sends the key once more.
+    for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
+    while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
+    expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
+  });
+});
+
+test('a member cannot write, or hand out a key, in the name of another', () => {
+  const { bytes } = createChance(3);
+  const [reader, author, forger] = SEEDS.map((seed) => createEngine(bytes, seed)) as [
+    CryptoEngine,
+    CryptoEngine,
+    CryptoEngine,
+  ];
+  const distribution = author.group_sender_distribution(GROUP);
+  for (const member of [reader, forger]) member.group_accept_distribution(distribution);
+  const genuine = author.group_encrypt(GROUP, 'genuine');
+
+  // The forger knows the author's chain, but signs with another key.
+  const own = createOwnKey(1, bytes);
+  const forgerMe = identityFromSeed(seedFromText(SEEDS[2]!));
+  const me = { ...forgerMe, did: JSON.parse(genuine).sender_did };
+  const { key, n } = parse(distributionCodec, distribution).chain;
+  const stolen = { ...own, id: parse(distributionCodec, distribution).chain_id, next: { key, n } };
+  const { ciphertext } = sealForGroup(stolen, { group: GROUP, me, plaintext: 'forged' }, bytes);
+  expect(() => reader.group_decrypt(print(groupCiphertextCodec, ciphertext))).toThrow('signature verification failed');
+  expect(() => reader.group_accept_distribution(print(distributionCodec, distributionOf(own, GROUP, me)))).toThrow(
+    'signature verification failed',
+  );
+  expect(reader.group_decrypt(genuine)).toBe('genuine');
+});
+
+test('a key that is handed out late opens the last 200 messages, and none before them', () => {
+  const { bytes } = createChance(4);
+  const [author, late] = SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
+  const sent = Array.from({ length: 250 }, (_, n) => author.group_encrypt(GROUP, `text ${n}`));
+  late.group_accept_distribution(author.group_sender_distribution(GROUP));
+  expect(late.group_decrypt(sent[50]!)).toBe('text 50');
+  expect(late.group_decrypt(sent[249]!)).toBe('text 249');
+  expect(() => late.group_decrypt(sent[49]!)).toThrow('decryption failure');
+  // The same key once more changes nothing.
+  late.group_accept_distribution(author.group_sender_distribution(GROUP));
+  expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
+});

@@ -1,0 +1,46 @@
+/** Everything random in a test comes from one seed, so that a run that failed can be run again. */
+import type { Bytes } from '../../../foundation/bytes';
+
+export type Chance = {
+  below(limit: number): number;
+  pick<T>(items: readonly T[]): T;
+  /** Cheap and fast, for engines under test only. */
+  bytes(length: number): Bytes;
+};
+
+export function createChance(seed: number): Chance {
+  let state = seed >>> 0;
+  // Mulberry32.
+  const draw = () => {
+    state = (state + 0x6d2b79f5) >>> 0;
+    let x = Math.imul(state ^ (state >>> 15), state | 1);
+    x ^= x + Math.imul(x ^ (x >>> 7), x | 61);
+    return (x ^ (x >>> 14)) >>> 0;
+  };
+  const below = (limit: number) => draw() % limit;
+  return {
+    below,
+    pick: (items) => items[below(items.length)]!,
+    bytes: (length) => Uint8Array.from({ length }, () => draw() >>> 24),
+  };
+}
+
+/** `SCHEDULES=5000 npx vitest …` runs that many; `SEED=123` runs one again, or those from there on. */
+export function runSchedules(usual: number, run: (chance: Chance) => void): void {
+  const { SEED, SCHEDULES } = process.env;
+  const first = Number(SEED ?? Date.now() % 1e9);
+  const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
+  for (let seed = first; seed < first + times; seed++) {
+    try {
+      run(createChance(seed));
+    } catch (error) {
+      throw new Error(`SEED=${seed}: ${error instanceof Error ? error.stack : error}`);
+    }
+  }
+}
+
+export function changeOneCharacter(envelope: string, chance: Chance): string {
+  const at = chance.below(envelope.length);
+  const letter = chance.pick(Array.from('ABCxyz0189_-" ').filter((other) => other !== envelope[at]));
+  return envelope.slice(0, at) + letter + envelope.slice(at + 1);
+}
