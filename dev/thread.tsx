@@ -1,5 +1,5 @@
 /**
- * Start with `npx vite` and open /dev/thread.html. `?theme=light`, `?lang=en` and `?show=group`, `empty` or `select`
+ * Start with `npx vite` and open /dev/thread.html. `?theme=light`, `?lang=en` and `?show=group`, `long`, `empty` or `select`
  * choose what it shows. Nothing leaves the page.
  */
 import { createRoot } from 'react-dom/client';
@@ -95,6 +95,14 @@ const group: ChatMessage[] = [
   message(NOON + 2 * MINUTE, 'Great 👍🏽', { ...mine, readByDids: [] }),
 ];
 
+/** As many as a conversation keeps. */
+const long = Array.from({ length: 1_000 }, (_, i) => {
+  const text = [LONG.slice(0, (i * 37) % 190), '好的，没问题 👌', 'https://example.com/', 'On my way'][
+    i % 7 ? i % 4 : 0
+  ]!;
+  return message(NOON - (1_000 - i) * 7 * MINUTE, text || '…', i % 5 > 2 ? mine : {});
+});
+
 const show = query.get('show') ?? 'person';
 const did: Did = show === 'group' ? GROUP : BEA;
 const thread = createLiveThread({
@@ -104,7 +112,7 @@ const thread = createLiveThread({
     { did: GROUP, name: 'Weekend 周末徒步', isGroup: true, memberDids: [ME, BEA, CAL] },
   ],
   groups: [{ id: GROUP, members: [BEA, CAL], createdBy: BEA } as GroupRecord],
-  conversations: show === 'empty' ? {} : { [BEA]: person, [GROUP]: group },
+  conversations: show === 'empty' ? {} : { [BEA]: show === 'long' ? long : person, [GROUP]: group },
 });
 const { store, services } = thread;
 services.threads.openThread(did);

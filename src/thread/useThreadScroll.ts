@@ -24,7 +24,11 @@ export function useThreadScroll(scroller: RefObject<HTMLElement | null>, message
       isReturning.current = smooth;
       setShowJumpBottom(false);
       setPendingBelow(0);
-      scroller.current?.scrollTo({ top: 0, behavior: smooth ? 'smooth' : 'instant' });
+      const list = scroller.current;
+      if (!list) return;
+      // From far away the way there would only be a blur, and a long one.
+      if (smooth) list.scrollTop = Math.max(list.scrollTop, -2 * list.clientHeight);
+      list.scrollTo({ top: 0, behavior: smooth ? 'smooth' : 'instant' });
     },
     [scroller],
   );
