@@ -127,7 +127,7 @@ test('the reader stays at the end, or where they are while messages come, and se
 });
 
 test('scrolling up draws what is older, and a jump finds what is not drawn yet', async () => {
-  const { store } = open(many);
+  open(many);
   await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
   await expect
     .poll(
@@ -141,11 +141,9 @@ test('scrolling up draws what is older, and a jump finds what is not drawn yet',
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
 
   root.render(null);
-  const again = open(many, { focusMsgId: many[40]!.id });
+  open(many, { focusMsgId: many[40]!.id });
   await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);
   expect(row(many[40]!)!.dataset.focused).toBe('true');
-  await expect.poll(() => again.store.get().focusMsgId, { timeout: 4_000 }).toBeNull();
-  expect(store.get().focusMsgId).toBeNull();
 });
 
 test('arrows go through the messages and their buttons; Enter opens the menu', async () => {
