@@ -61,6 +61,12 @@ export function createSessionRunner(app: App) {
       return start;
     },
 
+    /** Ends the session as it stands: its account is gone. */
+    abandon(): void {
+      running?.abort();
+      running = null;
+    },
+
     /** Nothing of the account that was shown may be seen, or written again, by the next. */
     forgetState(): void {
       const { httpBase, presenceMode, myAvatar } = store.get();

@@ -42,7 +42,13 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
 
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());
-  undo.push(crypto.onAccountEnded(() => location.reload()));
+  // Nothing may be saved any more; what is stored by then is what the other tab left there.
+  undo.push(
+    crypto.onAccountEnded((gone) => {
+      services.sessionRunner.abandon();
+      void gone.then(() => location.reload());
+    }),
+  );
   const account = await openAccount(app, crypto, httpBase);
   if (signal.aborted) return;
   clearBootReloadFlag();
@@ -53,12 +59,13 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   if (signal.aborted) return;
   undo.push(services.stateSaver.start());
   store.set('myIdentity', identity);
-  store.set('isCryptoLeader', account.isLeader);
+  store.set('isCryptoLeader', crypto.isLeader);
 
   const gateway = new GatewayClient(wsUrl);
   undo.push(() => gateway.dispose());
   const leads = (isLeader: boolean) => isNativeShell() || isLeader;
-  if (leads(account.isLeader)) gateway.enableLeaderProxy();
+  // As it is now: the lead may have changed hands while the state was loading.
+  if (leads(crypto.isLeader)) gateway.enableLeaderProxy();
   else gateway.enableFollowerProxy();
   gateway.setAuthSigner(crypto.signAuth);
   services.session = { crypto, gateway, identity };
