@@ -1,0 +1,28 @@
+/** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
+import { uploadCloudCopy } from '../src/crypto/vault/cloudCopy';
+import { deriveDidFromSeedHex, deriveKeys } from '../src/crypto/vault/recoveryPhrase';
+import type { Contact } from '../src/foundation/records';
+
+const PASSWORD = 'halvex-dev';
+
+/** Phrases that everybody knows, for accounts that hold nothing. */
+const PHRASES = {
+  ada: 'legal winner thank year wave sausage worth useful legal winner thank yellow',
+  ben: 'letter advice cage absurd amount doctor acoustic avoid letter advice cage above',
+};
+
+export async function seedFriends(httpBase: string): Promise<{ names: string[]; password: string }> {
+  const accounts = await Promise.all(
+    Object.entries(PHRASES).map(async ([quorId, mnemonic]) => {
+      const { quorSeedHex } = await deriveKeys(mnemonic);
+      return { quorId, nickname: quorId, mnemonic, quorSeedHex, did: deriveDidFromSeedHex(quorSeedHex) };
+    }),
+  );
+  const asContact = ({ did, nickname: name }: (typeof accounts)[number]): Contact => ({ did, name });
+  for (const account of accounts) {
+    const others = accounts.filter((other) => other !== account).map(asContact);
+    if (!(await uploadCloudCopy({ httpBase }, account, others, PASSWORD)))
+      console.warn(`The gateway keeps another account for ${account.quorId}`);
+  }
+  return { names: accounts.map((account) => account.quorId), password: PASSWORD };
+}
