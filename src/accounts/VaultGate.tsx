@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { generate12Words } from '../crypto/vault/recoveryPhrase';
 import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, PasswordField, TextField } from '../ui';
@@ -15,7 +14,6 @@ export function VaultGate({ onOpen }: { onOpen(): void }) {
     const result = hasVault
       ? await gateActions.unlock(password)
       : await gateActions.createAccount({
-          mnemonic: generate12Words(),
           quorId,
           nickname: quorId,
           password,

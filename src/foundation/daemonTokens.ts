@@ -19,7 +19,7 @@ const readTokens = (): Fields => readFields(readLocalJson(TOKENS_KEY)) ?? {};
 export function saveDaemonToken(did: Did, token: string, gateway?: string): void {
   if (!did.trim() || !token.trim()) return;
   writeLocalJson(TOKENS_KEY, { ...readTokens(), [tokenKey(did, gateway)]: token.trim() });
-  dispatchWindowEvent('halvex:daemon-token:saved', { did });
+  dispatchWindowEvent('halvex:daemon-token:saved');
 }
 
 /** Everything that somebody who signs out could still take back at a gateway. */

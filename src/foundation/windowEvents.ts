@@ -3,7 +3,7 @@ export interface WindowEvents {
   /** The contact list was written. */
   'halvex:contacts:saved': undefined;
   /** A gateway issued a token for its HTTPS interface. */
-  'halvex:daemon-token:saved': { did: string };
+  'halvex:daemon-token:saved': undefined;
   'halvex:scheduled_changed': { count: number };
   /** The gateway reports this account online in several places. */
   'halvex:multi-session-conflict': { activeCount: number };

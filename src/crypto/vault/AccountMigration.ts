@@ -11,13 +11,13 @@ import {
   type ParsedMigration,
   readMigration,
 } from './migrationLink';
-import { isPrivateKey, isValidMnemonic, sanitizeMnemonic } from './recoveryPhrase';
+import { isPrivateKey, sanitizeMnemonic } from './secretText';
 
 const isPlainLink = (text: string): boolean =>
   ['halvex://migrate', 'halvex://recover', `${resolvePublicOrigin()}/migrate`].some((start) => text.startsWith(start));
 
 /** Reads a plain link, as older versions made them, a phrase or a private key. Null for anything else, an encrypted link included. */
-export function parsePayload(text: string): ParsedMigration | null {
+export async function parsePayload(text: string): Promise<ParsedMigration | null> {
   const typed = text.trim();
   if (isPlainLink(typed)) {
     const fields = Object.fromEntries(new URLSearchParams(typed.slice(typed.indexOf('?') + 1)));
@@ -25,13 +25,14 @@ export function parsePayload(text: string): ParsedMigration | null {
     const account = readMigration({ ...fields, contacts }, { nickname: 'nick', key: 'key' });
     if (account.mnemonic || account.legacyKeyHex || account.quorId) return account;
   }
+  const { isValidMnemonic } = await import('./recoveryPhrase');
   const mnemonic = sanitizeMnemonic(typed);
   if (isValidMnemonic(mnemonic)) return { mnemonic };
   return isPrivateKey(typed) ? { legacyKeyHex: typed } : null;
 }
 
-export function isMigrationPayload(text: string): boolean {
-  const { mnemonic, legacyKeyHex } = parsePayload(text) ?? {};
+export async function isMigrationPayload(text: string): Promise<boolean> {
+  const { mnemonic, legacyKeyHex } = (await parsePayload(text)) ?? {};
   return isPlainLink(text.trim()) || Boolean(mnemonic || legacyKeyHex);
 }
 

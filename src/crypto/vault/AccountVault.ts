@@ -3,7 +3,7 @@
  * while the vault is unlocked. Every page load starts locked.
  */
 import { authHeadersForDid } from '../../foundation/daemonTokens';
-import { normalizeQuorId, sameDid } from '../../foundation/did';
+import { normalizeQuorId } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readLocal, removeLocal, writeLocal } from '../../foundation/localStore';
 import { resolveHttpBase } from '../../foundation/origin';
@@ -12,11 +12,9 @@ import type { Contact, Did } from '../../foundation/records';
 import { StorageQuota } from '../../foundation/storageQuota';
 import { dispatchWindowEvent, onWindowEvent } from '../../foundation/windowEvents';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
-import { fetchCloudCopy, uploadCloudCopy } from './cloudCopy';
 import { type CarriedContact, carryContacts } from './migrationLink';
 import { PaymentPin } from './paymentPin';
 import { readPinBridge, writePinBridge } from './pinBridge';
-import { deriveDidFromSeedHex, isValidMnemonic, readSecret } from './recoveryPhrase';
 import { isSixDigits } from './storedPins';
 import {
   forgetKeptContacts,
@@ -59,7 +57,7 @@ type Deps = {
   now?(): number;
   biometrics?: BiometricKeystoreBridge;
 };
-type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly did: Did };
+type Session = { readonly data: Readonly<VaultData>; readonly password: string };
 
 export function createAccountVault({
   port,
@@ -112,7 +110,7 @@ export function createAccountVault({
 
   function open(data: VaultData, password: string): Session {
     close();
-    const opened = { data, password: password.trim(), did: deriveDidFromSeedHex(data.quorSeedHex) };
+    const opened = { data, password: password.trim() };
     session = opened;
     isCopyProven = false;
     lastActiveAt = now();
@@ -127,9 +125,7 @@ export function createAccountVault({
         uploadTimer = setTimeout(syncCloudVault, UPLOAD_DELAY_MS);
       }),
       // The first upload of a new account comes before its first login, and may have been refused for it.
-      onWindowEvent('halvex:daemon-token:saved', ({ did }) => {
-        if (!isCopyProven && sameDid(did, opened.did)) void syncCloudVault();
-      }),
+      onWindowEvent('halvex:daemon-token:saved', () => void (isCopyProven || syncCloudVault())),
     );
     return opened;
   }
@@ -144,6 +140,7 @@ export function createAccountVault({
   /** False when the gateway's copy may hold contacts that this device lacks. */
   async function fetchDueContacts(opened: Session): Promise<boolean> {
     if (!readLocal(CONTACTS_DUE_KEY)) return true;
+    const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy(gateway(), opened.data.quorId, opened.password);
     if (copy === 'unreachable' || copy === 'too many tries' || session !== opened) return false;
     const isOwn = typeof copy === 'object' && copy.mnemonic === opened.data.mnemonic;
@@ -166,13 +163,15 @@ export function createAccountVault({
   }
 
   async function upload(opened: Session): Promise<boolean> {
-    const { data, password, did } = opened;
+    const { data, password } = opened;
     try {
       if (!(await fetchDueContacts(opened))) return false;
       const contacts = await port.loadContacts();
       // Somebody signed out meanwhile, here or in another tab: the copy keeps its friends.
       if (!contacts || session !== opened) return false;
-      const headers = authHeadersForDid(did);
+      const { uploadCloudCopy } = await import('./cloudCopy');
+      const { deriveDidFromSeedHex } = await import('./recoveryPhrase');
+      const headers = authHeadersForDid(deriveDidFromSeedHex(data.quorSeedHex));
       const isTaken = await uploadCloudCopy(gateway(), data, contacts, password, headers);
       isCopyProven = isTaken && 'Authorization' in headers;
       return isTaken;
@@ -187,7 +186,7 @@ export function createAccountVault({
    */
   function syncCloudVault(): Promise<boolean> {
     const opened = current();
-    if (!opened || !isValidMnemonic(opened.data.mnemonic)) return Promise.resolve(false);
+    if (!opened?.data.mnemonic) return Promise.resolve(false);
     uploads = uploads.then(() => upload(opened));
     return uploads;
   }
@@ -218,6 +217,7 @@ export function createAccountVault({
      */
     async createAndLockVault(secret: string, quorId: string, nickname: string, password: string): Promise<VaultData> {
       if (password.trim().length < 6) throw new Error('Password must be at least 6 characters');
+      const { readSecret } = await import('./recoveryPhrase');
       const keys = await readSecret(secret);
       if (!keys) throw new Error('No valid mnemonic or private key found');
       const { did, ...secrets } = keys;

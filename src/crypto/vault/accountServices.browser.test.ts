@@ -59,13 +59,17 @@ async function clearDevice() {
 beforeEach(clearDevice);
 afterEach(clearDevice);
 
-const passwords = { password: 'secret', confirmPassword: 'secret' };
+/** Gives the new account's phrase. */
+async function createAnn({ gateActions }: ReturnType<typeof openPage>): Promise<string> {
+  const passwords = { password: 'secret', confirmPassword: 'secret' };
+  const made = await gateActions.createAccount({ ...passwords, quorId: 'ann', nickname: 'Ann' });
+  if (!('data' in made)) throw new Error(made.error ?? '');
+  return made.data.mnemonic;
+}
 
 test('signing out reaches every tab and leaves the vault only; the password brings account and friends back', async () => {
   const page = openPage();
-  const mnemonic = generate12Words();
-  const made = await page.gateActions.createAccount({ ...passwords, mnemonic, quorId: 'ann', nickname: 'Ann' });
-  expect(made).toMatchObject({ data: { mnemonic, nickname: 'Ann' } });
+  const mnemonic = await createAnn(page);
   const client = await startClient();
   expect(client.identity?.did).toBe(await deriveDid(mnemonic));
   await addFriend(page);
@@ -92,7 +96,7 @@ test('signing out reaches every tab and leaves the vault only; the password brin
 
 test('an account that comes by its private key takes the place of the old one, in the vault too', async () => {
   const old = openPage();
-  await old.gateActions.createAccount({ ...passwords, mnemonic: generate12Words(), quorId: 'ann', nickname: 'Ann' });
+  await createAnn(old);
   await addFriend(old);
   const { identity } = await startClient();
 
@@ -111,8 +115,7 @@ test('an account that comes by its private key takes the place of the old one, i
 
 test('the same account by its key keeps chats, friends and the phrase in the vault', async () => {
   const page = openPage();
-  const mnemonic = generate12Words();
-  await page.gateActions.createAccount({ ...passwords, mnemonic, quorId: 'ann', nickname: 'Ann' });
+  const mnemonic = await createAnn(page);
   await addFriend(page);
   const payload = { legacyKeyHex: (await deriveKeys(mnemonic)).quorSeedHex };
   const running = openPage({ did: await deriveDid(mnemonic) });

@@ -40,6 +40,7 @@ export async function uploadCloudCopy(
   password: string,
   headers: Record<string, string> = {},
 ): Promise<boolean> {
+  if (!isValidMnemonic(mnemonic)) return false;
   const name = nickname || quorId;
   const body = {
     quor_id: normalizeQuorId(quorId),

@@ -6,7 +6,7 @@ import { isAppUnlocked } from './appLock';
 import { createGateActions, type RestoreInput } from './gateActions';
 import { createInstallAccount } from './installAccount';
 import { buildEncryptedMigrationPayload } from './migrationLink';
-import { generate12Words } from './recoveryPhrase';
+import { isValidMnemonic } from './recoveryPhrase';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
 import type { VaultData } from './vaultRecord';
 
@@ -82,10 +82,11 @@ test.each(refusedRestores)('%s is refused before anything changes', async (_what
 
 test('a new account is in the app at once, and at the gateway for other devices', async () => {
   const { gate, device, accountVault, steps } = createDevice();
-  const mnemonic = generate12Words();
   const passwords = { password: '135790', confirmPassword: '135790' };
-  const made = await gate.createAccount({ ...passwords, mnemonic, quorId: '@Ann', nickname: ' Ann B ' });
-  expect(made).toMatchObject({ data: { mnemonic, quorId: 'ann', nickname: 'Ann B' } });
+  const made = await gate.createAccount({ ...passwords, quorId: '@Ann', nickname: ' Ann B ' });
+  expect(made).toMatchObject({ data: { quorId: 'ann', nickname: 'Ann B' } });
+  const { mnemonic, quorSeedHex } = accountVault.getUnlockedData()!;
+  expect(isValidMnemonic(mnemonic)).toBe(true);
   expect(steps).toEqual(['keys of Ann B', 'clear']);
   expect(isAppUnlocked()).toBe(true);
   device.contacts = [bob];
@@ -94,7 +95,7 @@ test('a new account is in the app at once, and at the gateway for other devices'
 
   localStorage.clear();
   const other = createDevice();
-  const data = { mnemonic, quorId: 'ann', nickname: 'Ann B' };
+  const data = { mnemonic, quorSeedHex, quorId: 'ann', nickname: 'Ann B' };
   expect(await other.restore({ quorId: 'ANN', password: '135790' })).toMatchObject({ data });
   expect(other.device.contacts).toEqual([bob]);
   other.accountVault.lock();

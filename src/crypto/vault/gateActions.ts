@@ -11,7 +11,7 @@ import { translate } from '../../foundation/translate';
 import { parsePayload } from './AccountMigration';
 import type { AccountVault } from './AccountVault';
 import { markAppUnlocked } from './appLock';
-import { fetchCloudCopy, type NoCloudCopy } from './cloudCopy';
+import type { NoCloudCopy } from './cloudCopy';
 import type { ArrivingAccount, InstallAccount } from './installAccount';
 import {
   type CarriedContact,
@@ -19,14 +19,13 @@ import {
   isEncryptedPayload,
   type ParsedMigration,
 } from './migrationLink';
-import { readSecret } from './recoveryPhrase';
 import type { VaultData } from './vaultRecord';
 
 export type GateRefusal = { error: string | null; haptic: 'warning' | null };
 export type GateResult = { data: VaultData } | GateRefusal;
 
 type Passwords = { password: string; confirmPassword: string };
-export type NewAccount = Passwords & { mnemonic: string; quorId: string; nickname: string };
+export type NewAccount = Passwords & { quorId: string; nickname: string };
 export type RestoreInput = Passwords & {
   /** A phrase, a private key or a link; empty to restore by handle and password. */
   text: string;
@@ -92,6 +91,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     if (isTooShort(password)) return refuse('vault.pwdTooShort');
     const pass: ParsedMigration = await decryptMigrationPayload(text, password).catch(() => ({}));
     const secret = pass.mnemonic ?? pass.legacyKeyHex ?? '';
+    const { readSecret } = await import('./recoveryPhrase');
     if (!(await readSecret(secret))) return refuse('gate.passWrongPassword');
     const { contacts } = pass;
     const account = { secret, password, contacts, quorId: pass.quorId ?? quorId, nickname: pass.nickname ?? nickname };
@@ -101,6 +101,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
   async function restoreFromCloud({ password, quorId }: RestoreInput): Promise<GateResult> {
     if (normalizeQuorId(quorId).length < 3) return refuse('vault.quorIdInvalid');
     if (isTooShort(password)) return refuse('vault.pwdTooShort');
+    const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
     if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
     const { mnemonic: secret, nickname, contacts } = copy;
@@ -108,8 +109,9 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
   }
 
   async function restoreFromSecret(input: RestoreInput): Promise<GateResult> {
-    const { mnemonic, legacyKeyHex, ...link } = parsePayload(input.text) ?? {};
+    const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(input.text)) ?? {};
     const secret = mnemonic ?? legacyKeyHex ?? '';
+    const { readSecret } = await import('./recoveryPhrase');
     const keys = await readSecret(secret);
     if (!keys) return refuse('vault.restoreInvalidMnemonic');
     const quorId = normalizeQuorId(input.quorId) || link.quorId;
@@ -144,12 +146,14 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       return { error: null, haptic: null };
     },
 
-    async createAccount({ mnemonic, quorId, nickname, ...passwords }: NewAccount): Promise<GateResult> {
+    /** Makes the recovery phrase too, which the user can look at later. */
+    async createAccount({ quorId, nickname, ...passwords }: NewAccount): Promise<GateResult> {
       if (!normalizeQuorId(quorId)) return refuse('vault.quorIdInvalid', null);
       const refusal = checkPasswords(passwords);
-      return (
-        refusal ?? install({ secret: mnemonic, quorId, nickname, password: passwords.password }, 'vault.createFailed')
-      );
+      if (refusal) return refusal;
+      const { generate12Words } = await import('./recoveryPhrase');
+      const account = { secret: generate12Words(), quorId, nickname, password: passwords.password };
+      return install(account, 'vault.createFailed');
     },
 
     restore(input: RestoreInput): Promise<GateResult> {

@@ -10,7 +10,6 @@ import { endAccountElsewhere } from '../endAccountElsewhere';
 import type { AccountPort, AccountVault } from './AccountVault';
 import type { ClearAccount } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
-import { deriveDidFromSeedHex, readSecret } from './recoveryPhrase';
 import type { StopSession } from './signOutWipe';
 import { hasVault, openVault, readKeptContacts } from './vaultRecord';
 
@@ -43,9 +42,9 @@ export function createInstallAccount({
   clearAccount,
   startCrypto = () => new CryptoWorkerClient(),
 }: Deps) {
-  const isInVault = async (did: Did, password: string): Promise<boolean> =>
+  const isInVault = async (seedHex: string, password: string): Promise<boolean> =>
     openVault(password).then(
-      ({ quorSeedHex }) => deriveDidFromSeedHex(quorSeedHex) === did,
+      ({ quorSeedHex }) => quorSeedHex === seedHex,
       () => false,
     );
 
@@ -56,6 +55,7 @@ export function createInstallAccount({
   return async (account: ArrivingAccount): Promise<InstalledAccount> => {
     const { secret, password, contacts = [] } = account;
     if (password.trim().length < 6) throw new Error('A secure vault passphrase of at least 6 characters is required');
+    const { readSecret } = await import('./recoveryPhrase');
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const { did, quorSeedHex } = keys;
@@ -63,7 +63,7 @@ export function createInstallAccount({
     const nickname = account.nickname?.trim() || quorId;
     const isSame = sameDid(currentDid(), did);
     // A bare key must not take the place of the phrase that lies there.
-    const staysInVault = !keys.mnemonic && hasVault() && (isSame || (await isInVault(did, password)));
+    const staysInVault = !keys.mnemonic && hasVault() && (isSame || (await isInVault(quorSeedHex, password)));
     const arriving = [...((await readKeptContacts(quorSeedHex)) ?? []), ...contacts];
 
     const resume = await stopSession();

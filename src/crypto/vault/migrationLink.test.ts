@@ -24,7 +24,7 @@ test('an encrypted link brings the account and 30 contacts, and opens with its p
   });
   expect(link).toMatch(/^halvex:\/\/migrate\?v=2&salt=[0-9a-f]{32}&iv=[0-9a-f]{24}&ct=[0-9a-f]+$/);
   expect(isEncryptedPayload(link)).toBe(true);
-  expect(parsePayload(link)).toBe(null);
+  expect(await parsePayload(link)).toBe(null);
 
   const account = await decryptMigrationPayload(link, 'secret');
   expect(account).toMatchObject({ mnemonic: PHRASE, quorId: 'ann', nickname: 'ann' });
@@ -65,7 +65,7 @@ test.each<[text: string, account: object | null]>([
   [`halvex://migrate?mnemonic=a&contacts=[{"did":`, { mnemonic: 'a' }],
   ['https://elsewhere.example/migrate?key=ab', null],
   ['', null],
-])('reads %s', (text, account) => {
-  expect(parsePayload(text)).toEqual(account);
-  expect(isMigrationPayload(text)).toBe(account !== null);
+])('reads %s', async (text, account) => {
+  expect(await parsePayload(text)).toEqual(account);
+  expect(await isMigrationPayload(text)).toBe(account !== null);
 });

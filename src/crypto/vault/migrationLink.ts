@@ -6,7 +6,7 @@ import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../../foundation
 import { type Fields, parseFields, readFields, readList, readText, readTrimmed } from '../../foundation/readers';
 import type { Contact } from '../../foundation/records';
 import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
-import { isPrivateKey } from './recoveryPhrase';
+import { isPrivateKey } from './secretText';
 
 /** A contact as it travels. */
 export type CarriedContact = Pick<Contact, 'did' | 'name' | 'avatarEmoji' | 'remark'>;

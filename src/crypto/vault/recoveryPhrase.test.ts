@@ -7,8 +7,8 @@ import {
   generate12Words,
   isValidMnemonic,
   readSecret,
-  sanitizeMnemonic,
 } from './recoveryPhrase';
+import { sanitizeMnemonic } from './secretText';
 
 const PHRASE = 'test test test test test test test test test test test junk';
 

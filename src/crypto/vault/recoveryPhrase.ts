@@ -1,4 +1,7 @@
-/** Twelve words from which a whole account follows. Everything here is the same on every device. */
+/**
+ * Twelve words from which a whole account follows, the same on every device. The word list and the curves weigh as much as all
+ * screens of the gate: the page loads this file (and what imports it) when an account is made, restored or copied.
+ */
 import { generateMnemonic, validateMnemonic } from '@scure/bip39';
 import { wordlist } from '@scure/bip39/wordlists/english.js';
 import { toHex, utf8 } from '../../foundation/bytes';
@@ -6,17 +9,11 @@ import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { seedFromText, seedToText, signingKeysFromSeed } from '../core/identity';
 import { pbkdf2 } from './pbkdf2';
+import { isPrivateKey, sanitizeMnemonic } from './secretText';
 
 const SEED_DERIVATION_SALT = 'Kelpworth lux v3';
 
 export const generate12Words = (): string => generateMnemonic(wordlist, 128);
-
-/** Words as people copy them, with numbers, commas and line breaks between them. */
-export const sanitizeMnemonic = (text: string): string =>
-  text
-    .replace(/[^a-z]+/gi, ' ')
-    .trim()
-    .toLowerCase();
 
 /** Twelve words of the English list, with the right checksum. */
 export function isValidMnemonic(text: string): boolean {
@@ -37,10 +34,6 @@ export const deriveDidFromSeedHex = (seedHex: string): Did =>
 
 export const deriveDid = async (mnemonic: string): Promise<Did> =>
   deriveDidFromSeedHex((await deriveKeys(mnemonic)).quorSeedHex);
-
-/** A 64-digit seed, or one of 128 from older accounts. */
-const PRIVATE_KEY = /^(0x)?(quor_sec_)?([0-9a-f]{64}){1,2}$/i;
-export const isPrivateKey = (text: string): boolean => PRIVATE_KEY.test(text.trim());
 
 export type AccountKeys = { mnemonic: string; evmAddress: string; quorSeedHex: string; did: Did };
 
