@@ -1,6 +1,6 @@
 /** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
 import { uploadCloudCopy } from '../src/crypto/vault/cloudCopy';
-import { deriveDidFromSeedHex, deriveKeys } from '../src/crypto/vault/recoveryPhrase';
+import { deriveDidFromSeedHex, deriveKeys } from '../src/crypto/vault/seedDerivation';
 import type { Contact } from '../src/foundation/records';
 
 const PASSWORD = 'halvex-dev';

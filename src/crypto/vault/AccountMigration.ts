@@ -25,7 +25,7 @@ export async function parsePayload(text: string): Promise<ParsedMigration | null
     const account = readMigration({ ...fields, contacts }, { nickname: 'nick', key: 'key' });
     if (account.mnemonic || account.legacyKeyHex || account.quorId) return account;
   }
-  const { isValidMnemonic } = await import('./recoveryPhrase');
+  const { isValidMnemonic } = await import('./seedDerivation');
   const mnemonic = sanitizeMnemonic(typed);
   if (isValidMnemonic(mnemonic)) return { mnemonic };
   return isPrivateKey(typed) ? { legacyKeyHex: typed } : null;

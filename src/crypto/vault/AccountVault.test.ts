@@ -8,7 +8,7 @@ import { createAccountVault } from './AccountVault';
 import { createBiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { fetchCloudCopy, uploadCloudCopy } from './cloudCopy';
 import { writePinBridge } from './pinBridge';
-import { deriveDid, deriveKeys, generate12Words } from './recoveryPhrase';
+import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
 
 const MINUTE = 60_000;

@@ -170,7 +170,7 @@ export function createAccountVault({
       // Somebody signed out meanwhile, here or in another tab: the copy keeps its friends.
       if (!contacts || session !== opened) return false;
       const { uploadCloudCopy } = await import('./cloudCopy');
-      const { deriveDidFromSeedHex } = await import('./recoveryPhrase');
+      const { deriveDidFromSeedHex } = await import('./seedDerivation');
       const headers = authHeadersForDid(deriveDidFromSeedHex(data.quorSeedHex));
       const isTaken = await uploadCloudCopy(gateway(), data, contacts, password, headers);
       isCopyProven = isTaken && 'Authorization' in headers;
@@ -217,7 +217,7 @@ export function createAccountVault({
      */
     async createAndLockVault(secret: string, quorId: string, nickname: string, password: string): Promise<VaultData> {
       if (password.trim().length < 6) throw new Error('Password must be at least 6 characters');
-      const { readSecret } = await import('./recoveryPhrase');
+      const { readSecret } = await import('./readSecret');
       const keys = await readSecret(secret);
       if (!keys) throw new Error('No valid mnemonic or private key found');
       const { did, ...secrets } = keys;

@@ -12,7 +12,7 @@ import { ProfileStore } from '../../messaging/profileStore';
 import { emptyMessagingState } from '../../messaging/state';
 import { CryptoWorkerClient } from '../CryptoWorkerClient';
 import { createAccountServices } from './accountServices';
-import { deriveDid, deriveKeys, generate12Words } from './recoveryPhrase';
+import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
 
 const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
 const clients: CryptoWorkerClient[] = [];

@@ -9,7 +9,7 @@ import { readFields, readText, readTrimmed } from '../../foundation/readers';
 import type { Contact } from '../../foundation/records';
 import { buildEncryptedMigrationPayload, decryptMigrationPayload, type ParsedMigration } from './migrationLink';
 import { stretchPassword } from './passwordBox';
-import { deriveDidFromSeedHex, isValidMnemonic } from './recoveryPhrase';
+import { deriveDidFromSeedHex, isValidMnemonic } from './seedDerivation';
 import type { VaultData } from './vaultRecord';
 
 /** Fixed for ever: the gateway compares what follows from it. */

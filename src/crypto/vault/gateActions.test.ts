@@ -6,7 +6,7 @@ import { isAppUnlocked } from './appLock';
 import { createGateActions, type RestoreInput } from './gateActions';
 import { createInstallAccount } from './installAccount';
 import { buildEncryptedMigrationPayload } from './migrationLink';
-import { isValidMnemonic } from './recoveryPhrase';
+import { isValidMnemonic } from './seedDerivation';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
 import type { VaultData } from './vaultRecord';
 

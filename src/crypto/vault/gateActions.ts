@@ -91,7 +91,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     if (isTooShort(password)) return refuse('vault.pwdTooShort');
     const pass: ParsedMigration = await decryptMigrationPayload(text, password).catch(() => ({}));
     const secret = pass.mnemonic ?? pass.legacyKeyHex ?? '';
-    const { readSecret } = await import('./recoveryPhrase');
+    const { readSecret } = await import('./readSecret');
     if (!(await readSecret(secret))) return refuse('gate.passWrongPassword');
     const { contacts } = pass;
     const account = { secret, password, contacts, quorId: pass.quorId ?? quorId, nickname: pass.nickname ?? nickname };
@@ -111,7 +111,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
   async function restoreFromSecret(input: RestoreInput): Promise<GateResult> {
     const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(input.text)) ?? {};
     const secret = mnemonic ?? legacyKeyHex ?? '';
-    const { readSecret } = await import('./recoveryPhrase');
+    const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);
     if (!keys) return refuse('vault.restoreInvalidMnemonic');
     const quorId = normalizeQuorId(input.quorId) || link.quorId;
@@ -151,7 +151,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       if (!normalizeQuorId(quorId)) return refuse('vault.quorIdInvalid', null);
       const refusal = checkPasswords(passwords);
       if (refusal) return refusal;
-      const { generate12Words } = await import('./recoveryPhrase');
+      const { generate12Words } = await import('./seedDerivation');
       const account = { secret: generate12Words(), quorId, nickname, password: passwords.password };
       return install(account, 'vault.createFailed');
     },

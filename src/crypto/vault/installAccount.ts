@@ -55,7 +55,7 @@ export function createInstallAccount({
   return async (account: ArrivingAccount): Promise<InstalledAccount> => {
     const { secret, password, contacts = [] } = account;
     if (password.trim().length < 6) throw new Error('A secure vault passphrase of at least 6 characters is required');
-    const { readSecret } = await import('./recoveryPhrase');
+    const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const { did, quorSeedHex } = keys;

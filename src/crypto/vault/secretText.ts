@@ -1,4 +1,7 @@
-/** The two forms of an account's secret as people type and scan them. */
+/**
+ * The two forms of an account's secret as people type and scan them. What follows from a secret needs the word list and the
+ * curves, which weigh more than all screens of the gate: those files load when an account is made, restored or copied.
+ */
 
 /** Words as people copy them, with numbers, commas and line breaks between them. */
 export const sanitizeMnemonic = (text: string): string =>
