@@ -34,8 +34,13 @@ export default defineConfig({
             '@base-ui/react/drawer',
             'qr',
             'axe-core',
+            '@noble/ciphers/chacha.js',
+            '@noble/curves/ed25519.js',
+            '@noble/hashes/hkdf.js',
             '@noble/hashes/hmac.js',
             '@noble/hashes/sha2.js',
+            '@noble/hashes/utils.js',
+            '@noble/post-quantum/ml-kem.js',
           ],
         },
         test: {

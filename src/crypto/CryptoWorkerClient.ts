@@ -49,6 +49,7 @@ export class CryptoWorkerClient {
   /** Names this tab to the workers of the others. */
   readonly tabId = randomHex(16);
   readonly worker: WorkerPort;
+  private isTerminated = false;
   private seq = 1;
   private readonly pending = new Map<number, Waiting>();
   private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
@@ -68,6 +69,7 @@ export class CryptoWorkerClient {
     payload = {} as Payload<K>,
     timeoutMs = action === 'INIT' ? 45_000 : 30_000,
   ): Promise<Result<K>> {
+    if (this.isTerminated) return Promise.reject(new Error('Crypto worker terminated'));
     const id = this.seq++;
     return new Promise((resolve, reject) => {
       const timer =
@@ -137,7 +139,8 @@ export class CryptoWorkerClient {
     return () => void this.accountEndListeners.delete(listener);
   }
 
-  terminate() {
+  terminate(): void {
+    this.isTerminated = true;
     this.rejectAll('Crypto worker terminated');
     this.worker.terminate();
   }

@@ -1,0 +1,63 @@
+/** The real worker with the platform's database, locks and channels. Each client is a tab of its own. */
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { randomBytes } from '../foundation/bytes';
+import { createStores, deleteIdbDatabase, openIdb } from '../foundation/idb';
+import { createKv } from '../foundation/kv';
+import { CryptoWorkerClient } from './CryptoWorkerClient';
+import { createCryptoEngine } from './core/CryptoEngine';
+import { endAccountElsewhere } from './endAccountElsewhere';
+import { deriveStorageKeys, encryptRecord } from './recordCipher';
+import type { CryptoRecordKey } from './stateStore';
+
+const SEED = `0x${'5e'.repeat(32)}`;
+const kv = createKv<CryptoRecordKey>(() => openIdb('halvex-crypto-v2', 1, createStores('kv')));
+const clients: CryptoWorkerClient[] = [];
+const openTab = () => {
+  const client = new CryptoWorkerClient();
+  clients.push(client);
+  return client;
+};
+const wipe = () => deleteIdbDatabase('halvex-crypto-v2');
+
+beforeEach(wipe);
+afterEach(async () => {
+  for (const client of clients.splice(0)) client.terminate();
+  await wipe();
+});
+
+test('an account stored in an older form is read with its seed, and from then on without', async () => {
+  const former = createCryptoEngine({ random: randomBytes, now: Date.now });
+  const { did } = JSON.parse(former.import_private_key(SEED, 'Ann'));
+  const salt = randomBytes(16);
+  const [, legacy] = await deriveStorageKeys(crypto.subtle, SEED, salt);
+  await kv.put('identity', await encryptRecord(crypto.subtle, legacy!, former.export_identity()));
+  await kv.put('sessions', former.export_sessions());
+
+  const locked = openTab();
+  await expect(locked.init('http://127.0.0.1:9', '', undefined, { requireStored: true })).rejects.toThrow();
+  const first = openTab();
+  expect((await first.init('http://127.0.0.1:9', 'Bob', SEED)).identity).toMatchObject({ did, nickname: 'Ann' });
+  first.terminate();
+  const second = openTab();
+  const { identity } = await second.init('http://127.0.0.1:9', '', undefined, { requireStored: true });
+  expect(identity).toMatchObject({ did, nickname: 'Ann' });
+});
+
+test('signing out in one tab ends the worker of the others, which wait until it is done', async () => {
+  const [leaving, other] = [openTab(), openTab()];
+  await leaving.init('http://127.0.0.1:9');
+  await other.init('http://127.0.0.1:9');
+  // In an object, since a promise for a promise would wait for both.
+  const told = new Promise<{ gone: Promise<void> }>((resolve) => other.onAccountEnded((gone) => resolve({ gone })));
+  const order: string[] = [];
+  leaving.terminate();
+  await endAccountElsewhere(async () => {
+    void (await told).gone.then(() => order.push('the other tab goes on'));
+    await wipe();
+    order.push('wiped');
+  });
+  await (await told).gone;
+  expect(order).toEqual(['wiped', 'the other tab goes on']);
+  await expect(other.generatePassphrase()).rejects.toThrow('Crypto worker terminated');
+  expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain('halvex-crypto-v2');
+});
