@@ -1,6 +1,7 @@
 /** What the user must hear about the connection's background side: a service that the phone ended, an account in use elsewhere. */
 import type { KeepAliveBridge } from '../foundation/keepAliveBridge';
 import type { Did } from '../foundation/records';
+import { translate } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';
 import type { GatewayPorts, Undo } from './gatewayPorts';
 
@@ -38,19 +39,21 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
       const { unexpectedKillCount: kills, batteryWhitelisted, exactAlarmAllowed } = health;
       if (keepAlive.getUnacknowledgedKillDelta(kills) <= 0) return;
       keepAlive.acknowledgeKills(kills);
-      const remedy = !batteryWhitelisted
-        ? '开启电池白名单'
-        : !exactAlarmAllowed
-          ? '允许精确闹钟'
-          : '按机型开启自启动并锁定任务卡片';
-      toast(`后台守护曾被系统终止 ${kills} 次，请前往「我的 → 通知与保活」${remedy}`, 5_500);
+      const hint = translate(
+        !batteryWhitelisted
+          ? 'network.hintBattery'
+          : !exactAlarmAllowed
+            ? 'network.hintAlarm'
+            : 'network.hintAutostart',
+      );
+      toast(translate('network.serviceKilled', { n: kills, hint }), 5_500);
     },
 
     watchMultiSessionConflict: (): Undo =>
       onWindowEvent('halvex:multi-session-conflict', ({ activeCount }) => {
         if (now() - lastMultiSessionToastAt < CONFLICT_EVERY_MS) return;
         lastMultiSessionToastAt = now();
-        toast(`检测到同一账号在 ${activeCount || 2} 处同时登录，为避免加密会话冲突漏消息，建议仅保留一端在线`, 6_500);
+        toast(translate('network.twoSessions', { n: activeCount || 2 }), 6_500);
       }),
   };
 }
