@@ -190,7 +190,9 @@ test('only a failed message is sent again, as the one it was', async () => {
 });
 
 test('others send the same way, and may choose not to wait for a connection', async () => {
-  const { send, world, deliver, rows, store } = harness({ composer: { ...emptyComposer, did: BEA, text: 'typing' } });
+  const { send, world, deliver, rows, store, toast } = harness({
+    composer: { ...emptyComposer, did: BEA, text: 'typing' },
+  });
   expect(await send(CAL, { body: 'hi', forward: { senderName: 'Bea' } })).toBe('sent');
   expect(decodeEnvelope(rows(CAL)[0]!.text).forward).toEqual({ senderName: 'Bea' });
   world.isReady = false;
@@ -198,5 +200,7 @@ test('others send the same way, and may choose not to wait for a connection', as
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(deliver).toHaveBeenCalledTimes(1);
   expect(await send(GROUP, { body: 'hi' })).toBe('refused');
+  // The error line of a thread that is not open would not be seen.
+  expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
 });

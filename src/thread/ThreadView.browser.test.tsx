@@ -1,0 +1,226 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import type { AppState } from '../foundation/app';
+import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
+import type { ChatMessage, Did } from '../foundation/records';
+import { setLocale } from '../foundation/translate';
+import { createLiveThread, LiveThreadScreen } from './testing/LiveThread';
+import { BEA, CAL, GROUP, ME, message } from './testing/ThreadFixture';
+
+let root: Root;
+beforeEach(() => {
+  setLocale('en');
+  localStorage.clear();
+  const element = document.createElement('div');
+  element.id = 'root';
+  root = createRoot(document.body.appendChild(element));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
+
+const contacts = [
+  { did: BEA, name: 'Bea' },
+  { did: CAL, name: 'Cal' },
+  { did: GROUP, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] },
+];
+
+/** Sent a moment ago, as the sender files it. */
+function mine(text: string): ChatMessage {
+  const id = Date.now() - 5_000;
+  return message(id, encodeRichMessage({ body: text, id }), { isSelf: true, status: 'sent' });
+}
+
+function open(conversations: AppState['conversations'] = {}, did: Did = BEA) {
+  const thread = createLiveThread({ contacts, conversations });
+  thread.services.threads.openThread(did);
+  root.render(<LiveThreadScreen thread={thread} />);
+  const rows = (of: Did) => thread.store.get().conversations[of] ?? [];
+  const bodies = (of: Did) => rows(of).map(({ text }) => decodeEnvelope(text).body);
+  /** Without the signals that come and go. */
+  const said = () =>
+    thread.sent
+      .filter(({ text }) => !/"k":"(profile|typing|receipt)"/.test(text))
+      .map(({ did, text }) => [did, decodeEnvelope(text).body]);
+  return { ...thread, rows, bodies, said };
+}
+
+const field = page.getByRole('textbox', { name: 'Message…' });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const noSheet = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+async function openMenu(text: string) {
+  await noSheet();
+  await userEvent.click(page.getByRole('log').getByText(text, { exact: true }), { button: 'right' });
+}
+const type = (text: string) => userEvent.keyboard(text);
+
+test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks the line', async () => {
+  const { bodies } = open();
+  await expect.element(field).toHaveFocus();
+  await cdp().send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 });
+  await expect.element(field).toHaveValue('ni hao');
+  const composing = { key: 'Enter', bubbles: true, cancelable: true };
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { ...composing, isComposing: true }));
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { ...composing, keyCode: 229 }));
+  await cdp().send('Input.insertText', { text: '你好' });
+  await expect.element(field).toHaveValue('你好');
+  expect(bodies(BEA)).toEqual([]);
+
+  await type('{Shift>}{Enter}{/Shift}Ba{ArrowLeft}e{Enter}');
+  await expect.poll(() => bodies(BEA)).toEqual(['你好\nBea']);
+  await expect.element(field).toHaveValue('');
+  await expect.element(field).toHaveFocus();
+});
+
+test('on a touch screen Enter breaks the line, and only the button sends', async () => {
+  const real = matchMedia;
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
+  const { bodies } = open();
+  await userEvent.click(field);
+  await type('a{Enter}b');
+  await expect.element(field).toHaveValue('a\nb');
+  await userEvent.click(button('Send'));
+  await expect.poll(() => bodies(BEA)).toEqual(['a\nb']);
+  await expect.element(field).toHaveFocus();
+});
+
+test('what is written stays with its conversation', async () => {
+  const { store, services } = open();
+  await expect.element(field).toHaveFocus();
+  await type('for Bea');
+  services.threads.openThread(CAL);
+  await expect.element(page.getByText('Say hello to Cal')).toBeVisible();
+  await expect.element(field).toHaveValue('');
+  await expect.element(field).toHaveFocus();
+  await type('for Cal');
+  services.threads.openThread(BEA);
+  await expect.element(field).toHaveValue('for Bea');
+  expect(store.get().drafts).toEqual({ [BEA]: 'for Bea', [CAL]: 'for Cal' });
+});
+
+test('a message is edited with its draft kept, and the other side hears of it', async () => {
+  const { rows, said, store } = open({ [BEA]: [mine('helo')] });
+  await expect.element(field).toHaveFocus();
+  await type('a draft');
+  await openMenu('helo');
+  await userEvent.click(button('Edit'));
+  await expect.element(field).toHaveValue('helo');
+  await expect.element(field).toHaveFocus();
+  await type('{ArrowLeft}l{Enter}');
+  await expect.element(field).toHaveValue('a draft');
+  await expect.element(page.getByText('hello', { exact: true })).toBeVisible();
+  expect(rows(BEA)).toMatchObject([{ isEdited: true, editHistory: [{ text: 'helo' }] }]);
+  await expect.poll(said).toEqual([[BEA, expect.stringContaining('"t":"hello"')]]);
+  expect(store.get().drafts).toEqual({ [BEA]: 'a draft' });
+
+  await openMenu('hello');
+  await userEvent.click(button('Edit'));
+  await expect.element(field).toHaveValue('hello');
+  await userEvent.click(button('Cancel edit'));
+  await expect.element(field).toHaveValue('a draft');
+});
+
+test('an edit that was begun in one conversation never lands in another', async () => {
+  const { services, bodies } = open({ [BEA]: [mine('helo')], [CAL]: [message(1, 'yes?', { senderDid: CAL })] });
+  await openMenu('helo');
+  await userEvent.click(button('Edit'));
+  await expect.element(field).toHaveFocus();
+  services.threads.openThread(CAL);
+  await expect.element(page.getByText('yes?')).toBeVisible();
+  await expect.element(field).toHaveValue('');
+  await userEvent.click(field);
+  await type('hello{Enter}');
+  await expect.poll(() => bodies(CAL)).toEqual(['yes?', 'hello']);
+  expect(bodies(BEA)).toEqual(['helo']);
+});
+
+test('an unsent text can be written anew, without its envelope and without losing what was being written', async () => {
+  const { said } = open({ [BEA]: [mine('hello')] });
+  await openMenu('hello');
+  await userEvent.click(button('Unsend'));
+  await expect.element(page.getByText('Unsent', { exact: true })).toBeVisible();
+  expect(said()).toEqual([[BEA, expect.stringContaining('"k":"recall"')]]);
+  await userEvent.click(button('Re-edit'));
+  await expect.element(field).toHaveValue('hello');
+  await expect.element(field).toHaveFocus();
+  await userEvent.click(button('Re-edit'));
+  await expect.element(field).toHaveValue('hello\nhello');
+});
+
+test('a reply is begun from the menu, left by Escape, and sent with what it answers', async () => {
+  const question = message(Date.now() - 60_000, 'Coming?');
+  const { rows } = open({ [BEA]: [question] });
+  for (const isSent of [false, true]) {
+    await openMenu('Coming?');
+    await userEvent.click(button('Reply'));
+    await expect.element(page.getByText('Reply to Bea')).toBeVisible();
+    await expect.element(field).toHaveFocus();
+    await type(isSent ? 'Yes{Enter}' : '{Escape}');
+    await expect.element(page.getByText('Reply to Bea')).not.toBeInTheDocument();
+  }
+  await expect.poll(() => rows(BEA).length).toBe(2);
+  expect(decodeEnvelope(rows(BEA)[1]!.text)).toMatchObject({
+    body: 'Yes',
+    reply: { id: question.id, senderDid: BEA, senderName: 'Bea', text: 'Coming?' },
+  });
+});
+
+test('selected messages are forwarded in their order, and deleted', async () => {
+  const [one, two, three] = [1, 2, 3].map((n) => message(Date.now() - 60_000 + n, `text ${n}`));
+  const { bodies, said } = open({ [BEA]: [one!, two!, three!] });
+  const select = async (...texts: string[]) => {
+    await openMenu(texts[0]!);
+    await userEvent.click(button('Select Multiple'));
+    await noSheet();
+    for (const text of texts.slice(1)) await userEvent.click(page.getByText(text, { exact: true }));
+    await expect.element(page.getByText(`${texts.length} selected`)).toBeVisible();
+    await expect.element(field).not.toBeInTheDocument();
+  };
+  await select('text 3', 'text 1');
+  await userEvent.click(button('Forward'));
+  await userEvent.click(page.getByRole('button', { name: 'Cal' }));
+  await expect.element(page.getByText('Messages forwarded')).toBeVisible();
+  expect(bodies(CAL)).toEqual(['text 1', 'text 3']);
+  expect(said()).toEqual([
+    [CAL, 'text 1'],
+    [CAL, 'text 3'],
+  ]);
+
+  await select('text 2');
+  await userEvent.click(button('Delete'));
+  await expect.poll(() => bodies(BEA)).toEqual(['text 1', 'text 3']);
+  await expect.element(field).toBeVisible();
+});
+
+test('"@" offers the members of a group, to the mouse and to the keyboard', async () => {
+  open({}, GROUP);
+  await expect.element(field).toHaveFocus();
+  await type('mail@');
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+  await type('{Backspace} @');
+  await userEvent.click(page.getByRole('option', { name: 'Cal' }));
+  await expect.element(field).toHaveValue('mail @Cal ');
+  await type('@');
+  await expect.element(page.getByRole('listbox')).toBeVisible();
+  await type('{Tab}{ArrowRight}{Enter}');
+  await expect.element(field).toHaveValue('mail @Cal @Bea ');
+  await expect.element(field).toHaveFocus();
+});
+
+test('search goes from hit to hit and round again', async () => {
+  const texts = ['Tea?', 'Coffee', 'tea, please', 'TEA it is'];
+  const { store } = open({ [BEA]: texts.map((text, i) => message(Date.now() - 60_000 + i, text)) });
+  await userEvent.click(button('Search this chat'));
+  await type('tea');
+  await expect.element(page.getByText('1/3')).toBeVisible();
+  await userEvent.click(button('Previous result'));
+  await expect.element(page.getByText('3/3')).toBeVisible();
+  await expect.poll(() => store.get().focusMsgId).toBe(store.get().conversations[BEA]![3]!.id);
+  await userEvent.click(button('Next result'));
+  await expect.element(page.getByText('1/3')).toBeVisible();
+  await type('{Escape}{Escape}');
+  await expect.element(page.getByRole('search')).not.toBeInTheDocument();
+});

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { asksForMention, withMention } from './composerActions';
+
+test.each<[text: string, asks: boolean, picked: string]>([
+  ['@', true, '@Bea '],
+  ['hi @', true, 'hi @Bea '],
+  ['hi\n@', true, 'hi\n@Bea '],
+  ['mail@', false, 'mail @Bea '],
+  ['hi', false, 'hi @Bea '],
+  ['', false, '@Bea '],
+])('a mention after "%s"', (text, asks, picked) => {
+  expect([asksForMention(text), withMention(text, 'Bea')]).toEqual([asks, picked]);
+});
