@@ -61,8 +61,10 @@ export function createSessionRunner(app: App) {
       return start;
     },
 
-    /** Ends the session as it stands: its account is gone. */
+    /** Ends the session as it stands: its account is gone, and what is unsaved would come back where another tab has cleared. */
     abandon(): void {
+      services.historyStore.forget();
+      services.accountVault.lock();
       running?.abort();
       running = null;
     },
