@@ -52,13 +52,15 @@ function OpenThread(props: MessageListProps) {
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const unreadDividerId = useApp((state) => state.unreadDividerId);
   const sendError = useApp((state) => state.sendError);
+  const focusMsgId = useApp((state) => state.focusMsgId);
   const actions = useRowActions(did, props);
   const scene = useNewThreadScene(did, actions);
 
   const scroller = useRef<HTMLDivElement>(null);
-  const { first, drawFrom, drawMoreAhead } = useDrawnMessages(scroller, messages);
-  const scroll = useThreadScroll(scroller, messages);
-  const focusedId = useFocusedMessage({ scroller, messages, first, drawFrom });
+  const { first, end, drawAround, drawNewest, drawMoreAhead } = useDrawnMessages(scroller, messages, focusMsgId);
+  const hasEnd = end === messages.length;
+  const scroll = useThreadScroll({ scroller, messages, hasEnd, drawNewest });
+  useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround });
 
   const latest = useRef({ messages, selectedMsgIds, onToggleSelect: props.onToggleSelect });
   latest.current = { messages, selectedMsgIds, onToggleSelect: props.onToggleSelect };
@@ -121,24 +123,24 @@ function OpenThread(props: MessageListProps) {
             <div className={classes(styles.content, !messages.length && styles.empty)}>
               {first === 0 && !scene.contact.isAi && <AssuranceCard />}
               {messages.length === 0 && <EmptyThread />}
-              {messages.slice(first).map((message, index) => (
+              {messages.slice(first, end).map((message, index) => (
                 <MessageRow
                   key={message.id}
                   message={message}
                   {...rowPlacement(messages, first + index)}
                   startsUnread={message.id === unreadDividerId}
-                  isFocused={message.id === focusedId}
+                  isFocused={message.id === focusMsgId}
                   isSelected={selectedMsgIds?.has(message.id)}
                   query={wanted && messageContent(message).body.toLowerCase().includes(wanted) ? wanted : ''}
                 />
               ))}
-              {isAiThinking && (
+              {hasEnd && isAiThinking && (
                 <p className={styles.thinking}>
                   <Spinner size={16} />
                   {t('thread.aiThinking')}
                 </p>
               )}
-              {sendError && (
+              {hasEnd && sendError && (
                 <p role="alert" className={styles.error}>
                   {sendError}
                 </p>

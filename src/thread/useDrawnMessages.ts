@@ -1,40 +1,75 @@
-/** Which messages are drawn: the newest ones at first, and the older ones as the reader comes near them. */
+/**
+ * Which messages are drawn: the newest ones at first, those around a message that was jumped to, and more on either side as the
+ * reader comes near. A long thread therefore opens, and jumps, as quickly as a short one.
+ */
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import type { ChatMessage, MessageId } from '../foundation/records';
 
 /** Fills a phone's screen. */
 const FIRST_ROWS = 24;
 const MORE_ROWS = 40;
-/** Older rows are drawn when fewer screens than this lie above the reader. */
+/** More rows are drawn when fewer screens than this are left. */
 const SCREENS_AHEAD = 2;
 
-const indexFrom = (messages: readonly ChatMessage[], id: MessageId) =>
-  Math.max(
-    0,
-    messages.findIndex((message) => message.id >= id),
-  );
+/** Both ends by id, since messages come and go. Without `to`, whatever comes is drawn. */
+type Range = { from: MessageId; to?: MessageId };
+type Messages = readonly ChatMessage[];
 
-export function useDrawnMessages(scroller: RefObject<HTMLElement | null>, messages: readonly ChatMessage[]) {
-  const [oldestId, setOldestId] = useState(() => messages.at(-FIRST_ROWS)?.id ?? 0);
-  const first = indexFrom(messages, oldestId);
-  const latest = useRef({ messages, first });
-  latest.current = { messages, first };
+const newest = (messages: Messages): Range => ({ from: messages.at(-FIRST_ROWS)?.id ?? 0 });
 
-  /** Draws everything from this message on. */
-  const drawFrom = useCallback((index: number) => {
-    const { messages, first } = latest.current;
-    if (index < first) setOldestId(index > 0 ? messages[index]!.id : 0);
+const rangeOf = (messages: Messages, first: number, end: number): Range => ({
+  from: first > 0 ? messages[first]!.id : 0,
+  to: messages[end]?.id,
+});
+
+const around = (messages: Messages, index: number) => rangeOf(messages, index - FIRST_ROWS, index + FIRST_ROWS);
+
+/** Of this message or, when it is gone, of the next. */
+function indexOfId(messages: Messages, wanted: MessageId): number {
+  const index = messages.findIndex(({ id }) => id === wanted);
+  return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;
+}
+
+/** `startId` names the message that the thread is opened at, if any. */
+export function useDrawnMessages(
+  scroller: RefObject<HTMLElement | null>,
+  messages: Messages,
+  startId: MessageId | null,
+) {
+  const [range, setRange] = useState(() => {
+    const start = messages.findIndex(({ id }) => id === startId);
+    return start < 0 ? newest(messages) : around(messages, start);
+  });
+  const first = Math.max(0, indexOfId(messages, range.from));
+  const to = range.to === undefined ? -1 : indexOfId(messages, range.to);
+  const end = to < 0 ? messages.length : to;
+  const latest = useRef({ messages, first, end });
+  latest.current = { messages, first, end };
+
+  const drawAround = useCallback((index: number) => {
+    const { messages, first, end } = latest.current;
+    if (index < first || index >= end) setRange(around(messages, index));
+  }, []);
+
+  /** Goes back to the end of the thread. Rows that are drawn up to there stay. */
+  const drawNewest = useCallback(() => {
+    const { messages, end } = latest.current;
+    if (end < messages.length) setRange(newest(messages));
   }, []);
 
   const drawMoreAhead = useCallback(() => {
     const list = scroller.current;
-    if (!list || !latest.current.first) return;
-    const above = list.scrollHeight - list.clientHeight + list.scrollTop;
-    if (above < SCREENS_AHEAD * list.clientHeight) drawFrom(latest.current.first - MORE_ROWS);
-  }, [scroller, drawFrom]);
+    if (!list) return;
+    const { messages, first, end } = latest.current;
+    const ahead = SCREENS_AHEAD * list.clientHeight;
+    const needsOlder = first > 0 && list.scrollHeight - list.clientHeight + list.scrollTop < ahead;
+    const needsNewer = end < messages.length && -list.scrollTop < ahead;
+    if (needsOlder || needsNewer)
+      setRange(rangeOf(messages, needsOlder ? first - MORE_ROWS : first, needsNewer ? end + MORE_ROWS : end));
+  }, [scroller]);
 
   // Once more after every step, for a tall screen or a very quick finger.
-  useEffect(drawMoreAhead, [first, drawMoreAhead]);
+  useEffect(drawMoreAhead, [first, end, drawMoreAhead]);
 
-  return { first, drawFrom, drawMoreAhead };
+  return { first, end, drawAround, drawNewest, drawMoreAhead };
 }

@@ -9,7 +9,15 @@ import { arrivals } from './arrivals';
 /** The reader counts as being at the bottom. */
 export const STICK_TO_BOTTOM_PX = 96;
 
-export function useThreadScroll(scroller: RefObject<HTMLElement | null>, messages: readonly ChatMessage[]) {
+type Options = {
+  scroller: RefObject<HTMLElement | null>;
+  messages: readonly ChatMessage[];
+  /** The newest message is among those that are drawn. */
+  hasEnd: boolean;
+  drawNewest(): void;
+};
+
+export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Options) {
   const [showJumpBottom, setShowJumpBottom] = useState(false);
   const [pendingBelow, setPendingBelow] = useState(0);
   const isAtBottom = useRef(true);
@@ -24,26 +32,30 @@ export function useThreadScroll(scroller: RefObject<HTMLElement | null>, message
       isReturning.current = smooth;
       setShowJumpBottom(false);
       setPendingBelow(0);
+      drawNewest();
       const list = scroller.current;
       if (!list) return;
       // From far away the way there would only be a blur, and a long one.
       if (smooth) list.scrollTop = Math.max(list.scrollTop, -2 * list.clientHeight);
       list.scrollTo({ top: 0, behavior: smooth ? 'smooth' : 'instant' });
     },
-    [scroller],
+    [scroller, drawNewest],
   );
 
   const onMsgsScroll = useCallback(() => {
     // Zero at the bottom, and negative above it.
     const top = scroller.current?.scrollTop ?? 0;
-    const isNear = -top <= STICK_TO_BOTTOM_PX;
+    const isNear = hasEnd && -top <= STICK_TO_BOTTOM_PX;
     isReturning.current &&= !isNear && top >= lastTop.current;
     lastTop.current = top;
     if (isReturning.current) return;
     isAtBottom.current = isNear;
     setShowJumpBottom(!isNear);
     if (isNear) setPendingBelow(0);
-  }, [scroller]);
+  }, [scroller, hasEnd]);
+
+  // A jump may leave the end behind without any scrolling.
+  useLayoutEffect(onMsgsScroll, [onMsgsScroll]);
 
   useLayoutEffect(() => {
     const arrived = arrivals(seen.current, messages);
