@@ -1,7 +1,6 @@
 /** What keeping conversations costs the page: its one thread also draws and takes the keystrokes. */
-import type { Page } from 'playwright';
-import { openBenchPage } from './openBenchPage';
 import { busyMs } from './busyMs';
+import { openBenchPage } from './openBenchPage';
 import type { MessagingBenchPage } from './page/messaging';
 
 const CHATS = 100;

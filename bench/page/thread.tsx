@@ -39,30 +39,26 @@ const painted = () =>
     }),
   );
 
+let frames = 0;
+function count() {
+  frames++;
+  requestAnimationFrame(count);
+}
+
 const page = {
   firstId: FIRST_ID,
   leave: () => openThread(CAL),
+  /** At a certain message, if one is named. */
   async open(focusMsgId?: number) {
-    await painted();
-    const start = performance.now();
     openThread(BEA, { focusMsgId });
     await painted();
-    return performance.now() - start;
   },
-  /** How long each frame took while `ms` pass. */
-  async frames(ms: number) {
-    const times: number[] = [];
-    let last = await new Promise<number>(requestAnimationFrame);
-    for (const end = last + ms; last < end; ) {
-      const now = await new Promise<number>(requestAnimationFrame);
-      times.push(now - last);
-      last = now;
-    }
-    return times;
-  },
+  /** Since the page began. */
+  frames: () => frames,
 };
 export type ThreadBenchPage = typeof page;
 Object.assign(globalThis, { threadBench: page });
+count();
 
 openThread(CAL);
 const root = document.getElementById('root');

@@ -126,7 +126,7 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.poll(() => isInView(next(200, mine))).toBe(true);
 });
 
-test('scrolling up draws what is older, and a jump finds what is not drawn yet', async () => {
+test('scrolling up reaches the beginning', async () => {
   open(many);
   await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
   await expect
@@ -139,11 +139,26 @@ test('scrolling up draws what is older, and a jump finds what is not drawn yet',
     )
     .toBe(true);
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
+});
 
-  root.render(null);
-  open(many, { focusMsgId: many[40]!.id });
+test('a thread opens at the message that is asked for, and is whole around it', async () => {
+  const { add } = open(many, { focusMsgId: many[40]!.id });
   await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);
   expect(row(many[40]!)!.dataset.focused).toBe('true');
+  expect(row(many.at(-1)!)).toBeNull();
+
+  const last = message(many.at(-1)!.id + MINUTE, 'the last one');
+  add(last);
+  await expect.element(jumpButton).toHaveAccessibleName('Jump to latest (1 new)');
+  const down = () => {
+    list().scrollTop += 400;
+    return isInView(many[80]!);
+  };
+  await expect.poll(down, { interval: 20, timeout: 5_000 }).toBe(true);
+  expect(row(last)).toBeNull();
+  await jumpButton.click();
+  await expect.poll(() => row(last) && isInView(last)).toBe(true);
+  await expect.element(jumpButton).not.toBeInTheDocument();
 });
 
 test('arrows go through the messages and their buttons; Enter opens the menu', async () => {

@@ -60,8 +60,8 @@ const segments = new Intl.Segmenter();
 
 /** One to three emoji and nothing else. */
 export function isOnlyEmoji(text: string): boolean {
-  // The longest emoji, families and flags of regions, have up to 14 units.
-  if (!text || text.length > 14 * MAX_BIG_EMOJI || !EMOJI.test(text)) return false;
+  // The longest emoji, families and flags of regions, have up to 14 units. Taking a text apart is slow, so most never get there.
+  if (text.length > 14 * MAX_BIG_EMOJI || !EMOJI.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;
   const characters = [...segments.segment(text)].map(({ segment }) => segment).filter((character) => character.trim());
   return characters.length <= MAX_BIG_EMOJI && characters.every((character) => EMOJI.test(character));
 }

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useStore } from '../foundation/app';
 import type { ChatMessage, MessageId } from '../foundation/records';
 
@@ -17,6 +17,8 @@ type Options = {
 /** Brings the reader to the message that a jump, a search or the opening of the thread names, and lets go of it after a moment. */
 export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround }: Options): void {
   const store = useStore();
+  /** A thread is opened at its message, and not on the way to it. */
+  const isOpen = useRef(false);
   const index = focusMsgId === null ? -1 : messages.findIndex(({ id }) => id === focusMsgId);
   const isDrawn = index >= first && index < end;
 
@@ -26,10 +28,15 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
     const list = scroller.current;
     const row = list?.querySelector(`[data-msg-id="${focusMsgId}"]`);
     if (!list || !row) return;
-    // From far away the way there is only a blur.
+    // From far away the way there is only a blur, and rows that are drawn below on the way would end it.
     const distance = Math.abs(row.getBoundingClientRect().top - list.getBoundingClientRect().top);
-    row.scrollIntoView({ block: 'center', behavior: distance > 3 * list.clientHeight ? 'instant' : 'smooth' });
+    const isSmooth = isOpen.current && end === messages.length && distance < 3 * list.clientHeight;
+    row.scrollIntoView({ block: 'center', behavior: isSmooth ? 'smooth' : 'instant' });
   }, [focusMsgId, index >= 0, isDrawn, scroller, drawAround]);
+
+  useEffect(() => {
+    isOpen.current = true;
+  }, []);
 
   useEffect(() => {
     if (focusMsgId === null) return;

@@ -55,7 +55,9 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
   }, [scroller, hasEnd]);
 
   // A jump may leave the end behind without any scrolling.
-  useLayoutEffect(onMsgsScroll, [onMsgsScroll]);
+  useLayoutEffect(() => {
+    if (!hasEnd) onMsgsScroll();
+  }, [hasEnd, onMsgsScroll]);
 
   useLayoutEffect(() => {
     const arrived = arrivals(seen.current, messages);

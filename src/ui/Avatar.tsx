@@ -27,7 +27,9 @@ function hueOf(seed: string): number {
 }
 
 const segments = new Intl.Segmenter();
-const firstLetter = (word: string) => segments.segment(word)[Symbol.iterator]().next().value?.segment ?? '';
+/** Lists draw many: only what may be longer than one unit is worth the slow way. */
+const firstLetter = (word: string) =>
+  /^\w(?!\p{M})/u.test(word) ? word[0]! : (segments.segment(word)[Symbol.iterator]().next().value?.segment ?? '');
 
 /** "Ada Lovelace" gives AL, "小明" gives 小. */
 export function initialsOf(name: string): string {
