@@ -113,22 +113,20 @@ test.concurrent('a tab that is closed in the lead is replaced within three secon
   const context = await browser.newContext();
   const sockets = countSockets(context);
   let sent = 0;
-  for (const order of [
-    [0, 1, 2],
-    [1, 0, 2],
-    [2, 1, 0],
-  ]) {
-    const tabs = [await openTab(context), ...(await Promise.all([openTab(context), openTab(context)]))];
-    expect(await Promise.all(tabs.map(isLeader))).toEqual([true, false, false]);
-    for (const next of order) {
-      expect(sockets()).toBe(1);
-      await send(tabs[next]!, didB, `text ${++sent}`);
-      await tabs[next]!.close();
-      const rest = tabs.filter((page) => !page.isClosed());
-      if (!rest.length) continue;
-      await until('one leads', async () => (await Promise.all(rest.map(isLeader))).filter(Boolean).length === 1);
-      await until('one socket', () => sockets() === 1);
+  let tabs = [await openTab(context), ...(await Promise.all([openTab(context), openTab(context)]))];
+  for (const leaving of ['leader', 'follower', 'a new one comes', 'follower', 'leader']) {
+    if (leaving === 'a new one comes') {
+      tabs.push(await openTab(context));
+      continue;
     }
+    const leads = await Promise.all(tabs.map(isLeader));
+    const page = tabs[leads.indexOf(leaving === 'leader')]!;
+    await send(page, didB, `text ${++sent}`);
+    await page.close();
+    tabs = tabs.filter((other) => other !== page);
+    if (!tabs.length) break;
+    await until('one leads', async () => (await Promise.all(tabs.map(isLeader))).filter(Boolean).length === 1);
+    await until('one socket', () => sockets() === 1);
   }
 
   const first = await openTab(context);
