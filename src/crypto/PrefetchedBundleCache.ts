@@ -1,5 +1,6 @@
 /** Key bundles of peers, kept for half an hour so that a first message need not wait for the gateway. */
 import { normalizeDid } from '../foundation/did';
+import { parseFields, readFields, readNumber, readText } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { Clock } from './clock';
 import type { CryptoKv } from './stateStore';
@@ -33,7 +34,7 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
     load(): Promise<void> {
       loading ??= kv.get('prefetched_bundles').then(
         (text) => {
-          for (const [did, entry] of Object.entries(readEntries(text))) if (!entries.has(did)) entries.set(did, entry);
+          for (const [did, entry] of readEntries(text)) if (!entries.has(did)) entries.set(did, entry);
         },
         () => {},
       );
@@ -63,13 +64,9 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
   };
 }
 
-function readEntries(text: unknown): Record<Did, Entry> {
-  try {
-    const stored = JSON.parse(String(text)) as Record<Did, Entry> | null;
-    return Object.fromEntries(
-      Object.entries(stored ?? {}).filter(([, entry]) => typeof entry?.json === 'string' && entry.at > 0),
-    );
-  } catch {
-    return {};
-  }
-}
+const readEntries = (stored: unknown): [Did, Entry][] =>
+  Object.entries(parseFields(readText(stored) ?? '') ?? {}).flatMap(([did, value]) => {
+    const entry = readFields(value);
+    const [json, at] = [readText(entry?.json), readNumber(entry?.at)];
+    return json && at ? [[did, { json, at }]] : [];
+  });

@@ -206,6 +206,17 @@ describe('several tabs', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
+  test('when the database is deleted under a running tab, nothing is written back and the tab ends', async () => {
+    const { world, browser } = setUp();
+    const mine = browser();
+    const tab = mine.openTab();
+    await start(world, tab);
+    await mine.kv.delete({ prefix: '' as 'leader' });
+    await expect(world.value(tab.ask('SET_NICKNAME', { nickname: 'Ann' }))).rejects.toThrow('IDENTITY_MISSING');
+    expect(tab.isEnded()).toBe(true);
+    expect((await stored(mine)).has('identity')).toBe(false);
+  });
+
   test.each(['none', 'never answer'] as const)('the last to start leads when the locks are: %s', async (locks) => {
     const { world, browser } = setUp(1, { locks });
     const mine = browser();

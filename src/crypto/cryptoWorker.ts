@@ -5,7 +5,16 @@
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import { cryptoErr } from '../foundation/texts/cryptoErr';
-import { ACTIONS, type ActionName, type CoreIdentity, type Payload, type Result, type TaskName } from './actions';
+import {
+  ACTIONS,
+  type ActionName,
+  type CoreIdentity,
+  FORWARDED_ACTIONS,
+  LEADER_SERVED_ACTIONS,
+  type Payload,
+  type Result,
+  type TaskName,
+} from './actions';
 import type { Clock } from './clock';
 import {
   type CryptoEngine,
@@ -102,6 +111,9 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     lost: standDown,
     steal: leadership.stealLeaderLock,
     leaderStarted: () => channel.forwardToLeader('PUBLIC_BUNDLE', {}).catch(() => {}),
+    onMissing() {
+      if (ownDid) end();
+    },
     onInstalled(did) {
       ownDid = did;
       cache.clear();
@@ -215,19 +227,18 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   async function executeAction(action: ActionName, payload: never): Promise<unknown> {
     const task = (ENGINE_TASKS as Partial<Record<ActionName, EngineTaskOf>>)[action];
     if (!task) return (handlers as Record<string, (payload: never) => unknown>)[action]!(payload);
-    return scheduler.schedule((state) => task(state, payload, now()), { leads: ACTIONS[action].forwarded });
+    return scheduler.schedule((state) => task(state, payload, now()), { leads: FORWARDED_ACTIONS.has(action) });
   }
 
   async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {
     if (!Object.hasOwn(ACTIONS, action)) throw new Error(`unknown action ${action}`);
-    const { forwarded, leaderServes } = ACTIONS[action];
-    if (!forwarded) return executeAction(action, payload);
+    if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
     for (let turn = 0; turn < MAX_TURNS; turn++) {
       const here = leads();
       try {
         if (here) return await executeAction(action, payload);
-        if (leaderServes) return await channel.forwardToLeader(action, payload);
+        if (LEADER_SERVED_ACTIONS.has(action)) return await channel.forwardToLeader(action, payload);
         failure = new Error(`RPC_ACTION_FORBIDDEN:${action}`);
       } catch (error) {
         failure = error;

@@ -20,6 +20,8 @@ type Deps = {
   steal(): Promise<boolean>;
   /** Settles when the leader has started, or does not answer. */
   leaderStarted(): Promise<unknown>;
+  /** The account that this worker ran is no longer stored. */
+  onMissing(): void;
   /** An account took the place of what was stored. */
   onInstalled(did: Did): void;
 };
@@ -115,7 +117,10 @@ export function createEngineAccount(deps: Deps) {
       const term = deps.term();
       const stored = await store.load();
       const restored = restore(stored, '');
-      if (!restored) throw new Error('CRYPTO_STORED_IDENTITY_MISSING');
+      if (!restored) {
+        deps.onMissing();
+        throw new Error('CRYPTO_STORED_IDENTITY_MISSING');
+      }
       return { engine: restored.engine, term, spkRotatedAt: stored.spkRotatedAt };
     },
 

@@ -1,4 +1,5 @@
 /** The actions that are a single step of the core. Each runs in the scheduler, which stores what it changed. */
+import { readAsText } from '../foundation/readers';
 import type { AuthProof, PrekeyBundle } from '../foundation/records';
 import type { CoreIdentity, GroupCiphertext, Payload, Result, SenderKeyDistribution, TaskName } from './actions';
 import type { EngineState } from './SerialScheduler';
@@ -51,6 +52,4 @@ export const ENGINE_TASKS: {
   SET_NICKNAME: ({ engine }, { nickname }) => JSON.parse(engine.set_nickname(asText(nickname))) as CoreIdentity,
 };
 
-/** Only plain values have a text: an object's own conversion may throw. */
-export const asText = (value: unknown): string =>
-  typeof value === 'string' ? value : typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
+export const asText = (value: unknown): string => readAsText(value) ?? '';

@@ -5,6 +5,7 @@
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { parseFields } from '../foundation/readers';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
@@ -24,8 +25,8 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
   const underWay = new Map<Did, Promise<string>>();
 
   /** A bundle is used only when its identity key yields the DID it was asked for. */
-  function accept(did: Did, bundle: unknown): string {
-    if (!bundleMatchesDid(did, bundle as object)) throw new Error('PEER_NO_KEYS');
+  function accept(did: Did, bundle: object | null | undefined): string {
+    if (!bundleMatchesDid(did, bundle)) throw new Error('PEER_NO_KEYS');
     const json = JSON.stringify(bundle);
     cache.put(did, json);
     return json;
@@ -40,7 +41,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
     if (!answer.ok) throw new Error(`PREKEY_HTTP:${answer.status}`);
     const text = await answer.text().catch(() => null);
     if (text === null) throw new Error('PREKEY_NETWORK');
-    return accept(did, parse(text));
+    return accept(did, parseFields(text));
   }
 
   /** Null when the gateway gave no usable answer. */
@@ -85,14 +86,6 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
       return lookup;
     },
   };
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 function shuffleDids(dids: Did[]): Did[] {

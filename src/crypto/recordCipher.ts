@@ -3,6 +3,7 @@
  * ones, plain or under a key derived from the identity's seed, are still read.
  */
 import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
+import { parseFields } from '../foundation/readers';
 
 /** What is used of the platform's cryptography. */
 export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
@@ -31,7 +32,7 @@ export async function decryptStoredRecord(
   seedKeys: () => Promise<CryptoKey[]>,
 ): Promise<OpenedRecord | null> {
   if (typeof value !== 'string' || !value) return null;
-  const record = parse(value);
+  const record = parseFields(value);
   if (record?.hvEncrypted !== true) return { text: value, current: false };
   const iv = typeof record.iv === 'string' ? fromHex(record.iv) : null;
   const ct = typeof record.ct === 'string' ? fromHex(record.ct) : null;
@@ -51,14 +52,6 @@ export async function decryptStoredRecord(
     if (text !== null) return { text, current: false };
   }
   throw new Error('decryption failure or authentication tag mismatch');
-}
-
-function parse(text: string): Record<string, unknown> | null {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 /** The keys of older records, newest kind first. Takes a good part of a second on a phone. */

@@ -6,6 +6,7 @@
  */
 import { fromHex, randomHex } from '../foundation/bytes';
 import type { Kv } from '../foundation/kv';
+import { readFields, readText, readWhole } from '../foundation/readers';
 import { join_sessions, type StateChanges } from './core/CryptoEngine';
 import {
   decryptStoredRecord,
@@ -174,8 +175,8 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     },
 
     async findUnsaved(id: string): Promise<string | null> {
-      const { record } = ((await kv.get(`unsaved:${id}`)) ?? {}) as Partial<UnsavedText>;
-      const opened = await decryptStoredRecord(subtle, record, wrapKey, async () => []);
+      const kept = readFields(await kv.get(`unsaved:${id}`));
+      const opened = await decryptStoredRecord(subtle, kept?.record, wrapKey, async () => []).catch(() => null);
       return opened?.text ?? null;
     },
 
@@ -190,6 +191,6 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
 }
 
 function readTerm(stored: unknown): Term {
-  const { epoch, owner } = (stored ?? {}) as Partial<Term>;
-  return { epoch: Number(epoch) || 0, owner: String(owner ?? '') };
+  const term = readFields(stored);
+  return { epoch: readWhole(term?.epoch) ?? 0, owner: readText(term?.owner) ?? '' };
 }
