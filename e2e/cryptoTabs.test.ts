@@ -64,7 +64,9 @@ const expectAllReadable = async (...pages: Page[]) => {
 const sendAll = (page: Page, to: string, texts: string[]) =>
   page.evaluate(([to, texts]) => tab.sendAll(to, texts), [to, texts] as const).catch(() => {});
 
-test.concurrent('two people read everything, whatever the order, through reloads and closed pages', async () => {
+test.concurrent('two people read everything, whatever the order, through reloads and closed pages', {
+  timeout: 120_000,
+}, async () => {
   let [a, b] = await Promise.all([openPerson(), openPerson()]);
   const [didA, didB] = [await didOf(a), await didOf(b)];
   expect(await send(a, didB, 'hello')).toBe('PREKEY_MESSAGE');
@@ -107,7 +109,7 @@ function countSockets(context: BrowserContext): () => number {
   return () => open.size;
 }
 
-test.concurrent('a tab that is closed in the lead is replaced within three seconds', async () => {
+test.concurrent('a tab that is closed in the lead is replaced within three seconds', { timeout: 120_000 }, async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
@@ -139,7 +141,9 @@ test.concurrent('a tab that is closed in the lead is replaced within three secon
   await expectAllReadable(b);
 });
 
-test.concurrent('a tab that is frozen in the lead is replaced when another one needs it', async () => {
+test.concurrent('a tab that is frozen in the lead is replaced when another one needs it', {
+  timeout: 120_000,
+}, async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();

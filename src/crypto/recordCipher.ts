@@ -55,7 +55,11 @@ export async function decryptStoredRecord(
 }
 
 /** The keys of older records, newest kind first. Takes a good part of a second on a phone. */
-export async function deriveStorageKeys(subtle: Subtle, seedText: string, salt: Uint8Array): Promise<CryptoKey[]> {
+export async function deriveStorageKeys(
+  subtle: Subtle,
+  seedText: string,
+  storedSalt: Uint8Array | null,
+): Promise<CryptoKey[]> {
   const material = await subtle.importKey('raw', utf8(seedText), 'PBKDF2', false, ['deriveKey']);
   const derive = (salt: Uint8Array, iterations: number) =>
     subtle.deriveKey(
@@ -65,5 +69,6 @@ export async function deriveStorageKeys(subtle: Subtle, seedText: string, salt: 
       false,
       ['encrypt', 'decrypt'],
     );
-  return Promise.all([derive(salt, 200_000), derive(LEGACY_SALT, 10_000)]);
+  const primary = storedSalt?.length === 16 ? [derive(storedSalt, 200_000)] : [];
+  return Promise.all([...primary, derive(LEGACY_SALT, 10_000)]);
 }

@@ -4,7 +4,7 @@
  * meanwhile or outlived a sign-out can no longer write. The wrap key changes only when a leader begins, so the same
  * check proves that the records can be read again.
  */
-import { fromHex, randomHex } from '../foundation/bytes';
+import { fromHex } from '../foundation/bytes';
 import type { Kv } from '../foundation/kv';
 import { readFields, readText, readWhole } from '../foundation/readers';
 import { join_sessions, type StateChanges } from './core/CryptoEngine';
@@ -26,6 +26,7 @@ export type CryptoRecordKey =
   /** A text that was decrypted but is not yet saved by the page, by the id of its envelope. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
+  /** Of the keys of older records; nothing is written with them any more. */
   | 'storage_salt'
   | 'spk_rotated_at'
   | 'prefetched_bundles'
@@ -75,13 +76,6 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
   let wrapKey: CryptoKey | null = null;
   const encrypt = (text: string) => encryptRecord(subtle, wrapKey, text);
 
-  async function getStorageSalt(): Promise<Uint8Array> {
-    const stored = await kv.update('storage_salt', (salt) =>
-      typeof salt === 'string' && /^[0-9a-f]{32}$/i.test(salt) ? salt : randomHex(16),
-    );
-    return fromHex(stored)!;
-  }
-
   return {
     /** Begins a leadership: from here on nobody else's stores succeed. */
     async claim(owner: string, atLeast: number): Promise<Term> {
@@ -104,14 +98,14 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
      * an identity counts as none when a seed is at hand to restore it, and fails the call otherwise.
      */
     async load(seedText?: string): Promise<StoredState> {
-      const stored = await kv.getMany(['identity', 'peer_keys', 'storage_wrap_key', 'spk_rotated_at']);
+      const stored = await kv.getMany(['identity', 'peer_keys', 'storage_wrap_key', 'storage_salt', 'spk_rotated_at']);
       const storedSessions = await kv.getMany({ prefix: 'sessions' });
       wrapKey = (stored.get('storage_wrap_key') as CryptoKey | undefined) ?? wrapKey;
 
       let derived: Promise<CryptoKey[]> | undefined;
       const seedKeys = () => {
         derived ??= seedText
-          ? getStorageSalt().then((salt) => deriveStorageKeys(subtle, seedText, salt))
+          ? deriveStorageKeys(subtle, seedText, fromHex(readText(stored.get('storage_salt')) ?? ''))
           : Promise.resolve([]);
         return derived;
       };
