@@ -4,10 +4,12 @@ import type { Page } from 'playwright';
 const PASSWORD = 'correct horse';
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
-  await page.getByRole('button').first().click();
-  await page.getByLabel('QuorId').fill(quorId);
-  await page.locator('input[type=password]').fill(password);
-  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('button', { name: 'Create your identity' }).click();
+  await page.getByLabel('QuorID Username').fill(quorId);
+  await page.getByRole('button', { name: 'Next: name and password' }).click();
+  await page.getByLabel('Local Password').fill(password);
+  await page.getByLabel('Confirm Password').fill(password);
+  await page.getByRole('button', { name: 'Complete Registration' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 }
 

@@ -1,24 +1,27 @@
-import { lazy, type ReactNode, Suspense, useEffect } from 'react';
+import { lazy, type ReactNode, Suspense, useCallback, useEffect } from 'react';
+import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
-import { LockScreen } from '../accounts/LockScreen';
+import { isAppLockEnabled, unlockAppWithBiometric, verifyAppLockPin } from '../crypto/vault/appLock';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { OverlayRoot, Toast } from '../ui';
 import { hasAccountTrace } from './hasAccountTrace';
 import { Home } from './home/Home';
 
-const VaultGate = lazy(() => import('../accounts/VaultGate').then((module) => ({ default: module.VaultGate })));
+const loadGate = () => import('../accounts/VaultGate').then((module) => ({ default: module.VaultGate }));
+const VaultGate = lazy(loadGate);
 
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
 export function AppRoot() {
   const { sessionRunner, overlays } = useServices();
   const isUnlocked = useApp((state) => state.vaultUnlocked);
-  const isLocked = useApp((state) => state.appLocked);
+  // The gate asks for the password, which opens the app as well.
+  const isLocked = useApp((state) => state.appLocked && state.vaultUnlocked);
 
   useEffect(() => void (isUnlocked && sessionRunner.start()), [isUnlocked, sessionRunner]);
 
   return (
-    <OverlayRoot overlays={overlays} lock={isLocked && <LockScreen />} above={<AppToast />}>
+    <OverlayRoot overlays={overlays} lock={isLocked && <Lock />} above={<AppToast />}>
       <Screen />
     </OverlayRoot>
   );
@@ -34,16 +37,49 @@ function Screen(): ReactNode {
   const bootError = useApp((state) => state.bootError);
 
   if (isSignedIn) return <Home />;
-  if (!hasEntered && !hasAccountTrace(services))
-    return <BootSplash onEnter={() => store.set('splashEntered', true)} enterLabel={t('splash.createIdentity')} />;
-  if (isUnlocked)
-    return (
-      <BootSplash statusText={t('splash.syncing')} error={bootError ?? undefined} onRetry={() => location.reload()} />
-    );
+  if (!hasEntered && !hasAccountTrace(services)) return <Welcome />;
+  const waiting = <BootSplash statusText={t('splash.syncing')} error={bootError} onRetry={() => location.reload()} />;
+  if (isUnlocked) return waiting;
   return (
-    <Suspense>
-      <VaultGate onOpen={() => store.set('vaultUnlocked', true)} />
+    <Suspense fallback={waiting}>
+      <VaultGate
+        onSuccess={() => {
+          store.set('appLockOn', isAppLockEnabled());
+          store.set('appLocked', false);
+          store.set('vaultUnlocked', true);
+        }}
+      />
     </Suspense>
+  );
+}
+
+function Welcome() {
+  const t = useT();
+  const store = useStore();
+  const enter = useCallback(() => store.set('splashEntered', true), [store]);
+  // Meanwhile the gate arrives.
+  useEffect(() => void loadGate(), []);
+  return <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />;
+}
+
+function Lock() {
+  const store = useStore();
+  const { accountVault, gateActions } = useServices();
+  const opens = async (isRight: Promise<boolean>) => {
+    const isOpen = await isRight;
+    if (isOpen) store.set('appLocked', false);
+    return isOpen;
+  };
+  return (
+    <AppLockScreen
+      onUnlock={(pin) => opens(verifyAppLockPin(pin))}
+      onBiometricUnlock={() => opens(unlockAppWithBiometric())}
+      onPasswordUnlock={
+        accountVault.hasVault()
+          ? (password) => opens(gateActions.unlock(password).then((result) => 'data' in result))
+          : undefined
+      }
+    />
   );
 }
 

@@ -7,11 +7,14 @@ export type FieldProps = {
   label: string;
   /** The label is only read aloud, where the place of the field already says what it is for. */
   hideLabel?: boolean;
+  /** A small action at the end of the label's line. */
+  beside?: { label: ReactNode; onPress(): void };
   hint?: ReactNode;
   error?: ReactNode;
 };
 
 type Props = FieldProps & {
+  valid?: boolean;
   className?: string;
   /** Draws the input itself, with the attributes that tie it to label, hint and error. */
   children(
@@ -20,14 +23,19 @@ type Props = FieldProps & {
   ): ReactNode;
 };
 
-export function Field({ label, hideLabel, hint, error, className, children }: Props) {
+export function Field({ label, hideLabel, beside, hint, error, valid, className, children }: Props) {
   const id = useId();
   const below = error || hint;
   return (
     <div className={classes(styles.field, className)}>
-      <label htmlFor={id} className={hideLabel ? 'visually-hidden' : styles.label}>
-        {label}
-      </label>
+      <div className={hideLabel ? 'visually-hidden' : styles.head}>
+        <label htmlFor={id}>{label}</label>
+        {beside && (
+          <button type="button" onClick={beside.onPress}>
+            {beside.label}
+          </button>
+        )}
+      </div>
       {children(
         {
           id,
@@ -35,7 +43,7 @@ export function Field({ label, hideLabel, hint, error, className, children }: Pr
           'aria-invalid': error ? true : undefined,
           'aria-describedby': below ? `${id}-below` : undefined,
         },
-        classes(styles.box, Boolean(error) && styles.wrong),
+        classes(styles.box, error ? styles.wrong : valid && styles.valid),
       )}
       {below && (
         <div id={`${id}-below`} className={error ? styles.error : styles.hint} role={error ? 'alert' : undefined}>

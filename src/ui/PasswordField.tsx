@@ -4,23 +4,31 @@ import { useT } from '../foundation/LocaleProvider';
 import { IconButton } from './IconButton';
 import { TextField, type TextFieldProps } from './TextField';
 
-export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'>;
+export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'> & {
+  /** For a screen that shows and hides several fields at once. Without `onShownChange` the field has no eye of its own. */
+  shown?: boolean;
+  onShownChange?(shown: boolean): void;
+};
 
 /** Masked, until the eye is pressed. Pass `autoComplete`: "current-password" or "new-password". */
-export function PasswordField(props: PasswordFieldProps) {
+export function PasswordField({ shown, onShownChange, ...props }: PasswordFieldProps) {
   const t = useT();
-  const [shown, setShown] = useState(false);
+  const [ownShown, setOwnShown] = useState(false);
+  const isShown = shown ?? ownShown;
+  const toggle = shown === undefined ? setOwnShown : onShownChange;
   return (
     <TextField
       autoCapitalize="off"
       autoCorrect="off"
       spellCheck={false}
       {...props}
-      type={shown ? 'text' : 'password'}
+      type={isShown ? 'text' : 'password'}
       after={
-        <IconButton label={t(shown ? 'ui.hidePassword' : 'ui.showPassword')} onClick={() => setShown(!shown)}>
-          {shown ? <EyeOff size={20} /> : <Eye size={20} />}
-        </IconButton>
+        toggle && (
+          <IconButton label={t(isShown ? 'ui.hidePassword' : 'ui.showPassword')} onClick={() => toggle(!isShown)}>
+            {isShown ? <EyeOff size={20} /> : <Eye size={20} />}
+          </IconButton>
+        )
       }
     />
   );

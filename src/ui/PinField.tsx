@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react';
 import { Field, type FieldProps } from './Field';
 import styles from './PinField.module.css';
 
-export type PinFieldProps = FieldProps &
+export type PinFieldProps = Omit<FieldProps, 'beside'> &
   Pick<ComponentProps<'input'>, 'autoFocus' | 'disabled' | 'ref' | 'onKeyDown'> & {
     value: string;
     /** Gets digits only, never more than `length`. */

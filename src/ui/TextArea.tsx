@@ -16,6 +16,7 @@ export type TextAreaProps = FieldProps &
 export function TextArea({
   label,
   hideLabel,
+  beside,
   hint,
   error,
   className,
@@ -26,7 +27,7 @@ export function TextArea({
   ...rest
 }: TextAreaProps) {
   return (
-    <Field {...{ label, hideLabel, hint, error, className }}>
+    <Field {...{ label, hideLabel, beside, hint, error, className }}>
       {(input, boxClassName) => (
         // An unseen copy of the text in the same grid cell gives the height, so no key press has to measure.
         <div

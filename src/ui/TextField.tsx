@@ -7,6 +7,8 @@ export type TextFieldProps = FieldProps &
   Omit<ComponentProps<'input'>, keyof FieldProps | 'value' | 'onChange' | 'children'> & {
     value: string;
     onChange(value: string): void;
+    /** What was typed has been checked and is good. */
+    valid?: boolean;
     /** For codes and DIDs. */
     mono?: boolean;
     /** Inside the box, before and after the text. */
@@ -17,8 +19,10 @@ export type TextFieldProps = FieldProps &
 export function TextField({
   label,
   hideLabel,
+  beside,
   hint,
   error,
+  valid,
   className,
   value,
   onChange,
@@ -28,7 +32,7 @@ export function TextField({
   ...rest
 }: TextFieldProps) {
   return (
-    <Field {...{ label, hideLabel, hint, error, className }}>
+    <Field {...{ label, hideLabel, beside, hint, error, valid, className }}>
       {(input, boxClassName) => (
         <div className={boxClassName}>
           {before}

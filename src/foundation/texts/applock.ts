@@ -11,4 +11,7 @@ export const applock = {
   unlocking: ['正在解锁…', 'Unlocking…'],
   unlock: ['解锁', 'Unlock'],
   wrong: ['PIN 错误', 'Wrong PIN'],
+  lockedOut: ['错误次数过多，请 {minutes} 分钟后再试', 'Too many wrong PINs. Try again in {minutes} min'],
+  usePassword: ['忘记 PIN？用账号密码解锁', 'Forgot your PIN? Use your account password'],
+  usePin: ['改用 PIN 解锁', 'Use your PIN instead'],
 } satisfies Rows;

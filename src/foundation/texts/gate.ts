@@ -3,7 +3,7 @@ import type { Rows } from './rows';
 /** The rest of the screens that open, create and restore the account, and why the cloud copy did not open. */
 export const gate = {
   randomId: ['🎲 随机生成靓号', '🎲 Pick a random one'],
-  nextPassword: ['下一步：设置密码与昵称', 'Next: password and nickname'],
+  nextPassword: ['下一步：设置密码与昵称', 'Next: name and password'],
   scanCardTitle: ['扫码换机 / 相册通行证登录', 'Scan to switch phones / sign in with a saved pass'],
   scanCardHint: [
     '扫描旧手机二维码，或从相册导入通行证卡片',
@@ -28,6 +28,11 @@ export const gate = {
   passScanned: [
     '已识别加密通行证二维码，请输入您的密码直接解锁恢复',
     'Encrypted pass recognized. Enter your password to restore your account',
+  ],
+  forgotPassword: ['忘记密码？', 'Forgot your password?'],
+  forgotHint: [
+    '没有密码时，只有 12 位助记词能打开账号。输入助记词，并设置一个新密码。',
+    'Without the password, only your 12 words open the account. Enter them, and choose a new password.',
   ],
   wrongPassword: ['密码错误', 'Incorrect password'],
   noVault: ['此设备上没有保险箱', 'No vault found on this device'],

@@ -2,7 +2,7 @@ import type { Rows } from './rows';
 
 /** The welcome and waiting screen before anything else. */
 export const splash = {
-  createIdentity: ['创建主权去中心化身份', 'Create your own decentralized identity'],
+  createIdentity: ['创建主权去中心化身份', 'Create your identity'],
   syncing: ['正在同步最新消息...', 'Syncing your latest messages…'],
   connecting: ['正在安全连接...', 'Connecting securely…'],
   enter: ['开启主权加密通讯', 'Start encrypted messaging'],

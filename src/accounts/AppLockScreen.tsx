@@ -1,0 +1,135 @@
+import { Fingerprint, LockKeyhole } from 'lucide-react';
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { appLockRemainingSeconds, isBiometricUnlockEnabled, isValidPin } from '../crypto/vault/appLock';
+import { Haptics } from '../foundation/haptics';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, classes, IconButton, PasswordField, PinField } from '../ui';
+import styles from './AppLockScreen.module.css';
+import entrance from './entrance.module.css';
+
+type Props = {
+  /** Each answers whether that opened the app. The screen stays until its host removes it. */
+  onUnlock(pin: string): Promise<boolean>;
+  onBiometricUnlock?(): Promise<boolean>;
+  /** For who forgot the PIN. */
+  onPasswordUnlock?(password: string): Promise<boolean>;
+};
+
+/** Covers the app until the PIN is typed. A PIN of 6 digits needs no button. */
+export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }: Props) {
+  const t = useT();
+  const [usesPassword, setUsesPassword] = useState(false);
+  const [text, setText] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const [isBusy, setIsBusy] = useState(false);
+  const [hasBiometrics] = useState(() => Boolean(onBiometricUnlock) && isBiometricUnlockEnabled());
+  const isComplete = usesPassword ? text.trim() !== '' : isValidPin(text);
+
+  function change(typed: string) {
+    setText(typed);
+    setError(null);
+  }
+
+  function whyNot(): string {
+    if (usesPassword) return t('gate.wrongPassword');
+    const minutes = Math.ceil(appLockRemainingSeconds() / 60);
+    return minutes ? t('applock.lockedOut', { minutes }) : t('applock.wrong');
+  }
+
+  async function unlock(typed: string) {
+    if (isBusy) return;
+    setIsBusy(true);
+    Haptics.light();
+    const isOpen = await (usesPassword ? onPasswordUnlock : onUnlock)?.(typed);
+    setIsBusy(false);
+    if (isOpen) return;
+    setText('');
+    setError(whyNot());
+    Haptics.warning();
+  }
+
+  async function unlockWithBiometrics() {
+    if (isBusy || !onBiometricUnlock) return;
+    setIsBusy(true);
+    setError(null);
+    const isOpen = await onBiometricUnlock().catch(() => false);
+    Haptics.trigger(isOpen ? 'success' : 'warning');
+    setIsBusy(false);
+  }
+
+  const begin = useEffectEvent(() => void (hasBiometrics && unlockWithBiometrics()));
+  useEffect(() => begin(), []);
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (isComplete) void unlock(text);
+  }
+
+  return (
+    <main className={entrance.window}>
+      <div className={classes(entrance.column, styles.panel)}>
+        <span className={styles.icon}>
+          <LockKeyhole size={30} />
+        </span>
+        <header className={styles.head}>
+          <h1 className={entrance.title}>{t('applock.title')}</h1>
+          <p className={entrance.lead}>{t('applock.hint')}</p>
+        </header>
+        <form className={styles.form} onSubmit={submit}>
+          {usesPassword ? (
+            <PasswordField
+              label={t('vault.passwordLabel')}
+              autoComplete="current-password"
+              autoFocus
+              error={error}
+              value={text}
+              onChange={change}
+            />
+          ) : (
+            <PinField
+              label={t('applock.pinPh')}
+              autoFocus
+              error={error}
+              value={text}
+              onChange={change}
+              onComplete={unlock}
+            />
+          )}
+          <div className={styles.actions}>
+            {hasBiometrics && (
+              <IconButton
+                label={t('wallet.bioPrompt')}
+                variant="filled"
+                disabled={isBusy}
+                onClick={unlockWithBiometrics}
+              >
+                <Fingerprint size={24} />
+              </IconButton>
+            )}
+            <Button
+              submit
+              variant="primary"
+              wide
+              disabled={!isBusy && !isComplete}
+              busy={isBusy && t('applock.unlocking')}
+            >
+              {t('applock.unlock')}
+            </Button>
+          </div>
+        </form>
+        {onPasswordUnlock && (
+          <button
+            type="button"
+            className={entrance.link}
+            onClick={() => {
+              setUsesPassword(!usesPassword);
+              change('');
+            }}
+          >
+            {t(usesPassword ? 'applock.usePin' : 'applock.usePassword')}
+          </button>
+        )}
+      </div>
+    </main>
+  );
+}

@@ -1,0 +1,61 @@
+import { ArrowLeft, CircleCheck } from 'lucide-react';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, Tag, TextField } from '../ui';
+import { GateCard } from './GateCard';
+import { GateForm, type GateFormProps, GateLinks } from './GateForm';
+import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePasswords';
+
+export function CreatePasswordForm({ gate }: GateFormProps) {
+  const t = useT();
+  const { password, isLoading, change } = gate;
+  const isReady = password.trim().length >= MIN_PASSWORD_LETTERS && password === gate.confirmPassword;
+  return (
+    <GateForm onSubmit={gate.handleCompleteCreate}>
+      <GateCard
+        emoji="💎"
+        text={t('vault.quorIdLabel')}
+        title={`@${gate.quorIdInput}`}
+        side={<Tag tone="success">✓ {t('vault.stepVerify')}</Tag>}
+      />
+      <input hidden readOnly autoComplete="username" value={gate.quorIdInput} />
+      <TextField
+        label={t('vault.nicknameLabel')}
+        placeholder={t('vault.nicknamePlaceholder')}
+        hint={t('vault.nicknameHint')}
+        autoComplete="nickname"
+        maxLength={24}
+        value={gate.nickname}
+        onChange={(nickname) => change({ nickname })}
+      />
+      <GatePassword
+        gate={gate}
+        label={`${t('vault.passwordLabel')}\u00a0*`}
+        placeholder={t('vault.passwordPlaceholder')}
+        hint={t('vault.passwordHint')}
+        autoComplete="new-password"
+        autoFocus
+      />
+      <ConfirmPassword gate={gate} />
+      <Button
+        submit
+        variant="primary"
+        wide
+        icon={<CircleCheck size={18} />}
+        disabled={!isLoading && !isReady}
+        busy={isLoading && t('vault.unlockDecrypting')}
+      >
+        {t('vault.completeRegister')}
+      </Button>
+      <GateLinks
+        links={[
+          [
+            <>
+              <ArrowLeft size={16} /> {t('vault.back')}
+            </>,
+            () => change({ mode: 'create_account' }),
+          ],
+        ]}
+      />
+    </GateForm>
+  );
+}

@@ -1,0 +1,41 @@
+import { Fragment, type ReactNode } from 'react';
+import entrance from './entrance.module.css';
+import type { VaultGateState } from './useVaultGate';
+import styles from './VaultGate.module.css';
+
+export type GateFormProps = {
+  gate: VaultGateState;
+  /** There is a scanner for the codes of other devices. */
+  canScan: boolean;
+};
+
+export const GateForm = ({ onSubmit, children }: { onSubmit(): unknown; children: ReactNode }) => (
+  <form
+    noValidate
+    className={styles.form}
+    onSubmit={(event) => {
+      event.preventDefault();
+      onSubmit();
+    }}
+  >
+    {children}
+  </form>
+);
+
+type Link = false | [label: ReactNode, onPress: () => void];
+
+/** Other ways in, below the form. */
+export const GateLinks = ({ links }: { links: Link[] }) => (
+  <div className={styles.links}>
+    {links
+      .filter((link) => link !== false)
+      .map(([label, onPress], index) => (
+        <Fragment key={index}>
+          {index > 0 && <span aria-hidden="true">|</span>}
+          <button type="button" className={entrance.link} onClick={onPress}>
+            {label}
+          </button>
+        </Fragment>
+      ))}
+  </div>
+);

@@ -1,0 +1,36 @@
+import { useT } from '../foundation/LocaleProvider';
+import { PasswordField, type PasswordFieldProps } from '../ui';
+import type { VaultGateState } from './useVaultGate';
+
+export const MIN_PASSWORD_LETTERS = 6;
+
+type Props = { gate: VaultGateState } & Omit<PasswordFieldProps, 'value' | 'onChange'>;
+
+/** Its eye shows the repeated password, too. */
+export const GatePassword = ({ gate, ...rest }: Props) => (
+  <PasswordField
+    {...rest}
+    value={gate.password}
+    onChange={(password) => gate.change({ password })}
+    shown={gate.showPassword}
+    onShownChange={(showPassword) => gate.change({ showPassword })}
+  />
+);
+
+/** Says what is wrong as soon as that is certain. */
+export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {
+  const t = useT();
+  const isShort = confirmPassword !== '' && password.trim().length < MIN_PASSWORD_LETTERS;
+  const isOther = confirmPassword.length >= password.length && confirmPassword !== password;
+  return (
+    <PasswordField
+      label={`${t('vault.confirmPasswordLabel')}\u00a0*`}
+      placeholder={t('vault.confirmPasswordPlaceholder')}
+      autoComplete="new-password"
+      error={isShort ? t('vault.pwdTooShort') : isOther && t('vault.pwdMismatch')}
+      value={confirmPassword}
+      onChange={(confirmPassword) => change({ confirmPassword })}
+      shown={showPassword}
+    />
+  );
+}

@@ -1,0 +1,39 @@
+import { useRef, useState } from 'react';
+import { TextField, type TextFieldProps } from '../ui';
+import styles from './VaultGate.module.css';
+
+const sanitize = (text: string) => text.toLowerCase().replace(/[^a-z0-9_]/g, '');
+
+/** Takes what a handle may consist of. What an input method is composing stays as it is until it is done. */
+export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
+  const isComposing = useRef(false);
+  const [composed, setComposed] = useState<string | null>(null);
+
+  function finish(text: string) {
+    isComposing.current = false;
+    setComposed(null);
+    onChange(sanitize(text));
+  }
+
+  return (
+    <TextField
+      autoCapitalize="none"
+      autoCorrect="off"
+      spellCheck={false}
+      autoComplete="username"
+      before={
+        <span className={styles.at} aria-hidden="true">
+          @
+        </span>
+      }
+      {...rest}
+      value={composed ?? value}
+      onChange={(text) => (isComposing.current ? setComposed(text) : onChange(sanitize(text)))}
+      onCompositionStart={() => {
+        isComposing.current = true;
+      }}
+      onCompositionEnd={(event) => finish(event.currentTarget.value)}
+      onBlur={(event) => isComposing.current && finish(event.currentTarget.value)}
+    />
+  );
+}

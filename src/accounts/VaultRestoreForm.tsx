@@ -1,0 +1,147 @@
+import { ChevronDown, ClipboardPaste, LogIn, ScanLine } from 'lucide-react';
+import { isEncryptedPayload } from '../crypto/vault/migrationLink';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, TextArea } from '../ui';
+import { GateCard } from './GateCard';
+import { GateForm, type GateFormProps, GateLinks } from './GateForm';
+import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePasswords';
+import { QuorIdField } from './QuorIdField';
+import type { VaultGateState } from './useVaultGate';
+import styles from './VaultGate.module.css';
+
+/** What is typed decides the way back: a link with its passphrase, a phrase or key, or handle and password alone. */
+function wayOf({ restoreMnemonic }: VaultGateState): 'pass' | 'secret' | 'cloud' {
+  if (isEncryptedPayload(restoreMnemonic)) return 'pass';
+  return restoreMnemonic.trim() ? 'secret' : 'cloud';
+}
+
+function canRestore(gate: VaultGateState): boolean {
+  if (gate.password.length < MIN_PASSWORD_LETTERS || gate.isResolvingId) return false;
+  const typed = gate.manualRestoreQuorId.trim();
+  return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: typed.length >= 3 }[wayOf(gate)];
+}
+
+export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
+  const t = useT();
+  const { hasVault, isLoading, change } = gate;
+  const way = wayOf(gate);
+  const isNew = way === 'secret';
+  const isOpen = gate.legacyOpen && way !== 'pass';
+  return (
+    <GateForm onSubmit={gate.handleRestore}>
+      {canScan && (
+        <button type="button" className={styles.scanCard} onClick={gate.openScanner}>
+          <ScanLine size={28} />
+          <span>
+            <strong>{t('gate.scanCardTitle')}</strong>
+            {t('gate.scanCardHint')}
+          </span>
+        </button>
+      )}
+      <RestoredAccount gate={gate} />
+      {isOpen && (
+        <TextArea
+          label={t('vault.restoreInputLabel')}
+          beside={{
+            label: gate.smartPasted ? (
+              <span className={styles.good}>✓ {t('vault.pasteSuccess')}</span>
+            ) : (
+              <>
+                <ClipboardPaste size={14} /> {t('vault.smartPaste')}
+              </>
+            ),
+            onPress: gate.handleSmartPaste,
+          }}
+          placeholder={t('vault.restoreInputPh')}
+          minRows={3}
+          autoCapitalize="none"
+          autoComplete="off"
+          autoCorrect="off"
+          autoFocus
+          spellCheck={false}
+          className={styles.phrase}
+          value={gate.restoreMnemonic}
+          onChange={(restoreMnemonic) => change({ restoreMnemonic })}
+        />
+      )}
+      <GatePassword
+        gate={gate}
+        label={`${t(isNew ? 'vault.restoreNewPwdHint' : 'gate.passwordLabel')}\u00a0*`}
+        placeholder={t(isNew ? 'vault.passwordPlaceholder' : 'gate.passwordPlaceholder')}
+        autoComplete={isNew ? 'new-password' : 'current-password'}
+      />
+      {isOpen && <ConfirmPassword gate={gate} />}
+      {way !== 'pass' && (
+        <button
+          type="button"
+          className={styles.toggle}
+          aria-expanded={isOpen}
+          onClick={() => change({ legacyOpen: !isOpen, restoreMnemonic: '' })}
+        >
+          {t(isOpen ? 'gate.closeLegacy' : 'gate.openLegacy')}
+          <ChevronDown size={16} />
+        </button>
+      )}
+      <Button
+        submit
+        variant="primary"
+        wide
+        icon={<LogIn size={18} />}
+        disabled={!isLoading && !canRestore(gate)}
+        busy={isLoading && t('vault.unlockDecrypting')}
+      >
+        {t(isNew ? 'vault.restoreSubmitBtn' : 'gate.signIn')}
+      </Button>
+      <GateLinks
+        links={[
+          hasVault && [t('vault.haveAccountToLogin'), () => gate.switchTo('unlock')],
+          [t('vault.createNewAccount'), gate.switchToCreate],
+        ]}
+      />
+    </GateForm>
+  );
+}
+
+/** Whose account it is, as far as that is known; else the field for it. */
+function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
+  const t = useT();
+  const { resolvedQuorId, change } = gate;
+  if (wayOf(gate) === 'pass')
+    return (
+      <GateCard
+        emoji="🔐"
+        tone="success"
+        title={t('gate.passLoaded')}
+        text={t('gate.passLoadedHint')}
+        side={
+          <Button small onClick={() => change({ restoreMnemonic: '' })}>
+            {t('gate.clearPass')}
+          </Button>
+        }
+      />
+    );
+  if (gate.isResolvingId)
+    return <GateCard emoji="🔍" title={t('vault.restoreResolvingId')} text={t('vault.restoreResolvingSub')} />;
+  if (resolvedQuorId)
+    return (
+      <GateCard
+        emoji="🎉"
+        text={t('vault.restoreAccountResolved')}
+        title={`@${resolvedQuorId}`}
+        side={
+          <Button small onClick={gate.handleClearResolvedId}>
+            {t('vault.restoreChangeId')}
+          </Button>
+        }
+      />
+    );
+  return (
+    <QuorIdField
+      label={`${t('gate.idLabel').trim()}\u00a0*`}
+      placeholder={t('gate.idPlaceholder')}
+      autoFocus={!gate.legacyOpen}
+      value={gate.manualRestoreQuorId}
+      onChange={(manualRestoreQuorId) => change({ manualRestoreQuorId })}
+    />
+  );
+}

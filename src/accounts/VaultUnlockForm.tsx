@@ -1,0 +1,92 @@
+import { Fingerprint, LockKeyholeOpen, ScanLine } from 'lucide-react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { isBiometricUnlockEnabled } from '../crypto/vault/appLock';
+import { useServices } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, IconButton, Tag } from '../ui';
+import entrance from './entrance.module.css';
+import { GateCard } from './GateCard';
+import { GateForm, type GateFormProps, GateLinks } from './GateForm';
+import { GatePassword } from './GatePasswords';
+import styles from './VaultGate.module.css';
+
+const PROMPT_AFTER_MS = 400;
+
+export function VaultUnlockForm({ gate, canScan }: GateFormProps) {
+  const t = useT();
+  const { accountVault } = useServices();
+  const { vaultHints: account, isLoading } = gate;
+  const [biometricReady] = useState(() => isBiometricUnlockEnabled() && accountVault.hasBiometricBridge());
+
+  // The prompt comes by itself, once, unless the user is doing something else already.
+  const hasPrompted = useRef(false);
+  const prompt = useEffectEvent(() => void gate.handleBiometricUnlock());
+  useEffect(() => {
+    if (!biometricReady || hasPrompted.current) return;
+    hasPrompted.current = true;
+    const timer = setTimeout(prompt, PROMPT_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [biometricReady, gate]);
+
+  return (
+    <GateForm onSubmit={gate.handleUnlock}>
+      {account && (
+        <GateCard
+          emoji="⚡"
+          title={
+            <>
+              @{account.quorId}
+              {account.nickname !== account.quorId && <span> ({account.nickname})</span>}
+            </>
+          }
+          text={account.evmAddress && <code>{account.evmAddress}</code>}
+          side={<Tag tone="success">{t('profile.storageProtected')}</Tag>}
+        />
+      )}
+      {/* For password managers. */}
+      <input hidden readOnly autoComplete="username" value={account?.quorId ?? ''} />
+      <GatePassword
+        gate={gate}
+        label={t('vault.passwordLabel')}
+        placeholder={t('vault.passwordPlaceholder')}
+        autoComplete="current-password"
+        autoFocus
+      />
+      <div className={styles.actions}>
+        {biometricReady && (
+          <IconButton
+            label={t('wallet.bioPrompt')}
+            variant="filled"
+            disabled={isLoading}
+            onClick={gate.handleBiometricUnlock}
+          >
+            <Fingerprint size={24} />
+          </IconButton>
+        )}
+        <Button
+          submit
+          variant="primary"
+          wide
+          icon={<LockKeyholeOpen size={18} />}
+          busy={isLoading && t('vault.unlockDecrypting')}
+        >
+          {t('vault.unlockLoginBtn')}
+        </Button>
+      </div>
+      <button type="button" className={entrance.link} onClick={gate.handleForgotPassword}>
+        {t('gate.forgotPassword')}
+      </button>
+      {canScan && (
+        <Button wide icon={<ScanLine size={18} />} onClick={gate.openScanner}>
+          {t('vault.scanMigrateBtn')}
+        </Button>
+      )}
+      <GateLinks
+        links={[
+          [t('vault.switchAccountOrRestore'), () => gate.switchTo('restore')],
+          [t('vault.createNewAccount'), gate.switchToCreate],
+        ]}
+      />
+    </GateForm>
+  );
+}

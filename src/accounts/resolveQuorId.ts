@@ -1,0 +1,39 @@
+import { parsePayload } from '../crypto/vault/AccountMigration';
+import { readSecret } from '../crypto/vault/recoveryPhrase';
+import type { Services } from '../foundation/app';
+import { QUOR_DID_PREFIX } from '../foundation/did';
+
+type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
+export type ResolvedQuorId = { quorId: string; nickname: string };
+
+/** Whether the text may open an account without a passphrase: a phrase, a private key, or an older link with one of them. */
+export function holdsSecret(text: string): boolean {
+  const { mnemonic, legacyKeyHex } = parsePayload(text) ?? {};
+  return Boolean(mnemonic || legacyKeyHex);
+}
+
+/**
+ * The handle of the account that the text opens: as this device knows it, else as the directory does, else as the text says,
+ * else one made from the account itself. Null when the text opens none.
+ */
+export async function resolveQuorId(
+  text: string,
+  { quorIdService, accountVault }: Deps,
+): Promise<ResolvedQuorId | null> {
+  const { mnemonic, legacyKeyHex, ...link } = parsePayload(text) ?? {};
+  const keys = await readSecret(mnemonic ?? legacyKeyHex ?? '');
+  if (!keys) return null;
+  const { did, evmAddress } = keys;
+
+  // Older versions registered the wallet's address.
+  const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
+  if (known) return known;
+  const hints = accountVault.getVaultHints();
+  const isInVault = !hints?.evmAddress || hints.evmAddress.toLowerCase() === evmAddress.toLowerCase();
+  if (hints && isInVault) return hints;
+  const listed = await quorIdService.lookupQuorIdByDidRemote(did);
+  if (listed) return listed;
+  if (link.quorId) return { quorId: link.quorId, nickname: link.nickname ?? '' };
+  const digits = did.slice(QUOR_DID_PREFIX.length);
+  return { quorId: quorIdService.deriveDefaultQuorId(did), nickname: `QuorUser-${digits.slice(0, 4)}` };
+}

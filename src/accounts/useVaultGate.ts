@@ -1,0 +1,171 @@
+import { useEffect, useState } from 'react';
+import type { GateResult } from '../crypto/vault/gateActions';
+import { isEncryptedPayload } from '../crypto/vault/migrationLink';
+import { generate12Words } from '../crypto/vault/recoveryPhrase';
+import type { VaultData } from '../crypto/vault/vaultRecord';
+import { useServices } from '../foundation/app';
+import { readClipboardText } from '../foundation/copyText';
+import { Haptics } from '../foundation/haptics';
+import { useT } from '../foundation/LocaleProvider';
+import { holdsSecret } from './resolveQuorId';
+import { useQuorIdAvailability } from './useQuorIdAvailability';
+import { useResolvedQuorId } from './useResolvedQuorId';
+
+export type GateMode = 'unlock' | 'create_account' | 'create_pwd' | 'restore';
+
+/** What is typed stays when the mode changes. */
+type Fields = {
+  mode: GateMode;
+  password: string;
+  confirmPassword: string;
+  nickname: string;
+  /** In every password field at once. */
+  showPassword: boolean;
+  error: string | null;
+  notice: string | null;
+  isLoading: boolean;
+  quorIdInput: string;
+  /** A phrase, a private key or a link. Empty to restore by handle and password. */
+  restoreMnemonic: string;
+  /** The part of the form where the phrase is typed. */
+  legacyOpen: boolean;
+  manualRestoreQuorId: string;
+  showScanner: boolean;
+  smartPasted: boolean;
+};
+
+const PASTED_MS = 3_000;
+
+export type VaultGateState = ReturnType<typeof useVaultGate>;
+
+/** The state of the door into the app: which form shows, what was typed, and what comes of it. */
+export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }) {
+  const t = useT();
+  const { accountVault, gateActions, quorIdService } = useServices();
+  const [hasVault, vaultHints] = [accountVault.hasVault(), accountVault.getVaultHints()];
+  const [fields, setFields] = useState<Fields>({
+    mode: hasVault ? 'unlock' : 'create_account',
+    password: '',
+    confirmPassword: '',
+    nickname: vaultHints?.nickname ?? '',
+    showPassword: false,
+    error: null,
+    notice: null,
+    isLoading: false,
+    quorIdInput: '',
+    restoreMnemonic: '',
+    legacyOpen: false,
+    manualRestoreQuorId: '',
+    showScanner: false,
+    smartPasted: false,
+  });
+  const { mode, password, confirmPassword, nickname, quorIdInput, restoreMnemonic, isLoading, smartPasted } = fields;
+  const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
+
+  const availability = useQuorIdAvailability(mode === 'create_account' ? quorIdInput : '');
+  const resolution = useResolvedQuorId(mode === 'restore' ? restoreMnemonic : '', (quorId) => {
+    change({ manualRestoreQuorId: quorId });
+    Haptics.trigger('success');
+  });
+
+  useEffect(() => {
+    if (!smartPasted) return;
+    const timer = setTimeout(() => setFields((old) => ({ ...old, smartPasted: false })), PASTED_MS);
+    return () => clearTimeout(timer);
+  }, [smartPasted]);
+
+  function refuse(error: string) {
+    change({ error });
+    Haptics.warning();
+  }
+
+  async function enter(action: Promise<GateResult>) {
+    change({ isLoading: true, error: null });
+    const result = await action;
+    if ('data' in result) {
+      Haptics.trigger('success');
+      onSuccess(result.data);
+      return;
+    }
+    change({ isLoading: false, error: result.error });
+    if (result.haptic) Haptics.warning();
+  }
+
+  /** What another device shows or copies: a link, a phrase or a key. */
+  function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
+    const isPass = isEncryptedPayload(text);
+    if (!isPass && !holdsSecret(text)) return refuse(refusal);
+    change({
+      mode: 'restore',
+      restoreMnemonic: text.trim(),
+      legacyOpen: !isPass,
+      ...taken,
+      ...(isPass && { notice: t('gate.passScanned') }),
+    });
+    Haptics.trigger('success');
+  }
+
+  return {
+    ...fields,
+    ...availability,
+    ...resolution,
+    hasVault,
+    vaultHints,
+    change,
+
+    switchTo: (next: GateMode) => change({ mode: next, error: null, notice: null }),
+    switchToCreate: () => change({ mode: 'create_account', quorIdInput: '', error: null, notice: null }),
+    /** Only the phrase opens the account without its password. */
+    handleForgotPassword: () =>
+      change({ mode: 'restore', legacyOpen: true, password: '', error: null, notice: t('gate.forgotHint') }),
+
+    openScanner: () => change({ showScanner: true, error: null, notice: null }),
+    handleScanPayload(text: string) {
+      change({ showScanner: false });
+      takeAccount(text, { notice: t('vault.scanSuccessToast') }, t('vault.scanInvalidPayload'));
+    },
+    async handleSmartPaste() {
+      change({ error: null });
+      const text = await readClipboardText();
+      takeAccount(text, { smartPasted: true, notice: t('vault.pasteSuccess') }, t('vault.pasteFailed'));
+    },
+
+    handleUnlock: () => enter(gateActions.unlock(password)),
+    async handleBiometricUnlock() {
+      if (!isLoading) await enter(gateActions.unlockWithBiometric());
+    },
+
+    handleAccountStep() {
+      if (!availability.quorIdAvailable) return refuse(availability.quorIdError ?? t('vault.quorIdInvalid'));
+      Haptics.light();
+      change({
+        mode: 'create_pwd',
+        nickname: nickname.trim() ? nickname : quorIdService.normalize(quorIdInput),
+        error: null,
+      });
+    },
+
+    handleCompleteCreate: () =>
+      enter(
+        gateActions.createAccount({
+          mnemonic: generate12Words(),
+          quorId: quorIdInput,
+          nickname,
+          password,
+          confirmPassword,
+        }),
+      ),
+
+    handleRestore: () =>
+      enter(
+        gateActions.restore({
+          text: restoreMnemonic,
+          quorId: resolution.resolvedQuorId ?? fields.manualRestoreQuorId,
+          // The one typed or found for another account is not this one's.
+          nickname: resolution.resolvedNickname,
+          password,
+          confirmPassword,
+        }),
+      ),
+  };
+}
