@@ -36,4 +36,4 @@ export async function write(page: Page, text: string): Promise<void> {
 }
 
 /** The texts that the open thread shows, in order. */
-export const rowsOf = (page: Page): Promise<string[]> => page.locator('[data-msg-id]').allInnerTexts();
+export const rowsOf = (page: Page): Promise<string[]> => page.locator('[data-msg-id] span[dir=auto]').allInnerTexts();

@@ -1,16 +1,10 @@
 import { parsePayload } from '../crypto/vault/AccountMigration';
-import { readSecret } from '../crypto/vault/recoveryPhrase';
+import { readSecret } from '../crypto/vault/readSecret';
 import type { Services } from '../foundation/app';
 import { QUOR_DID_PREFIX } from '../foundation/did';
 
 type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
-
-/** Whether the text may open an account without a passphrase: a phrase, a private key, or an older link with one of them. */
-export function holdsSecret(text: string): boolean {
-  const { mnemonic, legacyKeyHex } = parsePayload(text) ?? {};
-  return Boolean(mnemonic || legacyKeyHex);
-}
 
 /**
  * The handle of the account that the text opens: as this device knows it, else as the directory does, else as the text says,
@@ -20,7 +14,7 @@ export async function resolveQuorId(
   text: string,
   { quorIdService, accountVault }: Deps,
 ): Promise<ResolvedQuorId | null> {
-  const { mnemonic, legacyKeyHex, ...link } = parsePayload(text) ?? {};
+  const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(text)) ?? {};
   const keys = await readSecret(mnemonic ?? legacyKeyHex ?? '');
   if (!keys) return null;
   const { did, evmAddress } = keys;

@@ -1,8 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { isPrivateKey, sanitizeMnemonic } from '../crypto/vault/secretText';
 import { useServices } from '../foundation/app';
-import { holdsSecret, resolveQuorId } from './resolveQuorId';
+import { resolveQuorId } from './resolveQuorId';
 
 const REST_MS = 150;
+
+/** As long as a phrase, or a link with one. */
+const isComplete = (text: string) => sanitizeMnemonic(text).split(' ').length >= 12 || isPrivateKey(text);
 
 type Answer = { text: string; quorId: string | null; nickname: string };
 
@@ -10,7 +14,6 @@ type Answer = { text: string; quorId: string | null; nickname: string };
 export function useResolvedQuorId(text: string, onResolved: (quorId: string) => void) {
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);
-  const isSecret = text !== '' && holdsSecret(text);
 
   const resolve = useEffectEvent(async (isCurrent: () => boolean) => {
     const found = await resolveQuorId(text, services).catch(() => null);
@@ -20,18 +23,18 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   });
 
   useEffect(() => {
-    if (!isSecret) return;
+    if (!isComplete(text)) return;
     let isCurrent = true;
     const timer = setTimeout(() => resolve(() => isCurrent), REST_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [text, isSecret]);
+  }, [text]);
 
   const current = answer?.text === text ? answer : null;
   return {
-    isResolvingId: isSecret && !current,
+    isResolvingId: isComplete(text) && !current,
     resolvedQuorId: current?.quorId ?? null,
     resolvedNickname: current?.nickname ?? '',
     /** The user types another one. */

@@ -1,13 +1,12 @@
 import { useEffect, useState } from 'react';
+import { parsePayload } from '../crypto/vault/AccountMigration';
 import type { GateResult } from '../crypto/vault/gateActions';
 import { isEncryptedPayload } from '../crypto/vault/migrationLink';
-import { generate12Words } from '../crypto/vault/recoveryPhrase';
 import type { VaultData } from '../crypto/vault/vaultRecord';
 import { useServices } from '../foundation/app';
 import { readClipboardText } from '../foundation/copyText';
 import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
-import { holdsSecret } from './resolveQuorId';
 import { useQuorIdAvailability } from './useQuorIdAvailability';
 import { useResolvedQuorId } from './useResolvedQuorId';
 
@@ -92,9 +91,10 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
   }
 
   /** What another device shows or copies: a link, a phrase or a key. */
-  function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
+  async function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
     const isPass = isEncryptedPayload(text);
-    if (!isPass && !holdsSecret(text)) return refuse(refusal);
+    const { mnemonic, legacyKeyHex } = (await parsePayload(text)) ?? {};
+    if (!isPass && !mnemonic && !legacyKeyHex) return refuse(refusal);
     change({
       mode: 'restore',
       restoreMnemonic: text.trim(),
@@ -122,12 +122,12 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     openScanner: () => change({ showScanner: true, error: null, notice: null }),
     handleScanPayload(text: string) {
       change({ showScanner: false });
-      takeAccount(text, { notice: t('vault.scanSuccessToast') }, t('vault.scanInvalidPayload'));
+      void takeAccount(text, { notice: t('vault.scanSuccessToast') }, t('vault.scanInvalidPayload'));
     },
     async handleSmartPaste() {
       change({ error: null });
       const text = await readClipboardText();
-      takeAccount(text, { smartPasted: true, notice: t('vault.pasteSuccess') }, t('vault.pasteFailed'));
+      await takeAccount(text, { smartPasted: true, notice: t('vault.pasteSuccess') }, t('vault.pasteFailed'));
     },
 
     handleUnlock: () => enter(gateActions.unlock(password)),
@@ -146,15 +146,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     },
 
     handleCompleteCreate: () =>
-      enter(
-        gateActions.createAccount({
-          mnemonic: generate12Words(),
-          quorId: quorIdInput,
-          nickname,
-          password,
-          confirmPassword,
-        }),
-      ),
+      enter(gateActions.createAccount({ quorId: quorIdInput, nickname, password, confirmPassword })),
 
     handleRestore: () =>
       enter(
