@@ -5,7 +5,7 @@ import { useApp, useServices, useStore } from '../foundation/app';
 import { MAX_EDIT_LENGTH } from '../foundation/controlMessage';
 import { includesDid, sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
-import type { Contact, Did, Identity } from '../foundation/records';
+import type { Contact, Did, Identity, MessageId } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { findGroup } from '../messaging/contactList';
 import { mayPost } from '../messaging/mayPost';
@@ -43,7 +43,6 @@ const hasKeyboard = () => !matchMedia('(pointer: coarse)').matches;
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
-  const store = useStore();
   const { messageSender, threadPorts } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
@@ -52,17 +51,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const frame = useRef<HTMLDivElement>(null);
   const { AttachButton, VoiceButton } = threadPorts ?? {};
 
-  useEffect(() => {
-    if (hasKeyboard() && store.get().focusMsgId === null) field.current?.focus({ preventScroll: true });
-  }, [store, field]);
-
-  const target = replyTo?.id ?? editing?.id;
-  useEffect(() => {
-    if (target === undefined) return;
-    const timer = setTimeout(() => field.current?.focus({ preventScroll: true }), FOCUS_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [target, field]);
-
+  useFieldFocus(field, replyTo?.id ?? editing?.id);
   useEscape(actions.cancelReply, replyTo !== null);
 
   function change(next: string) {
@@ -157,4 +146,28 @@ function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
   if (isMuted) return t('group.muteAllActivePlaceholder');
   if (isAi) return t('thread.composerAi');
   return t('thread.composerShort') + (isMutedForOthers ? ` ${t('group.muteAllOwnerHint')}` : '');
+}
+
+/** With a keyboard one writes at once. `target` is the message that is answered or edited: beginning that is a wish to write. */
+function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
+  const store = useStore();
+  useEffect(() => {
+    if (hasKeyboard() && store.get().focusMsgId === null) field.current?.focus({ preventScroll: true });
+  }, [store, field]);
+
+  // Letters that nothing else waits for are meant for the field: the key's own work then follows there.
+  useEffect(() => {
+    function onKeyDown({ key, ctrlKey, metaKey, altKey }: globalThis.KeyboardEvent) {
+      const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+      if (isLetter && document.activeElement === document.body) field.current?.focus({ preventScroll: true });
+    }
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, [field]);
+
+  useEffect(() => {
+    if (target === undefined) return;
+    const timer = setTimeout(() => field.current?.focus({ preventScroll: true }), FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [target, field]);
 }

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useMemo, useRef } from 'react';
 import { useApp } from '../foundation/app';
 import { withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
+import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
 import { findContact } from '../messaging/contactList';
@@ -25,6 +26,10 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
     [contact, contacts, myDid],
   );
   useEscape(onClose);
+  const pick = (label: string) => () => {
+    Haptics.light();
+    onPick(label);
+  };
 
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
@@ -42,7 +47,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
         aria-selected={false}
         className={styles.option}
         title={t('group.mentionAllDesc')}
-        onClick={() => onPick(t('group.mentionAll'))}
+        onClick={pick(t('group.mentionAll'))}
       >
         @{t('group.mentionAll')}
       </button>
@@ -53,7 +58,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
           role="option"
           aria-selected={false}
           className={styles.option}
-          onClick={() => onPick(label)}
+          onClick={pick(label)}
         >
           {emoji} {label}
         </button>

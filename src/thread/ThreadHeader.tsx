@@ -8,7 +8,7 @@ import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
-import { groupMemberCount } from '../messaging/contactList';
+import { findContact, groupMemberCount } from '../messaging/contactList';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
 import { ThreadBanners } from './ThreadBanners';
 import styles from './ThreadHeader.module.css';
@@ -32,6 +32,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   const status = useStatusLine(contact, isOnline);
   const { isGroup, isAi, isChannel } = contact;
   const canCall = threadPorts?.startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
+  const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
   const openInfo = isGroup ? threadPorts?.openGroupInfo : (target: Did) => store.set('showRemarkFor', target);
 
   /** The page's history closes the thread, so that no dead entry stays in it. */
@@ -49,25 +50,29 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
     <PageHeader
       title={contactDisplayName(contact)}
       marks={<Marks contact={contact} />}
-      second={status}
+      second={
+        <span className={styles.second}>
+          {contact.expireAfterSec ? (
+            <button
+              type="button"
+              className={styles.timer}
+              title={t('thread.flagExpire')}
+              onClick={withTap(() => store.set('showExpireFor', did))}
+            >
+              <Flame size={12} aria-hidden="true" />
+              {expireDurationLabel(contact.expireAfterSec)}
+            </button>
+          ) : null}
+          <span className={styles.status}>{status}</span>
+        </span>
+      }
       avatar={<ContactAvatar contact={contact} size={36} online={isOnline} />}
       onBack={leave}
-      onPress={isAi || !openInfo ? undefined : () => openInfo(did)}
+      onPress={isAi || !isKnown || !openInfo ? undefined : () => openInfo(did)}
       pressHint={t(isGroup ? 'thread.groupInfo' : 'thread.setRemark')}
       actions={
         !isAi && (
           <>
-            {contact.expireAfterSec ? (
-              <button
-                type="button"
-                className={styles.timer}
-                title={t('thread.flagExpire')}
-                onClick={withTap(() => store.set('showExpireFor', did))}
-              >
-                <Flame size={14} aria-hidden="true" />
-                {expireDurationLabel(contact.expireAfterSec)}
-              </button>
-            ) : null}
             {canCall && (
               <>
                 <IconButton

@@ -73,6 +73,10 @@ test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks
   await expect.poll(() => bodies(BEA)).toEqual(['你好\nBea']);
   await expect.element(field).toHaveValue('');
   await expect.element(field).toHaveFocus();
+
+  (field.element() as HTMLElement).blur();
+  await type('Hi');
+  await expect.element(field).toHaveValue('Hi');
 });
 
 test('on a touch screen Enter breaks the line, and only the button sends', async () => {

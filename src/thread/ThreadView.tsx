@@ -53,7 +53,7 @@ function OpenThread({ did }: { did: Did }) {
   );
 
   return (
-    <div className={styles.thread}>
+    <main className={styles.thread}>
       <ThreadHeader did={did} query={query} onQuery={setQuery} />
       <FriendRequestStrip did={did} />
       <MessageList
@@ -69,6 +69,6 @@ function OpenThread({ did }: { did: Did }) {
       ) : (
         <Composer did={did} actions={actions} field={field} />
       )}
-    </div>
+    </main>
   );
 }

@@ -50,7 +50,6 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
     },
 
     mention(name: string): void {
-      Haptics.light();
       write(withMention(current().text, name.trim().replace(/^@+/, '')));
     },
 
@@ -65,11 +64,11 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
     cancelReply: () => store.set('composer', { ...current(), replyTo: null }),
     cancelEdit,
 
-    /** The field has lost the focus. */
+    /** The field has lost the focus, perhaps because its conversation is being left. */
     pause(): void {
       services.peerSignals.stopTypingSignal();
-      const { text, editing } = current();
-      if (!editing) services.drafts.flushDraftForDid(did, text);
+      const { composer } = store.get();
+      if (sameDid(composer.did, did) && !composer.editing) services.drafts.flushDraftForDid(did, composer.text);
     },
   };
 }

@@ -8,6 +8,7 @@ export type PageHeaderProps = {
   title: ReactNode;
   /** Small icons after the title. */
   marks?: ReactNode;
+  /** May hold buttons of its own. */
   second?: ReactNode;
   avatar?: ReactNode;
   onBack?(): void;
@@ -34,16 +35,10 @@ export function PageHeader({
   children,
 }: PageHeaderProps) {
   const t = useT();
-  const heading = (
+  const first = (
     <>
-      {avatar}
-      <span className={styles.text}>
-        <span className={styles.first}>
-          <span className={styles.title}>{title}</span>
-          {marks}
-        </span>
-        {second && <span className={styles.second}>{second}</span>}
-      </span>
+      <span className={styles.title}>{title}</span>
+      {marks}
     </>
   );
   return (
@@ -54,15 +49,21 @@ export function PageHeader({
             <ChevronLeft size={26} />
           </IconButton>
         )}
-        <h1 className={styles.heading}>
-          {onPress ? (
-            <button type="button" className={styles.press} title={pressHint} onClick={onPress}>
-              {heading}
-            </button>
-          ) : (
-            heading
-          )}
-        </h1>
+        <div className={styles.heading}>
+          {avatar}
+          <div className={styles.text}>
+            <h1 className={styles.first}>
+              {onPress ? (
+                <button type="button" className={styles.press} title={pressHint} onClick={onPress}>
+                  {first}
+                </button>
+              ) : (
+                first
+              )}
+            </h1>
+            {second && <div className={styles.second}>{second}</div>}
+          </div>
+        </div>
         {actions && <div className={styles.actions}>{actions}</div>}
       </div>
       {children}

@@ -32,7 +32,7 @@ export function TextArea({
         // An unseen copy of the text in the same grid cell gives the height, so no key press has to measure.
         <div
           className={classes(boxClassName, styles.grow)}
-          data-copy={`${value} `}
+          data-copy={`${value || rest.placeholder || ''} `}
           style={{ '--min-rows': minRows, '--max-rows': maxRows } as object}
         >
           <textarea {...rest} {...input} rows={1} value={value} onChange={(event) => onChange(event.target.value)} />
