@@ -20,16 +20,18 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
       <span>{message.time}</span>
-      <button
-        type="button"
-        className={styles.button}
-        title={t('cryptoInspector.inspectBtn')}
-        aria-label={t('cryptoInspector.inspectBtn')}
-        tabIndex={-1}
-        onClick={() => setIsInspected(true)}
-      >
-        <Lock size={11} strokeWidth={2.5} aria-hidden="true" />
-      </button>
+      {!contact.isAi && (
+        <button
+          type="button"
+          className={styles.button}
+          title={t('cryptoInspector.inspectBtn')}
+          aria-label={t('cryptoInspector.inspectBtn')}
+          tabIndex={-1}
+          onClick={() => setIsInspected(true)}
+        >
+          <Lock size={11} strokeWidth={2.5} aria-hidden="true" />
+        </button>
+      )}
       {message.expireAt !== undefined && <BurnCountdownBadge expireAt={message.expireAt} />}
       {message.isSelf && (contact.isGroup ? <GroupReadCount message={message} /> : <Ticks status={message.status} />)}
       {isInspected && <MessageCryptoInspector message={message} onClose={() => setIsInspected(false)} />}

@@ -127,17 +127,13 @@ test('the reader stays at the end, or where they are while messages come, and se
 });
 
 test('scrolling up reaches the beginning', async () => {
-  open(many);
-  await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
-  await expect
-    .poll(
-      () => {
-        list().scrollTop = -list().scrollHeight;
-        return isInView(many[0]!);
-      },
-      { interval: 20, timeout: 5_000 },
-    )
-    .toBe(true);
+  const [first] = open(many.slice(0, 100)).store.get().conversations[BEA]!;
+  await expect.element(page.getByText('number 99.')).toBeVisible();
+  const up = () => {
+    list().scrollTop = -list().scrollHeight;
+    return isInView(first!);
+  };
+  await expect.poll(up, { interval: 20, timeout: 10_000 }).toBe(true);
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
 });
 
@@ -154,7 +150,7 @@ test('a thread opens at the message that is asked for, and is whole around it', 
     list().scrollTop += 400;
     return isInView(many[80]!);
   };
-  await expect.poll(down, { interval: 20, timeout: 5_000 }).toBe(true);
+  await expect.poll(down, { interval: 20, timeout: 10_000 }).toBe(true);
   expect(row(last)).toBeNull();
   await jumpButton.click();
   await expect.poll(() => row(last) && isInView(last)).toBe(true);

@@ -1,11 +1,12 @@
 /** The reading half of an open thread: everything between its header and the composer. */
-import { type MouseEvent, memo, useCallback, useMemo, useRef } from 'react';
+import { type MouseEvent, memo, useCallback, useMemo, useRef, useState } from 'react';
 import { useApp, useServices } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
 import { messageContent } from '../foundation/messageContent';
 import type { ChatMessage, Did, GroupId, MessageId } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
+import { messagePreviewText } from '../messaging/messagePreviewText';
 import { classes, Spinner } from '../ui';
 import { JumpToLatest } from './JumpToLatest';
 import { KeepPlace } from './KeepPlace';
@@ -13,7 +14,7 @@ import styles from './MessageList.module.css';
 import { MessageRow } from './MessageRow';
 import { rowPlacement } from './rowPlacement';
 import { AssuranceCard, EmptyThread } from './ThreadBeginning';
-import { ThreadSceneProvider, useNewThreadScene } from './threadScene';
+import { ThreadSceneProvider, useNewThreadScene, useThreadScene } from './threadScene';
 import { useBubbleGestures } from './useBubbleGestures';
 import { useDrawnMessages } from './useDrawnMessages';
 import { useFocusedMessage } from './useFocusedMessage';
@@ -148,11 +149,24 @@ function OpenThread(props: MessageListProps) {
             </div>
           </KeepPlace>
         </div>
+        <NewestAloud messages={messages} />
         {scroll.showJumpBottom && (
           <JumpToLatest pendingBelow={scroll.pendingBelow} onPress={() => scroll.scrollMsgsToBottom(true)} />
         )}
       </div>
     </ThreadSceneProvider>
+  );
+}
+
+/** Tells a screen reader what comes in. The list itself stays silent, since older messages are added to it, too. */
+function NewestAloud({ messages }: { messages: readonly ChatMessage[] }) {
+  const { contact, contacts, me } = useThreadScene();
+  const [lastId] = useState(messages.at(-1)?.id ?? 0);
+  const newest = messages.findLast(({ isSelf }) => !isSelf);
+  return (
+    <p className="visually-hidden" aria-live="polite">
+      {newest && newest.id > lastId && messagePreviewText(newest, { isGroup: contact.isGroup, contacts, me })}
+    </p>
   );
 }
 

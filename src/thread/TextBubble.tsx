@@ -1,4 +1,5 @@
 import { Link } from 'lucide-react';
+import { useState } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import { Highlight } from '../ui';
 import { firstHttpLink, linkDisplayParts } from './splitLinks';
@@ -9,9 +10,16 @@ import { useThreadScene } from './threadScene';
 /** Opens beside the app, and learns nothing of it. */
 const OPENED = { target: '_blank', rel: 'noopener noreferrer', referrerPolicy: 'no-referrer', tabIndex: -1 } as const;
 
+/** More is drawn only on demand, or one endless message could hold up the whole thread. */
+const MAX_LENGTH = 4_000;
+
 /** A text with its links, mentions and code, and a card for the first link. */
-export function TextBubble({ text, query }: { text: string; query: string }) {
+export function TextBubble({ text: whole, query }: { text: string; query: string }) {
+  const t = useT();
   const { mentions } = useThreadScene();
+  const [showsAll, setShowsAll] = useState(false);
+  const isCut = whole.length > MAX_LENGTH && !showsAll;
+  const text = isCut ? `${whole.slice(0, MAX_LENGTH)}…` : whole;
   const link = firstHttpLink(text);
   return (
     <>
@@ -22,6 +30,11 @@ export function TextBubble({ text, query }: { text: string; query: string }) {
             <Token key={index} token={token} query={query} />
           ))}
         </span>
+      )}
+      {isCut && (
+        <button type="button" className={styles.more} tabIndex={-1} onClick={() => setShowsAll(true)}>
+          {t('chats.viewAll')}
+        </button>
       )}
       {link && <LinkCard link={link} />}
     </>

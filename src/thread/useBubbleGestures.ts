@@ -72,7 +72,7 @@ function createGestures({ find, openMenu, react, reply }: Options) {
     state = next;
     const offset = bubbleOffset(state);
     if (target && offset !== before) place(target.bubble, offset, state.touch === null);
-    if (target) target.bubble.toggleAttribute('data-armed', isArmed(state));
+    target?.bubble.parentElement?.toggleAttribute('data-armed', isArmed(state));
     if (target && action) done[action](target);
   }
 
