@@ -21,35 +21,55 @@ export function fromHex(text: string): Bytes | null {
   return bytes;
 }
 
-/** Standard base64 with fill. */
-export function toBase64(bytes: Uint8Array): string {
-  let binary = '';
-  // More arguments at once than this overflow the stack.
-  for (let i = 0; i < bytes.length; i += 32_768) binary += String.fromCharCode(...bytes.subarray(i, i + 32_768));
-  return btoa(binary);
-}
+export const utf8 = (text: string): Bytes => new TextEncoder().encode(text);
 
-export function fromBase64(text: string): Bytes | null {
-  if (text.length % 4 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) return null;
-  const binary = atob(text);
-  const bytes = new Uint8Array(binary.length);
-  for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i);
-  // Spare bits at the end must be 0, so that equal bytes have one text only.
-  const rest = bytes.length % 3;
-  return rest && toBase64(bytes.subarray(-rest)) !== text.slice(-4) ? null : bytes;
+/** RFC 4648 without fill. The platform's own functions are slow, and take texts of one character per byte. */
+function base64Coder(lastTwo: string) {
+  const alphabet = utf8(`ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789${lastTwo}`);
+  const values = new Uint8Array(256).fill(64);
+  for (let i = 0; i < 64; i++) values[alphabet[i]!] = i;
+
+  return {
+    encode(bytes: Uint8Array): string {
+      const letters = new Uint8Array(Math.ceil((bytes.length * 4) / 3));
+      for (let i = 0; i < letters.length; i++) {
+        // Six bits, which may lie in two bytes.
+        const at = (6 * i) >> 3;
+        const two = (bytes[at]! << 8) | (bytes[at + 1] ?? 0);
+        letters[i] = alphabet[(two >> (10 - ((6 * i) & 7))) & 63]!;
+      }
+      return new TextDecoder().decode(letters);
+    },
+
+    decode(text: string): Bytes | null {
+      const bytes = new Uint8Array(Math.floor((text.length * 3) / 4));
+      let bits = 0;
+      let at = 0;
+      for (let i = 0; i < text.length; i++) {
+        const value = values[text.charCodeAt(i)] ?? 64;
+        if (value === 64) return null;
+        bits = ((bits << 6) | value) & 0xffffff;
+        if (i % 4) bytes[at++] = bits >> (6 - 2 * (i % 4));
+      }
+      // Spare bits at the end must be 0, so that equal bytes have one text only.
+      const spare = [0, 64, 15, 3][text.length % 4]!;
+      return spare === 64 || bits & spare ? null : bytes;
+    },
+  };
 }
+const standard = base64Coder('+/');
+const urlSafe = base64Coder('-_');
+
+/** Standard base64 with fill. */
+export const toBase64 = (bytes: Uint8Array): string =>
+  standard.encode(bytes) + '='.repeat((3 - (bytes.length % 3)) % 3);
+
+export const fromBase64 = (text: string): Bytes | null =>
+  text.length % 4 ? null : standard.decode(text.replace(/={1,2}$/, ''));
 
 /** Without fill. */
-export const toBase64Url = (bytes: Uint8Array): string =>
-  toBase64(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
-
-export function fromBase64Url(text: string): Bytes | null {
-  if (!/^[A-Za-z0-9_-]*$/.test(text)) return null;
-  const standard = text.replaceAll('-', '+').replaceAll('_', '/');
-  return fromBase64(standard.padEnd(Math.ceil(text.length / 4) * 4, '='));
-}
-
-export const utf8 = (text: string): Bytes => new TextEncoder().encode(text);
+export const toBase64Url = urlSafe.encode;
+export const fromBase64Url = urlSafe.decode;
 
 export function fromUtf8(bytes: Uint8Array): string | null {
   try {

@@ -176,7 +176,7 @@ describe('sessions', () => {
     const envelopes = ['one', 'two'].map((text) => ann.engine.encrypt(ben.did, '', text));
     for (const envelope of envelopes.toReversed()) ben.engine.decrypt(envelope);
     const stolen = JSON.parse(ben.engine.export_sessions());
-    stolen.sessions[`peer ${ann.did}`].opened = [];
+    stolen.sessions[`peer ${ann.did}`].opened = '';
     const thief = restarted(ben, JSON.stringify(stolen)).engine;
     for (const envelope of envelopes) expect(() => thief.decrypt(envelope)).toThrow('decryption failure');
   });

@@ -4,15 +4,15 @@
  */
 import type { Bytes } from '../../foundation/bytes';
 import { CoreError } from './CoreError';
-import { bytes, count, record, type Value } from './codec';
-import { BOX_LENGTH, equal, hkdf, hmac } from './primitives';
+import { bytes, count, list, record, type Value } from './codec';
+import { BOX_LENGTH, concat, equal, hkdf, hmac } from './primitives';
 
 /** `n` is the number of the next message. */
 export const chainCodec = record({ key: bytes(32), n: count });
 export type Chain = Value<typeof chainCodec>;
 
-/** The keys of messages that were overtaken, 32 bytes each, the first of them for message `first` of the chain `id`. */
-export const skippedCodec = record({ id: bytes(), first: count, keys: bytes() });
+/** The keys of messages of the chain `id` that were overtaken: their numbers, and 32 bytes for each. */
+export const skippedCodec = record({ id: bytes(), numbers: list(count), keys: bytes() });
 export type Skipped = Value<typeof skippedCodec>;
 
 const KEY = 32;
@@ -31,21 +31,31 @@ export const step = (chain: Chain) => ({ messageKey: messageKeyOf(chain), next: 
 export const boxOf = (messageKey: Uint8Array, messageId: Bytes, label: string): Bytes =>
   hkdf(messageKey, messageId, label, BOX_LENGTH);
 
-/** Goes on to message `n` of the chain `id` and keeps the newest of the keys that it passes. */
-export function skipTo(from: Chain, n: number, id: Bytes): { chain: Chain; skipped: Skipped[] } {
+/** Goes on to message `n` of the chain `id`, and adds the keys that it passes to those that are kept. */
+export function skipTo(
+  from: Chain,
+  n: number,
+  id: Bytes,
+  kept: readonly Skipped[],
+): { chain: Chain; skipped: readonly Skipped[] } {
   if (n - from.n > MAX_STEPS) throw new CoreError('skipped-key window exceeded');
-  const first = Math.max(from.n, n - MAX_SKIPPED);
-  const keys = new Uint8Array(Math.max(0, n - first) * KEY);
+  const numbers: number[] = [];
+  const keys: Bytes[] = [];
   let chain = from;
   for (; chain.n < n; chain = nextOf(chain)) {
-    if (chain.n >= first) keys.set(messageKeyOf(chain), (chain.n - first) * KEY);
+    if (n - chain.n > MAX_SKIPPED) continue;
+    numbers.push(chain.n);
+    keys.push(messageKeyOf(chain));
   }
-  return { chain, skipped: keys.length ? [{ id, first, keys }] : [] };
+  if (!numbers.length) return { chain, skipped: kept };
+  const mine = kept.find((entry) => equal(entry.id, id)) ?? { id, numbers: [], keys: new Uint8Array() };
+  const more = { id, numbers: [...mine.numbers, ...numbers], keys: concat(mine.keys, ...keys) };
+  return { chain, skipped: keepNewest([...kept.filter((entry) => entry !== mine), more]) };
 }
 
-const indexOf = (skipped: readonly Skipped[], n: number, id: Bytes): number =>
-  skipped.findIndex((run) => n >= run.first && n < run.first + run.keys.length / KEY && equal(run.id, id));
-export const isSkipped = (skipped: readonly Skipped[], n: number, id: Bytes): boolean => indexOf(skipped, n, id) >= 0;
+const find = (skipped: readonly Skipped[], n: number, id: Bytes): Skipped | undefined =>
+  skipped.find((entry) => entry.numbers.includes(n) && equal(entry.id, id));
+export const isSkipped = (skipped: readonly Skipped[], n: number, id: Bytes): boolean => !!find(skipped, n, id);
 
 /** The key of message `n`, wherever it is, and what is left without it. */
 export function takeKey(
@@ -54,31 +64,38 @@ export function takeKey(
   n: number,
   id: Bytes,
 ): { messageKey: Bytes; chain: Chain; skipped: readonly Skipped[] } {
-  const at = indexOf(skipped, n, id);
-  const run = skipped[at];
-  if (run) {
-    const offset = (n - run.first) * KEY;
-    const rest = [
-      { ...run, keys: run.keys.slice(0, offset) },
-      { ...run, first: n + 1, keys: run.keys.slice(offset + KEY) },
-    ].filter(({ keys }) => keys.length);
-    const messageKey = run.keys.slice(offset, offset + KEY);
-    return { messageKey, chain, skipped: [...skipped.slice(0, at), ...rest, ...skipped.slice(at + 1)] };
+  const entry = find(skipped, n, id);
+  if (entry) {
+    const at = entry.numbers.indexOf(n);
+    const messageKey = entry.keys.slice(at * KEY, (at + 1) * KEY);
+    const rest = without(entry, at, 1);
+    return { messageKey, chain, skipped: skipped.flatMap((other) => (other === entry ? rest : other)) };
   }
   // Used before, or forgotten.
   if (n < chain.n) throw new CoreError('decryption failure or authentication tag mismatch');
-  const passed = skipTo(chain, n, id);
-  const { messageKey, next } = step(passed.chain);
-  return { messageKey, chain: next, skipped: keepNewest([...skipped, ...passed.skipped]) };
+  const passed = skipTo(chain, n, id, skipped);
+  return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }
 
+/** Nothing when no key is left. */
+function without({ id, numbers, keys }: Skipped, from: number, length: number): Skipped[] {
+  if (length === numbers.length) return [];
+  const end = from + length;
+  return [
+    {
+      id,
+      numbers: [...numbers.slice(0, from), ...numbers.slice(end)],
+      keys: concat(keys.subarray(0, from * KEY), keys.subarray(end * KEY)),
+    },
+  ];
+}
+
+/** The oldest chain comes first, and in it the oldest message. */
 function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
-  let spare = skipped.reduce((sum, run) => sum + run.keys.length / KEY, 0) - MAX_SKIPPED;
-  if (spare <= 0) return skipped;
-  return skipped.flatMap((run) => {
-    const dropped = Math.min(Math.max(spare, 0), run.keys.length / KEY);
+  let spare = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_SKIPPED;
+  return skipped.flatMap((entry) => {
+    const dropped = Math.min(Math.max(spare, 0), entry.numbers.length);
     spare -= dropped;
-    const keys = run.keys.slice(dropped * KEY);
-    return keys.length ? [{ ...run, first: run.first + dropped, keys }] : [];
+    return dropped ? without(entry, 0, dropped) : entry;
   });
 }

@@ -70,7 +70,11 @@ export const list = <T>(item: Codec<T>, max = Number.POSITIVE_INFINITY): Codec<r
 export function record<T extends object>(fields: { readonly [K in keyof T]: Codec<T[K]> }): Codec<T> {
   const entries = Object.entries(fields) as [keyof T & string, Codec<unknown>][];
   return {
-    write: (value) => Object.fromEntries(entries.map(([name, codec]) => [name, codec.write(value[name])])),
+    write: (value) => {
+      const json: Record<string, unknown> = {};
+      for (const [name, codec] of entries) json[name] = codec.write(value[name]);
+      return json;
+    },
     read: (json) => {
       if (typeof json !== 'object' || json === null) unreadable();
       const given = json as Record<string, unknown>;

@@ -45,11 +45,15 @@ export const rotate = (old: Prekeys, random: RandomBytes, nowMs: number): Prekey
   prekeys: [newPrekey(random), ...old.prekeys.map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))],
 });
 
+/** A time far in the future is that of a clock that was wrong, and no reason to keep a secret for years. */
+export const isWithin = (ms: number, since: number, nowMs: number): boolean => Math.abs(nowMs - since) < ms;
+
 /** Forgets what has expired and fills the one-time keys up. The same object when there was nothing to do. */
 export function refresh(old: Prekeys, random: RandomBytes, nowMs: number): Prekeys {
-  const fresh = (since: number | null, keptMs: number) => since === null || nowMs - since < keptMs;
-  const prekeys = old.prekeys.filter((key) => fresh(key.replacedAt, REPLACED_KEPT_MS));
-  const kept = old.oneTime.filter((key) => fresh(key.usedAt, USED_KEPT_MS));
+  const prekeys = old.prekeys.filter(
+    ({ replacedAt }) => replacedAt === null || isWithin(REPLACED_KEPT_MS, replacedAt, nowMs),
+  );
+  const kept = old.oneTime.filter(({ usedAt }) => usedAt === null || isWithin(USED_KEPT_MS, usedAt, nowMs));
   const missing = Math.max(0, ONE_TIME_KEYS - unused(old).length);
   if (!missing && prekeys.length === old.prekeys.length && kept.length === old.oneTime.length) return old;
   const added = Array.from({ length: missing }, () => ({ keys: agreementKeys(random(32)), usedAt: null, tags: [] }));

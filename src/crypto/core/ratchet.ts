@@ -66,7 +66,7 @@ function takePeerKey(ratchet: Ratchet, dh: Bytes, pn: number): Ratchet {
   const { own, peer, receiving, sending, skipped } = ratchet;
   // A peer makes a new key only in answer to a new one of ours.
   if (!own) throw new CoreError('decryption failure or authentication tag mismatch');
-  const left = peer && receiving ? skipTo(receiving, pn, peer).skipped : [];
+  const kept = peer && receiving ? skipTo(receiving, pn, peer, skipped).skipped : skipped;
   const [root, chain] = turnRoot(ratchet.root, agree(own.secret, dh));
   return {
     root,
@@ -75,7 +75,7 @@ function takePeerKey(ratchet: Ratchet, dh: Bytes, pn: number): Ratchet {
     sending: null,
     receiving: chain,
     previousCount: sending?.n ?? 0,
-    skipped: [...skipped, ...left],
+    skipped: kept,
   };
 }
 

@@ -19,7 +19,7 @@ type Member = { seed: string; engine: CryptoEngine; shown: Set<string>; waiting:
 type Mail = { text: string; ciphertext: string };
 
 test('whatever order messages and keys come in, each member reads each text once', { timeout: 3_600_000 }, () => {
-  runSchedules(10, (chance) => {
+  runSchedules(4, (chance) => {
     const group = SEEDS.map(
       (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
     );

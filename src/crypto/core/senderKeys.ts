@@ -2,7 +2,7 @@
  * Group messages are encrypted once for all members. Each member has a chain of message keys and a signing key of their
  * own for that, which the others get one by one through their pairwise sessions ("sender keys").
  */
-import { type Bytes, fromUtf8, toBase64Url, utf8 } from '../../foundation/bytes';
+import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import { CoreError } from './CoreError';
@@ -17,12 +17,12 @@ import {
   record,
   SUITE,
   suite,
-  text,
   unreadable,
   type Value,
 } from './codec';
 import { frame } from './frame';
 import type { Identity } from './identity';
+import { addOpened, openedCodec } from './openedMessages';
 import { equal, keyPair, open, type RandomBytes, seal, sign, signingKeys, verifies } from './primitives';
 
 /** Chains of one sender in one group: mail sent before a rotation may come after it. */
@@ -47,7 +47,7 @@ export const memberKeysCodec = list(
     signer: bytes(32),
     chain: chainCodec,
     skipped: list(skippedCodec),
-    opened: list(text(/^[\w-]{11}$/)),
+    opened: openedCodec,
   }),
 );
 /** Of one member in one group, oldest first. */
@@ -107,7 +107,7 @@ export function acceptDistribution(known: MemberKeys, d: Distribution): MemberKe
   if (didFromIdentityKey(d.identity_key) !== d.sender_did || !verifies(d.signature, distributed(d), d.identity_key))
     throw new CoreError('signature verification failed');
   if (known.some(({ id }) => equal(id, d.chain_id))) return known;
-  return [...known, { id: d.chain_id, signer: d.signer, chain: d.chain, skipped: [], opened: [] }].slice(-MAX_CHAINS);
+  return [...known, { id: d.chain_id, signer: d.signer, chain: d.chain, skipped: [], opened: '' }].slice(-MAX_CHAINS);
 }
 
 type Head = Omit<GroupCiphertext, 'ct' | 'signature'>;
@@ -146,12 +146,11 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   if (!key) throw new CoreError('session not established');
   if (!verifies(message.signature, named(SIGNED, message, message.ct), key.signer))
     throw new CoreError('signature verification failed');
-  const mark = toBase64Url(message.id).slice(0, 11);
-  if (key.opened.includes(mark)) throw new CoreError('duplicate message rejected');
+  const opened = addOpened(key.opened, message.id, MAX_OPENED);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);
   const box = boxOf(messageKey, message.id, MESSAGE_LABEL);
   const plaintext = fromUtf8(open(box, named('halvex/sk/aad/1', message), message.ct)) ?? unreadable();
-  const next = { ...key, ...rest, opened: [...key.opened, mark].slice(-MAX_OPENED) };
+  const next = { ...key, ...rest, opened };
   return { known: known.map((entry) => (entry === key ? next : entry)), plaintext };
 }

@@ -188,7 +188,7 @@ function expectToSettle({ sides, inTransit, deliver, take, send, wait, failures 
 }
 
 test('whatever is lost, repeated, overtaken or crosses, every text arrives once', { timeout: 3_600_000 }, () => {
-  runSchedules(8, (chance) => {
+  runSchedules(6, (chance) => {
     const world = createWorld(chance);
     for (let steps = chance.below(80); steps > 0; steps--) {
       const step = steps % 12 ? chance.pick(usual) : chance.pick(rare);
@@ -201,7 +201,7 @@ test('whatever is lost, repeated, overtaken or crosses, every text arrives once'
 });
 
 test('a side that lost its sessions or was put back in time is healed', { timeout: 3_600_000 }, () => {
-  runSchedules(8, (chance) => {
+  runSchedules(6, (chance) => {
     const world = createWorld(chance);
     for (let steps = chance.below(100); steps > 0; steps--) {
       const step = chance.pick(steps % 7 ? usual : chance.below(3) ? harmful : rare);

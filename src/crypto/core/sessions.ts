@@ -2,29 +2,17 @@
  * What two people's devices know of each other: up to twelve sessions and the latest messages. Several, because first
  * messages and resets may cross, get lost or come late, and whatever was sent on any of them shall still be readable.
  */
-import { type Bytes, fromUtf8, toBase64Url, utf8 } from '../../foundation/bytes';
+import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
 import type { Bundle } from './bundle';
 import { CoreError } from './CoreError';
 import { boxOf } from './chain';
-import {
-  bytes,
-  count,
-  list,
-  oneOf,
-  optional,
-  personDid,
-  record,
-  SUITE,
-  suite,
-  text,
-  unreadable,
-  type Value,
-} from './codec';
+import { bytes, count, list, oneOf, optional, personDid, record, SUITE, suite, unreadable, type Value } from './codec';
 import { frame } from './frame';
 import { acceptHandshake, openHandshake, tagOf } from './handshake';
 import type { Identity } from './identity';
-import type { OneTimeKey, Prekeys } from './prekeys';
+import { addOpened, openedCodec } from './openedMessages';
+import { isWithin, type OneTimeKey, type Prekeys } from './prekeys';
 import { equal, open, type RandomBytes, seal } from './primitives';
 import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOfB } from './ratchet';
 
@@ -48,11 +36,10 @@ type Session = Value<typeof session>;
 export const peerCodec = record({
   /** In the order of their last use. */
   sessions: list(session),
-  /** The beginnings of the ids of the messages opened last, to tell a repeat from a message whose key is missing. */
-  opened: list(text(/^[\w-]{11}$/)),
+  opened: openedCodec,
 });
 export type Peer = Value<typeof peerCodec>;
-export const stranger: Peer = { sessions: [], opened: [] };
+export const stranger: Peer = { sessions: [], opened: '' };
 
 export const envelopeCodec = record({
   suite,
@@ -91,7 +78,9 @@ function isStuck(peer: Peer): boolean {
 
 /** Null when nothing is left to remember. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
-  const sessions = peer.sessions.filter(({ closedAt }) => closedAt === null || nowMs - closedAt < CLOSED_KEPT_MS);
+  const sessions = peer.sessions.filter(
+    ({ closedAt }) => closedAt === null || isWithin(CLOSED_KEPT_MS, closedAt, nowMs),
+  );
   if (sessions.length === peer.sessions.length) return peer;
   return sessions.length ? { ...peer, sessions } : null;
 }
@@ -152,9 +141,7 @@ export function openMessage(
   prekeys: () => Prekeys,
   nowMs: number,
 ): Opened {
-  const mark = toBase64Url(envelope.id).slice(0, 11);
-  if (peer.opened.includes(mark)) throw new CoreError('duplicate message rejected');
-
+  const opened = addOpened(peer.opened, envelope.id, MAX_OPENED);
   const known = peer.sessions.find(({ transcript }) => equal(tagOf(transcript), envelope.s));
   const { current, accepted } = known ? { current: known, accepted: null } : acceptSession(envelope, me, prekeys());
   const { ratchet, messageKey } = keyToOpen(current.ratchet, envelope.h);
@@ -165,7 +152,7 @@ export function openMessage(
     ratchet,
     opening: null,
   });
-  return { peer: { ...next, opened: [...next.opened, mark].slice(-MAX_OPENED) }, plaintext, accepted };
+  return { peer: { ...next, opened }, plaintext, accepted };
 }
 
 function acceptSession(envelope: Envelope, me: Identity, prekeys: Prekeys): { current: Session; accepted: Accepted } {

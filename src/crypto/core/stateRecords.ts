@@ -15,10 +15,11 @@ type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
 
 export const STATE_VERSION = 1;
 
-export const joinRecords = (records: Iterable<readonly [name: string, text: string]>): string => {
-  const members = Array.from(records, ([name, text]) => `${JSON.stringify(name)}:${text}`);
-  return `{"version":${STATE_VERSION},"sessions":{${members.join(',')}}}`;
-};
+export function joinRecords(records: Iterable<readonly [name: string, text: string]>): string {
+  let members = '';
+  for (const [name, text] of records) members += `${members && ','}${JSON.stringify(name)}:${text}`;
+  return `{"version":${STATE_VERSION},"sessions":{${members}}}`;
+}
 
 function readEntry(name: string, json: unknown): Entry | null {
   const kind = name.slice(0, name.indexOf(' ')) as Kind;

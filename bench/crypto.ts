@@ -1,0 +1,111 @@
+/** The crypto core alone, on one thread. */
+import { type CryptoEngine, createCryptoEngine } from '../src/crypto/core/CryptoEngine';
+import { randomBytes } from '../src/foundation/bytes';
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+type Person = { engine: CryptoEngine; did: string };
+
+const ROUNDS = 2_000;
+const PEERS = 200;
+const GROUP = 'did:quor:group:00112233aabbccdd';
+
+function person(): Person {
+  const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
+  const { did } = JSON.parse(engine.generate_identity('bench'));
+  engine.public_bundle();
+  return { engine, did };
+}
+
+/** Milliseconds of one run, from the quicker ones of many: what else the machine does should not count. */
+function timeOf(runs: number, run: (round: number) => void, prepare?: () => void): number {
+  const times = Array.from({ length: runs }, (_, round) => {
+    prepare?.();
+    const start = performance.now();
+    run(round);
+    return performance.now() - start;
+  });
+  return times.sort((a, b) => a - b)[runs >> 2]!;
+}
+
+const text = 'A message of the usual length, as people write them on a phone.';
+
+export default async function bench(report: Report): Promise<void> {
+  const [ann, ben] = [person(), person()];
+  const send = (from: Person, to: Person) =>
+    from.engine.encrypt(to.did, from.engine.has_session(to.did) ? '' : to.engine.public_bundle(), text);
+
+  const strangers = Array.from({ length: 60 }, person);
+  const bundle = ann.engine.public_bundle();
+  const first: string[] = [];
+  const write = timeOf(60, (n) => first.push(strangers[n]!.engine.encrypt(ann.did, bundle, text)));
+  report('first message: write', write, 'ms', '< 10');
+  report(
+    'first message: read',
+    timeOf(60, (n) => ann.engine.decrypt(first[n]!)),
+    'ms',
+    '< 10',
+  );
+
+  ben.engine.decrypt(send(ann, ben));
+  ann.engine.decrypt(send(ben, ann));
+  const sent: string[] = [];
+  report(
+    'standing session: write',
+    timeOf(ROUNDS, () => sent.push(send(ann, ben))),
+    'ms',
+    '< 0.2',
+  );
+  report(
+    'standing session: read',
+    timeOf(ROUNDS, (n) => ben.engine.decrypt(sent[n]!)),
+    'ms',
+    '< 0.2',
+  );
+  const turn = timeOf(200, (n) => {
+    const [from, to] = n % 2 ? [ann, ben] : [ben, ann];
+    to.engine.decrypt(send(from, to));
+  });
+  report('with a ratchet step: write and read', turn, 'ms', '< 3');
+
+  ben.engine.group_accept_distribution(ann.engine.group_sender_distribution(GROUP));
+  const group: string[] = [];
+  report(
+    'group: write',
+    timeOf(200, () => group.push(ann.engine.group_encrypt(GROUP, text))),
+    'ms',
+  );
+  report(
+    'group: read',
+    timeOf(200, (n) => ben.engine.group_decrypt(group[n]!)),
+    'ms',
+  );
+
+  // Each has written 300 messages, of which every tenth is still on its way.
+  const busy = person();
+  const peers = Array.from({ length: PEERS }, person);
+  for (const peer of peers) {
+    for (let n = 0; n < 300; n++) {
+      const envelope = send(peer, busy);
+      if (n % 10) busy.engine.decrypt(envelope);
+      busy.engine.ensure_prekeys();
+    }
+  }
+  let size = 0;
+  const whole = timeOf(
+    20,
+    () => {
+      size = busy.engine.export_sessions().length;
+    },
+    () => {
+      for (const { did } of peers) busy.engine.encrypt(did, '', text);
+    },
+  );
+  report(`state of ${PEERS} busy peers, exported`, whole, 'ms', '< 10');
+  report('its size', size / 1_000, 'kB');
+  busy.engine.take_changes();
+  const change = timeOf(PEERS, (n) => {
+    busy.engine.encrypt(peers[n]!.did, '', text);
+    busy.engine.take_changes();
+  });
+  report('one more message, and what changed by it', change, 'ms');
+}

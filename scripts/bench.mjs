@@ -1,0 +1,41 @@
+// `npm run bench`: every file in bench/ measures something and reports it. `npm run bench -- crypto` runs one.
+// The figures are there to be watched; a missed target fails nothing, since machines differ.
+import { readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { install, root } from './install.mjs';
+
+install();
+const { build } = await import('vite');
+
+const wanted = process.argv.slice(2);
+const files = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.ts'));
+const outDir = join(root, 'build', 'bench-run');
+await build({
+  configFile: false,
+  root,
+  publicDir: false,
+  logLevel: 'warn',
+  build: {
+    ssr: true,
+    outDir,
+    target: 'node20',
+    rolldownOptions: {
+      input: Object.fromEntries(files.map((file) => [basename(file, '.ts'), join(root, 'bench', file)])),
+    },
+  },
+});
+
+const numbers = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
+const report = (name, value, unit, target = '') => {
+  console.log(`  ${name.padEnd(56)}${numbers.format(value).padStart(9)} ${unit}${target && `   (target ${target})`}`);
+};
+
+for (const name of files.map((file) => basename(file, '.ts'))) {
+  if (wanted.length && !wanted.includes(name)) continue;
+  const { default: bench } = await import(pathToFileURL(join(outDir, `${name}.js`)).href);
+  // Files that others share have none.
+  if (!bench) continue;
+  console.log(`\n${name}`);
+  await bench(report);
+}
