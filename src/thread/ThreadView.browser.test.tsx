@@ -95,10 +95,12 @@ test('what is written stays with its conversation', async () => {
   const { store, services } = open();
   await expect.element(field).toHaveFocus();
   await type('for Bea');
+  store.set('sendError', 'Not sent');
   services.threads.openThread(CAL);
   await expect.element(page.getByText('Say hello to Cal')).toBeVisible();
   await expect.element(field).toHaveValue('');
   await expect.element(field).toHaveFocus();
+  expect(store.get().sendError).toBeNull();
   await type('for Cal');
   services.threads.openThread(BEA);
   await expect.element(field).toHaveValue('for Bea');

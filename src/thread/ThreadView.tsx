@@ -26,7 +26,13 @@ function OpenThread({ did }: { did: Did }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const actions = useMemo(() => createComposerActions({ store, services }, did), [store, services, did]);
 
-  useEffect(() => () => store.set('selection', null), [store]);
+  useEffect(
+    () => () => {
+      store.set('selection', null);
+      store.set('sendError', null);
+    },
+    [store],
+  );
 
   const toggleSelect = useCallback(
     (id: MessageId) =>

@@ -20,6 +20,7 @@ import type { Delivery } from '../messaging/messageOutbox';
 import { messagePreviewText } from '../messaging/messagePreviewText';
 import { findMessage, sharedIdOf } from '../messaging/messageReducers';
 import { emptyComposer } from '../messaging/state';
+import { canForward } from './messageRules';
 
 /** The first is the one of a double tap. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
@@ -43,12 +44,6 @@ type Deps = {
 /** The user's own reaction to a message. */
 export const reactionOf = ({ reactions }: ChatMessage, me: Did): string =>
   reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
-
-/** Not while its attachment is still being sent, and never a notice. */
-export const canForward = (message: ChatMessage): boolean => {
-  const { control, pendingMedia } = messageContent(message);
-  return !message.recalled && !message.isSystem && !control && !pendingMedia;
-};
 
 export function createMessageActions(deps: Deps) {
   const { store, services, now, nextMessageId, nextFrame = (then) => requestAnimationFrame(then) } = deps;

@@ -1,37 +1,23 @@
 import { CheckCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, Trash2, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
-import { MAX_EDIT_LENGTH } from '../../foundation/controlMessage';
 import { copyText } from '../../foundation/copyText';
 import { type HapticKind, Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
-import { plainTextOf } from '../../foundation/messageContent';
-import { withinEditWindow, withinRecallWindow } from '../../foundation/messageEnvelope';
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { messagePreviewText } from '../../messaging/messagePreviewText';
-import { sharedIdOf } from '../../messaging/messageReducers';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
-import { canForward, QUICK_REACTIONS, reactionOf } from '../messageActions';
+import { QUICK_REACTIONS, reactionOf } from '../messageActions';
+import { canEdit, canForward, canRecall } from '../messageRules';
 import styles from './MessageActionSheet.module.css';
 
 const PREVIEW_LENGTH = 120;
 
 /** A message and the conversation that its menu was opened in. */
 export type MessageMenu = { did: Did; message: ChatMessage };
-
-const isOwnWords = ({ isSelf, isSystem, isAi, recalled }: ChatMessage) => isSelf && !isSystem && !isAi && !recalled;
-
-export const canRecall = (message: ChatMessage, now = Date.now()): boolean =>
-  isOwnWords(message) && withinRecallWindow(sharedIdOf(message), now);
-
-/** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
-export const canEdit = (message: ChatMessage, now = Date.now()): boolean =>
-  isOwnWords(message) &&
-  withinEditWindow(sharedIdOf(message), now) &&
-  (plainTextOf(message)?.length ?? Number.POSITIVE_INFINITY) <= MAX_EDIT_LENGTH;
 
 export function MessageActionSheet({ menu, onClose }: { menu: MessageMenu; onClose(): void }) {
   const t = useT();
@@ -55,6 +41,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const store = useStore();
   const { messageActions, toast } = useServices();
   const close = useCloseLayer();
+  const now = Date.now();
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
   function copy() {
@@ -80,25 +67,23 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
 
   return (
     <>
-      {!message.isSystem && (
-        <div className={styles.reactions}>
-          {QUICK_REACTIONS.map((emoji) => (
-            <button
-              key={emoji}
-              type="button"
-              className={styles.reaction}
-              aria-pressed={emoji === mine}
-              onClick={() => {
-                Haptics.light();
-                close();
-                void messageActions.sendReaction(did, message.id, emoji);
-              }}
-            >
-              {emoji}
-            </button>
-          ))}
-        </div>
-      )}
+      <div className={styles.reactions}>
+        {QUICK_REACTIONS.map((emoji) => (
+          <button
+            key={emoji}
+            type="button"
+            className={styles.reaction}
+            aria-pressed={emoji === mine}
+            onClick={() => {
+              Haptics.light();
+              close();
+              void messageActions.sendReaction(did, message.id, emoji);
+            }}
+          >
+            {emoji}
+          </button>
+        ))}
+      </div>
       {row('msg.reply', <Reply size={20} />, 'medium', () => messageActions.beginReplyToMsg(message, did))}
       {canForward(message) &&
         row('msg.forward', <Forward size={20} />, 'medium', () =>
@@ -111,12 +96,12 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
         () => messageActions.togglePinMessage(did, message.id),
       )}
       {row('msg.copy', <Copy size={20} />, 'light', copy)}
-      {canEdit(message) &&
+      {canEdit(message, now) &&
         row('msg.edit', <Pencil size={20} />, 'medium', () => messageActions.beginEdit(message, did))}
       {row('msg.selectMultiple', <CheckCheck size={20} />, 'medium', () =>
         store.set('selection', { did, msgIds: new Set([message.id]) }),
       )}
-      {canRecall(message) &&
+      {canRecall(message, now) &&
         row('msg.recall', <Undo2 size={20} />, 'warning', () => void messageActions.sendRecall(did, message))}
       {row('msg.deleteLocal', <Trash2 size={20} />, 'warning', () =>
         messageActions.batchDeleteMessages(did, [message.id]),
