@@ -7,9 +7,11 @@ export type MentionCandidate = { did: Did; labels: readonly string[] };
 
 const EVERYONE = /@所有人|@all\b/i;
 
+export const mentionsEveryone = (text: string): boolean => EVERYONE.test(text);
+
 export const mentionedDids = (text: string, candidates: readonly MentionCandidate[]): Did[] =>
   candidates
-    .filter(({ labels }) => EVERYONE.test(text) || labels.some((label) => label && text.includes(`@${label}`)))
+    .filter(({ labels }) => mentionsEveryone(text) || labels.some((label) => label && text.includes(`@${label}`)))
     .map(({ did }) => did);
 
 /** The others in a group, under the names that the composer offers. */

@@ -1,18 +1,21 @@
+import { highlightSegments } from '../foundation/highlightSegments';
 import styles from './Highlight.module.css';
 
+type HighlightProps = {
+  text: string;
+  query: string;
+  /** A longer text is cut, around the first hit. */
+  maxLength?: number;
+};
+
 /** Marks every place where `query` stands in `text`, whatever the case. */
-export function Highlight({ text, query }: { text: string; query: string }) {
-  const wanted = query.trim();
-  if (!wanted) return text;
-  const parts = text.split(new RegExp(`(${wanted.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')})`, 'giu'));
-  // Every second part is a hit.
-  return parts.map((part, index) =>
-    index % 2 ? (
+export const Highlight = ({ text, query, maxLength = Number.POSITIVE_INFINITY }: HighlightProps) =>
+  highlightSegments(text, query, maxLength).map((segment, index) =>
+    segment.isMatch ? (
       <mark key={index} className={styles.hit}>
-        {part}
+        {segment.text}
       </mark>
     ) : (
-      part
+      segment.text
     ),
   );
-}

@@ -20,6 +20,7 @@ export { OverlayRoot, type OverlayRootProps } from './OverlayRoot';
 export { type ConfirmOptions, createOverlays, type Overlays, type PromptOptions } from './overlays';
 export { PageHeader, type PageHeaderProps } from './PageHeader';
 export { PasswordField, type PasswordFieldProps } from './PasswordField';
+export { PillTabs, type PillTabsProps } from './PillTabs';
 export { PinField, type PinFieldProps } from './PinField';
 export { PresenceDot } from './PresenceDot';
 export { ProgressBar, type ProgressBarProps } from './ProgressBar';

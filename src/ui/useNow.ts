@@ -35,3 +35,7 @@ export function useNow(step: keyof typeof tickers = 'second'): number {
   const { subscribe, now } = tickers[step];
   return useSyncExternalStore(subscribe, now);
 }
+
+/** The midnight with which this day began. Draws once a day. */
+export const useToday = (): number =>
+  useSyncExternalStore(tickers.minute.subscribe, () => new Date().setHours(0, 0, 0, 0));

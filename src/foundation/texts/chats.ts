@@ -5,6 +5,7 @@ export const chats = {
   archived: ['已归档', 'Archived'],
   empty: ['还没有聊天', 'No chats yet'],
   emptyOnlyAiHint: ['加个好友，开始加密聊天吧', 'Add a friend to start an encrypted chat'],
+  shareLinkCta: ['分享我的链接', 'Share my link'],
   addFriendCta: ['添加好友', 'Add friend'],
   pendingWantAdd: ['{n} 人想加你为好友，点这里处理', '{n} people want to add you — tap to accept'],
   searchPlaceholder: ['搜索聊天和联系人', 'Search chats and contacts'],

@@ -1,12 +1,13 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
-import type { Services, Store } from '../../foundation/app';
-import { isPersonDid, sameDid } from '../../foundation/did';
+import type { AppState, Services, Store } from '../../foundation/app';
+import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { Haptics } from '../../foundation/haptics';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { clearConversation, removeDidEntry } from '../../messaging/conversations';
+import { unreadCountFor } from '../../messaging/historyStore';
 import { emptyComposer } from '../../messaging/state';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
@@ -23,12 +24,15 @@ type Deps = {
 };
 
 export function createConversationActions({ store, services }: Deps) {
+  function saveUnread(unreadByDid: AppState['unreadByDid']): void {
+    store.set('unreadByDid', unreadByDid);
+    void services.historyStore.saveUnread(unreadByDid);
+  }
+
   function clearUnread(did: Did): void {
     const { unreadByDid } = store.get();
     const others = removeDidEntry(unreadByDid, did);
-    if (others === unreadByDid) return;
-    store.set('unreadByDid', others);
-    void services.historyStore.saveUnread(others);
+    if (others !== unreadByDid) saveUnread(others);
   }
 
   function clearDraft(did: Did): void {
@@ -108,11 +112,28 @@ export function createConversationActions({ store, services }: Deps) {
 
     clearAllUnread(): void {
       if (!Object.values(store.get().unreadByDid).some((count) => count > 0)) return;
-      store.set('unreadByDid', {});
-      void services.historyStore.saveUnread({});
+      saveUnread({});
       services.toast(translate('toast.allRead'));
     },
 
-    change,
+    /** The latest pin stands on top. */
+    togglePinContact: (did: Did): void =>
+      change(did, ({ pinned }) => ({ pinned: !pinned, pinnedAt: pinned ? undefined : Date.now() })),
+
+    toggleMuteContact: (did: Did): void => change(did, ({ muted }) => ({ muted: !muted })),
+
+    toggleArchiveContact(did: Did): void {
+      const isArchived = findContact(store.get().contacts, did)?.archived;
+      change(did, () => ({ archived: !isArchived }));
+      services.toast(translate(isArchived ? 'toast.unarchived' : 'toast.archived'));
+    },
+
+    toggleUnreadContact(did: Did): void {
+      const { unreadByDid } = store.get();
+      const isUnread = unreadCountFor(unreadByDid, did) > 0;
+      if (isUnread) clearUnread(did);
+      else saveUnread({ ...unreadByDid, [normalizeDid(did)]: 1 });
+      services.toast(translate(isUnread ? 'toast.markedRead' : 'toast.markedUnread'));
+    },
   };
 }

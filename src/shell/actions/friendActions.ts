@@ -13,6 +13,7 @@ import {
   removeFriendRequest,
   upsertFriendRequest,
 } from '../../messaging/contacts/friendRequests';
+import { ownQuorId } from '../ownQuorId';
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
@@ -29,11 +30,6 @@ type Deps = {
 
 export function createFriendActions({ store, services }: Deps) {
   const codeName = (did: Did) => translate('groupSys.userFallback', { code: didShortCode(did).slice(0, 6) });
-
-  const ownQuorId = (did: Did) =>
-    services.accountVault.getUnlockedData()?.quorId ||
-    services.quorIdService.lookupQuorIdByDid(did) ||
-    services.accountVault.getVaultHints()?.quorId;
 
   /** True once the gateway has it. */
   async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
@@ -54,7 +50,7 @@ export function createFriendActions({ store, services }: Deps) {
       recipientDid,
       nickname: myIdentity.nickname,
       avatarEmoji: myAvatar,
-      quorId: action === 'decline' ? undefined : (ownQuorId(myIdentity.did) ?? undefined),
+      quorId: action === 'decline' ? undefined : ownQuorId(services, myIdentity.did),
       bundle,
     });
     return session.gateway.deliverEnvelope(envelope);
@@ -71,7 +67,7 @@ export function createFriendActions({ store, services }: Deps) {
     );
 
   async function findByHandle(quorId: string, myDid: Did): Promise<{ did: Did; name: string } | null> {
-    const found = await services.quorIdService.findUserRemote(quorId, myDid, ownQuorId(myDid) ?? '');
+    const found = await services.quorIdService.findUserRemote(quorId, myDid, ownQuorId(services, myDid));
     return found.did ? { did: found.did, name: found.nickname || `@${quorId}` } : null;
   }
 

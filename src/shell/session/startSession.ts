@@ -9,6 +9,7 @@ import type { Identity, PrekeyBundle } from '../../foundation/records';
 import { StorageQuota } from '../../foundation/storageQuota';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
+import { ownQuorId } from '../ownQuorId';
 import type { App } from '../services';
 import { followGateway } from './followGateway';
 import { loadStoredState } from './loadStoredState';
@@ -53,7 +54,14 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   if (signal.aborted) return;
   clearBootReloadFlag();
   const { identity } = account;
-  const run: Run = { signal, identity, bundle: account.bundle, quorId: ownQuorId(app, identity) };
+  const quorId = ownQuorId(services, identity.did);
+  services.quorIdService.registerQuorId(
+    quorId,
+    identity.did,
+    identity.nickname,
+    services.profileStore.load().avatarEmoji,
+  );
+  const run: Run = { signal, identity, bundle: account.bundle, quorId };
 
   await loadStoredState(app, signal);
   if (signal.aborted) return;
@@ -98,15 +106,4 @@ async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBa
   });
   const nickname = profile?.nickname || account.identity.nickname;
   return { ...account, identity: { ...account.identity, nickname } };
-}
-
-function ownQuorId({ services }: App, { did, nickname }: Identity): string {
-  const { accountVault, quorIdService, profileStore } = services;
-  const quorId =
-    accountVault.getUnlockedData()?.quorId ||
-    quorIdService.lookupQuorIdByDid(did) ||
-    accountVault.getVaultHints()?.quorId ||
-    quorIdService.deriveDefaultQuorId(did);
-  quorIdService.registerQuorId(quorId, did, nickname, profileStore.load()?.avatarEmoji);
-  return quorId;
 }

@@ -1,0 +1,56 @@
+/** What the search reads of a message: its kind, and one line of text. Worked out once per message and language. */
+import { messageContent } from '../../foundation/messageContent';
+import type { ChatMessage } from '../../foundation/records';
+import { getLocale, type Locale, translate } from '../../foundation/translate';
+import { messagePreviewText } from '../messagePreviewText';
+
+export const SEARCH_CATEGORIES = ['all', 'media', 'audio', 'file', 'transfer', 'link'] as const;
+export type SearchCategory = (typeof SEARCH_CATEGORIES)[number];
+
+/** Of plain texts the first match decides. The words in brackets are how older versions wrote attachments. */
+const TEXT_PATTERNS: readonly [SearchCategory, RegExp][] = [
+  ['transfer', /\[(转账|红包|crypto transfer|red packet)\]/i],
+  ['audio', /\[(语音|voice)/i],
+  ['media', /\[(图片|视频|相册|image|video)\]/i],
+  ['file', /\[(文件|file)\]|\.(pdf|zip|tar|gz|txt|md|docx?|xlsx?|csv|json)\b/i],
+  ['link', /https?:\/\/\S|www\.\S/i],
+];
+
+const CARD_CATEGORIES: Readonly<Record<string, SearchCategory>> = {
+  crypto_transfer_v1: 'transfer',
+  red_packet_v1: 'transfer',
+  red_packet_claim_v1: 'transfer',
+  p2p_file_offer_v1: 'file',
+};
+
+export function searchCategoryOf(message: ChatMessage): SearchCategory {
+  const { body, media, pendingMedia, card } = messageContent(message);
+  const mime = (media ?? pendingMedia)?.mime.toLowerCase();
+  if (mime !== undefined) return /^(image|video)\//.test(mime) ? 'media' : mime.startsWith('audio/') ? 'audio' : 'file';
+  if (card) return CARD_CATEGORIES[card.type] ?? 'all';
+  return TEXT_PATTERNS.find(([, pattern]) => pattern.test(body))?.[0] ?? 'all';
+}
+
+/** The preview, and the name of an attachment even where the preview goes without. */
+export function searchSnippetText(message: ChatMessage): string {
+  if (message.recalled) return translate('chats.searchRecalled');
+  const { media, pendingMedia } = messageContent(message);
+  const name = (media ?? pendingMedia)?.name ?? '';
+  const preview = messagePreviewText(message, { contacts: [] }).trim();
+  return preview.includes(name) ? preview : `${preview} ${name}`;
+}
+
+export type SearchText = { locale: Locale; category: SearchCategory; snippet: string; lowerCase: string };
+
+/** Messages are never changed, only replaced, so an entry holds as long as its message. */
+const known = new WeakMap<ChatMessage, SearchText>();
+
+export function searchTextOf(message: ChatMessage): SearchText {
+  const locale = getLocale();
+  const old = known.get(message);
+  if (old?.locale === locale) return old;
+  const snippet = searchSnippetText(message);
+  const entry = { locale, category: searchCategoryOf(message), snippet, lowerCase: snippet.toLowerCase() };
+  known.set(message, entry);
+  return entry;
+}

@@ -1,0 +1,157 @@
+import { MessageCircle, UserPlus, UserRoundX } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import { useApp, useServices } from '../../foundation/app';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import { findContact } from '../../messaging/contactList';
+import { Avatar, BottomSheet, Button, SearchField, Spinner, useCloseLayer } from '../../ui';
+import styles from './AddFriendSheet.module.css';
+import { type FoundPeer, type FriendSearch, searchFriend } from './friendSearch';
+import { MyCardPanel } from './MyCardPanel';
+import { useMyCard } from './useMyCard';
+
+const PAUSE_MS = 280;
+
+/** Finds somebody by handle, number or link, and shows the user's own card to be found by. */
+export function AddFriendSheet({ onClose }: { onClose(): void }) {
+  const t = useT();
+  return (
+    <BottomSheet title={t('addFriend.title')} onClose={onClose}>
+      <div className={styles.content}>
+        <Finder />
+        <MyCardPanel />
+      </div>
+    </BottomSheet>
+  );
+}
+
+type Answer = { text: string; result: FriendSearch };
+
+function useFriendSearch(text: string, isUrgent: boolean): Answer | null {
+  const { quorIdService } = useServices();
+  const { did, quorId } = useMyCard();
+  const [answer, setAnswer] = useState<Answer | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const search = async () => {
+      for await (const result of searchFriend(quorIdService, text, { did, quorId })) {
+        if (!isCurrent) return;
+        setAnswer({ text, result });
+      }
+    };
+    const timer = setTimeout(() => text && void search(), isUrgent ? 0 : PAUSE_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [quorIdService, text, did, quorId, isUrgent]);
+  return text ? answer : null;
+}
+
+function Finder() {
+  const t = useT();
+  const [typed, setTyped] = useState('');
+  const [entered, setEntered] = useState('');
+  const text = typed.trim();
+  const answer = useFriendSearch(text, text === entered);
+  const act = useActions();
+
+  function onKeyDown(event: KeyboardEvent) {
+    // The Enter that ends the composing of Chinese is not meant for the sheet. (Safari says so by code 229 only.)
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    event.preventDefault();
+    if (answer?.text === text && answer.result.status === 'found') act(answer.result.peer);
+    else setEntered(text);
+  }
+
+  return (
+    <>
+      <SearchField
+        label={t('addFriend.searchPh')}
+        value={typed}
+        onChange={setTyped}
+        onKeyDown={onKeyDown}
+        autoFocus
+      />
+      {answer && (
+        <div className={styles.result} aria-live="polite">
+          <Result result={answer.result} onPress={act} />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** What one does with somebody who was found: write to those who are in the list, ask the others. */
+function useActions() {
+  const { friendActions, threads } = useServices();
+  const contacts = useApp((state) => state.contacts);
+  const close = useCloseLayer();
+  return ({ did, nickname, isGroup }: FoundPeer) => {
+    const contact = findContact(contacts, did);
+    if (contact && !contact.unconfirmed) {
+      close();
+      threads.openThread(did);
+    } else if (!isGroup) {
+      Haptics.trigger('success');
+      close();
+      void friendActions.sendFriendRequest(did, nickname);
+    }
+  };
+}
+
+function Result({ result, onPress }: { result: FriendSearch; onPress(peer: FoundPeer): void }) {
+  const t = useT();
+  switch (result.status) {
+    case 'found':
+      return <Peer peer={result.peer} onPress={() => onPress(result.peer)} />;
+    case 'self':
+      return <p>💡 {t('addFriend.self')}</p>;
+    case 'searching':
+      return (
+        <p>
+          <Spinner size={18} /> {t('addFriend.searching')}
+        </p>
+      );
+    case 'not_found':
+      return (
+        <>
+          <p>
+            <UserRoundX size={20} aria-hidden="true" /> <strong>{t('addFriend.userNotFound')}</strong>
+          </p>
+          <p>{t('addFriend.addHint')}</p>
+        </>
+      );
+    case 'invalid':
+      return <p>{t('addFriend.badInput')}</p>;
+  }
+}
+
+function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
+  const t = useT();
+  const contact = useApp((state) => findContact(state.contacts, peer.did));
+  const isKnown = contact !== undefined && !contact.unconfirmed;
+  const { did, nickname, quorId, avatarEmoji, isGroup } = peer;
+  if (isGroup && !isKnown) return <p>{t('addFriend.badInput')}</p>;
+  return (
+    <>
+      <div className={styles.peer}>
+        <Avatar name={nickname} seed={did} emoji={avatarEmoji} group={isGroup} size={48} />
+        <div className={styles.names}>
+          <strong>{nickname}</strong>
+          {quorId && <span className={styles.handle}>@{quorId}</span>}
+          <code>{did}</code>
+        </div>
+      </div>
+      {isKnown && <p>{t(isGroup ? 'addFriend.alreadyInGroup' : 'addFriend.alreadyFriends')}</p>}
+      <Button
+        variant="primary"
+        wide
+        icon={isKnown ? <MessageCircle size={18} /> : <UserPlus size={18} />}
+        onClick={onPress}
+      >
+        {t(isGroup ? 'scanner.actionEnterGroup' : isKnown ? 'addFriend.sendMessage' : 'addFriend.sendRequest')}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,148 @@
+import { Check, RotateCw, UserPlus, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { didShortCode } from '../../foundation/did';
+import { formatDisplayName } from '../../foundation/displayNames';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import type { FriendRequest } from '../../foundation/records';
+import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
+import styles from './FriendRequestsSheet.module.css';
+
+/** Who wants to be a friend, and whom the user has asked. */
+export function FriendRequestsSheet({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const requests = useApp((state) => state.friendReqs);
+  const inbound = requests.filter((request) => request.direction === 'in');
+  const outbound = requests.filter((request) => request.direction === 'out');
+  return (
+    <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
+      {inbound.length > 0 && (
+        <section>
+          <h3 className={styles.title}>{t('friends.pending')}</h3>
+          {inbound.map((request) => (
+            <Inbound key={`in-${request.did}`} request={request} />
+          ))}
+        </section>
+      )}
+      {outbound.length > 0 && (
+        <section>
+          <h3 className={styles.title}>{t('friends.sent')}</h3>
+          {outbound.map((request) => (
+            <Outbound key={`out-${request.did}`} request={request} />
+          ))}
+        </section>
+      )}
+      {!requests.length && <Nobody />}
+    </BottomSheet>
+  );
+}
+
+function Nobody() {
+  const t = useT();
+  const store = useStore();
+  const close = useCloseLayer();
+  return (
+    <EmptyState icon={<UserPlus size={30} />} title={t('friends.empty')}>
+      <Button
+        variant="primary"
+        onClick={() => {
+          close();
+          store.set('showAddFriend', true);
+        }}
+      >
+        {t('chats.addFriendCta')}
+      </Button>
+    </EmptyState>
+  );
+}
+
+const useHandle = ({ did, quorId }: FriendRequest) => {
+  const { quorIdService } = useServices();
+  return quorId ?? quorIdService.lookupQuorIdByDid(did);
+};
+
+type RowProps = { request: FriendRequest; second: ReactNode; actions: ReactNode };
+
+const RequestRow = ({ request: { did, name, avatarEmoji }, second, actions }: RowProps) => (
+  <ListRow
+    avatar={<Avatar name={formatDisplayName(name, did)} seed={did} emoji={avatarEmoji} size={44} />}
+    title={formatDisplayName(name, did)}
+    second={second}
+    actions={actions}
+  />
+);
+
+function Inbound({ request }: { request: FriendRequest }) {
+  const t = useT();
+  const { friendActions } = useServices();
+  const close = useCloseLayer();
+  const handle = useHandle(request);
+  return (
+    <RequestRow
+      request={request}
+      second={handle ? <span className={styles.handle}>@{handle}</span> : didShortCode(request.did)}
+      actions={
+        <>
+          <Button
+            small
+            variant="primary"
+            icon={<Check size={16} />}
+            onClick={() => {
+              Haptics.light();
+              close();
+              void friendActions.acceptFriend(request.did);
+            }}
+          >
+            {t('friends.accept')}
+          </Button>
+          <Decline request={request} />
+        </>
+      }
+    />
+  );
+}
+
+function Outbound({ request }: { request: FriendRequest }) {
+  const t = useT();
+  const { friendActions } = useServices();
+  const handle = useHandle(request);
+  return (
+    <RequestRow
+      request={request}
+      second={(handle ? `@${handle} • ` : '') + t('friends.waiting')}
+      actions={
+        <>
+          <Button
+            small
+            icon={<RotateCw size={16} />}
+            onClick={() => {
+              Haptics.light();
+              void friendActions.sendFriendRequest(request.did, request.name);
+            }}
+          >
+            {t('friendSheets.resend')}
+          </Button>
+          <Decline request={request} />
+        </>
+      }
+    />
+  );
+}
+
+/** Of the user's own request it is the withdrawal. */
+function Decline({ request }: { request: FriendRequest }) {
+  const t = useT();
+  const { friendActions } = useServices();
+  return (
+    <IconButton
+      label={t('friends.decline')}
+      onClick={() => {
+        Haptics.light();
+        void friendActions.declineFriend(request.did);
+      }}
+    >
+      <X size={20} />
+    </IconButton>
+  );
+}

@@ -1,0 +1,72 @@
+import { Check, Copy, QrCode, Share2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useServices } from '../../foundation/app';
+import { copyText } from '../../foundation/copyText';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import { Avatar, Button, IconButton, QrImage } from '../../ui';
+import styles from './MyCardPanel.module.css';
+import { shareInvite } from './shareInvite';
+import { useMyCard } from './useMyCard';
+
+const MARK_MS = 2_000;
+
+/** The user's own card: the handle to say, the link to send, the code to show. */
+export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
+  const t = useT();
+  const { toast } = useServices();
+  const card = useMyCard();
+  const [isCodeOpen, setCodeOpen] = useState(showsCode);
+  const [copied, setCopied] = useState<'id' | 'link' | null>(null);
+
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(null), MARK_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  const mark = (action: Promise<'id' | 'link' | null>) =>
+    action.then(setCopied, () => toast(t('toast.copyFail')));
+
+  function copy() {
+    Haptics.light();
+    void mark(copyText(`@${card.quorId}`).then(() => 'id'));
+  }
+
+  function share() {
+    Haptics.medium();
+    void mark(shareInvite(card).then((how) => (how === 'copied' ? 'link' : null)));
+  }
+
+  return (
+    <section className={styles.card}>
+      <div className={styles.who}>
+        <Avatar name={card.name} seed={card.did} emoji={card.avatarEmoji} size={48} />
+        <div className={styles.names}>
+          <strong>{card.name}</strong>
+          <span className={styles.handle}>@{card.quorId}</span>
+        </div>
+        <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>
+          {copied === 'id' ? <Check size={20} /> : <Copy size={20} />}
+        </IconButton>
+      </div>
+      {isCodeOpen && (
+        <div className={styles.code}>
+          <QrImage value={card.inviteUrl} label={t('addFriend.qrHint')} size={200} />
+          <p>{t('addFriend.qrHint')}</p>
+        </div>
+      )}
+      <div className={styles.actions}>
+        {!showsCode && (
+          <Button icon={<QrCode size={18} />} aria-expanded={isCodeOpen} onClick={() => setCodeOpen(!isCodeOpen)}>
+            {t(isCodeOpen ? 'addFriend.hideQrBtn' : 'addFriend.showQrBtn')}
+          </Button>
+        )}
+        <Button icon={copied === 'link' ? <Check size={18} /> : <Share2 size={18} />} onClick={share}>
+          {t(copied === 'link' ? 'addFriend.linkCopied' : showsCode ? 'chats.shareLinkCta' : 'addFriend.systemShare')}
+        </Button>
+      </div>
+      <p className={styles.hint}>{t('addFriend.mineHint')}</p>
+    </section>
+  );
+}

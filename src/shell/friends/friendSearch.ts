@@ -1,0 +1,68 @@
+/** Whom a typed or pasted text means. What this device knows is answered at once, and the directory's word follows. */
+import { parseContactInput } from '../../foundation/contactInput';
+import { didShortCode, normalizeDid, sameDid } from '../../foundation/did';
+import { groupDisplayName } from '../../foundation/displayNames';
+import type { Did } from '../../foundation/records';
+import type { QuorIdService, UserSearchResult } from '../../messaging/contacts/quorIdService';
+
+export type FoundPeer = { did: Did; nickname: string; quorId?: string; avatarEmoji: string; isGroup?: boolean };
+
+export type FriendSearch =
+  | { status: 'found'; peer: FoundPeer }
+  | { status: 'self' }
+  | { status: 'searching' }
+  | { status: 'not_found' }
+  | { status: 'invalid' };
+
+type Directory = Pick<
+  QuorIdService,
+  'lookupQuorIdByDid' | 'lookupProfile' | 'lookupQuorIdByDidRemote' | 'findUser' | 'findUserRemote'
+>;
+
+function toSearch({ found, isSelf, reason, ...peer }: UserSearchResult): FriendSearch {
+  if (isSelf) return { status: 'self' };
+  if (found) return { status: 'found', peer };
+  return { status: reason === 'not_found' ? 'not_found' : 'invalid' };
+}
+
+/** Each answer takes the place of the one before. The caller stops listening when the text has changed. */
+export async function* searchFriend(
+  directory: Directory,
+  text: string,
+  me: { did: Did; quorId: string },
+): AsyncGenerator<FriendSearch> {
+  const parsed = parseContactInput(text);
+  if (!parsed?.did) {
+    const query = parsed?.quorId ?? text.trim();
+    const local = toSearch(directory.findUser(query, me.did, me.quorId));
+    yield local.status === 'found' || local.status === 'self' ? local : { status: 'searching' };
+    if (local.status !== 'self') yield toSearch(await directory.findUserRemote(query, me.did, me.quorId));
+    return;
+  }
+
+  const did = normalizeDid(parsed.did);
+  if (sameDid(did, me.did)) return yield { status: 'self' };
+  const quorId = parsed.quorId ?? directory.lookupQuorIdByDid(did) ?? undefined;
+  const profile = directory.lookupProfile(quorId ?? did);
+  const peer: FoundPeer = {
+    did,
+    nickname:
+      parsed.name ||
+      profile?.nickname ||
+      quorId ||
+      (parsed.isGroup ? groupDisplayName('') : didShortCode(did).slice(0, 8)),
+    quorId,
+    avatarEmoji: profile?.avatarEmoji || (parsed.isGroup ? '👥' : '🙂'),
+    isGroup: parsed.isGroup,
+  };
+  yield { status: 'found', peer };
+  if (parsed.isGroup) return;
+  // A link may claim any handle: the directory knows whose it is.
+  const entry = await directory.lookupQuorIdByDidRemote(did).catch(() => null);
+  if (!entry) return;
+  const { nickname, avatar } = entry;
+  yield {
+    status: 'found',
+    peer: { ...peer, quorId: entry.quorId, nickname: parsed.name || nickname, avatarEmoji: avatar },
+  };
+}

@@ -1,0 +1,143 @@
+/** The chat list as it is drawn. A conversation in which nothing happened keeps its row, object and all. */
+import type { AppState } from '../../foundation/app';
+import { didShortCode, includesDid, normalizeDid } from '../../foundation/did';
+import { senderDisplayName } from '../../foundation/displayNames';
+import { messageContent } from '../../foundation/messageContent';
+import type { ChatMessage, Contact, Identity } from '../../foundation/records';
+import { getLocale, translate } from '../../foundation/translate';
+import { isBlocked } from '../../messaging/contacts/blocklist';
+import { mentionsEveryone } from '../../messaging/mentions';
+import { messagePreviewText } from '../../messaging/messagePreviewText';
+import { type Reader, systemMessageText } from '../../messaging/systemMessageText';
+import { chatListTimeLabel } from '../../messaging/timeLabels';
+
+const PREVIEW_LENGTH = 42;
+
+export type ChatRowModel = {
+  contact: Contact;
+  preview: string;
+  isDraft: boolean;
+  /** Who was called by name in the unread messages of a group. */
+  unreadMention: 'me' | 'all' | null;
+  time: string;
+  unread: number;
+  /** When the message in the preview was sent. */
+  sortKey: number;
+};
+
+export type ChatListState = Pick<
+  AppState,
+  'contacts' | 'conversations' | 'unreadByDid' | 'drafts' | 'blockedPeers' | 'myIdentity'
+>;
+
+const cut = (text: string) => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text);
+
+/** The newest message that says something: signals between the apps do not. */
+function previewMessage(messages: readonly ChatMessage[], reader: Reader): ChatMessage | undefined {
+  return (
+    messages.findLast(
+      (message) => message.recalled || !messageContent(message).control || systemMessageText(message, reader),
+    ) ?? messages.at(-1)
+  );
+}
+
+function previewOf(message: ChatMessage | undefined, reader: Reader, isTagged: boolean): string {
+  if (!message) return translate('chats.startChat');
+  if (message.recalled) return translate(message.isSelf ? 'chats.recalledSelf' : 'chats.recalledPeer');
+  const { control, mentions, forward } = messageContent(message);
+  if (control || message.isSystem) return cut(systemMessageText(message, reader) ?? translate('chats.startChat'));
+  if (!message.text) return translate('chats.startChat');
+
+  const { me, isGroup, contacts } = reader;
+  const isForMe = !isTagged && includesDid(mentions, me?.did ?? '');
+  const tag = isForMe ? translate('chats.mentionMe') : forward ? translate('chats.forwardTag') : '';
+  const text = tag + cut(messagePreviewText(message, reader));
+  const sender = message.isSelf ? translate('common.me') : senderDisplayName(message.senderDid, contacts, me);
+  return isGroup ? `${sender}: ${text}` : text;
+}
+
+/** Everybody is mentioned by the sender's device one by one, so what stands in the text decides first. */
+function mentionIn(messages: readonly ChatMessage[], { did, nickname }: Identity): ChatRowModel['unreadMention'] {
+  const calls = [nickname.trim(), didShortCode(did).slice(0, 6)].filter(Boolean).map((name) => `@${name}`);
+  let found: ChatRowModel['unreadMention'] = null;
+  for (const message of messages) {
+    if (message.isSelf || message.isSystem) continue;
+    const { body, mentions } = messageContent(message);
+    if (calls.some((call) => body.includes(call))) return 'me';
+    if (mentionsEveryone(body)) found = 'all';
+    else if (includesDid(mentions, did)) return 'me';
+  }
+  return found;
+}
+
+type Inputs = readonly [
+  messages: readonly ChatMessage[],
+  unread: number,
+  draft: string,
+  /** Of a group, everybody: its preview names the sender. */
+  people: readonly Contact[] | null,
+  me: Identity | null,
+  locale: string,
+  today: number,
+];
+
+function chatRow(contact: Contact, [messages, unread, draft, people, me, , today]: Inputs): ChatRowModel {
+  const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
+  const message = previewMessage(messages, reader);
+  const unreadMention = contact.isGroup && unread && me ? mentionIn(messages.slice(-unread), me) : null;
+  return {
+    contact,
+    preview: draft ? cut(draft) : previewOf(message, reader, unreadMention !== null),
+    isDraft: draft !== '',
+    unreadMention,
+    time: message ? chatListTimeLabel(message.id, message.time, today) : '',
+    unread,
+    sortKey: message?.id ?? 0,
+  };
+}
+
+const known = new WeakMap<Contact, { inputs: Inputs; row: ChatRowModel }>();
+
+function knownRow(contact: Contact, inputs: Inputs): ChatRowModel {
+  const old = known.get(contact);
+  if (old?.inputs.every((input, i) => input === inputs[i])) return old.row;
+  const row = chatRow(contact, inputs);
+  known.set(contact, { inputs, row });
+  return row;
+}
+
+/** Pinned ones first, the latest pin on top; then by the newest message. */
+const inOrder = (a: ChatRowModel, b: ChatRowModel) => {
+  const [pinnedA, pinnedB] = [a, b].map(({ contact }) => (contact.pinned ? (contact.pinnedAt ?? 0) + 1 : 0)) as [
+    number,
+    number,
+  ];
+  return pinnedB - pinnedA || b.sortKey - a.sortKey;
+};
+
+const NO_MESSAGES: readonly ChatMessage[] = [];
+
+/** `today` is any time of this day: yesterday's messages say so. */
+export function chatRows(state: ChatListState, showArchived: boolean, today: number): readonly ChatRowModel[] {
+  const { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity } = state;
+  const messagesByDid = new Map(Object.entries(conversations).map(([did, all]) => [normalizeDid(did), all]));
+  const locale = getLocale();
+  return contacts
+    .filter((contact) => Boolean(contact.archived) === showArchived && !isBlocked(blockedPeers, contact.did))
+    .map((contact) => {
+      const did = normalizeDid(contact.did);
+      return knownRow(contact, [
+        messagesByDid.get(did) ?? NO_MESSAGES,
+        unreadByDid[did] ?? 0,
+        drafts[did]?.trim() ?? '',
+        contact.isGroup ? contacts : null,
+        myIdentity,
+        locale,
+        today,
+      ]);
+    })
+    .sort(inOrder);
+}
+
+export const archivedCount = ({ contacts, blockedPeers }: Pick<AppState, 'contacts' | 'blockedPeers'>): number =>
+  contacts.filter((contact) => contact.archived && !contact.isAi && !isBlocked(blockedPeers, contact.did)).length;

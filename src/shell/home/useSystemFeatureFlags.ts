@@ -1,0 +1,40 @@
+/** What the server that serves this page announces. The last word holds while it cannot be asked. */
+import { useEffect, useState } from 'react';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { readFields, readText } from '../../foundation/readers';
+
+const ASK_EVERY_MS = 30_000;
+
+export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
+
+/** Undefined without a readable answer. */
+export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
+  try {
+    // The page's own server, not the gateway that the user may have chosen.
+    const answer = await fetch(`${location.origin}/api/features`, { cache: 'no-store' });
+    const fields = answer.ok ? readFields(await answer.json()) : null;
+    if (!fields) return undefined;
+    return {
+      isMaintenanceMode: Boolean(fields.maintenance_mode),
+      maintenanceNotice: readText(fields.maintenance_notice, 500) ?? '',
+    };
+  } catch (error) {
+    console.warn('[AdminService] fetchPublicFeatures failed:', error);
+    return undefined;
+  }
+}
+
+export function useSystemFeatureFlags(): SystemFeatures | null {
+  const [features, setFeatures] = useState<SystemFeatures | null>(null);
+  useEffect(() => {
+    let isShown = true;
+    const refresh = () => fetchPublicFeatures().then((next) => next && isShown && setFeatures(next));
+    void refresh();
+    const timer = setInterval(refresh, ASK_EVERY_MS);
+    return () => {
+      isShown = false;
+      clearInterval(timer);
+    };
+  }, []);
+  return features;
+}

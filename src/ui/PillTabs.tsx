@@ -1,0 +1,45 @@
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { CountBadge } from './CountBadge';
+import styles from './PillTabs.module.css';
+
+export type PillTabsProps<T extends string> = {
+  tabs: readonly { id: T; label: string; icon?: ReactNode; count?: number }[];
+  active: T;
+  onSelect(id: T): void;
+  /** What is being filtered, for screen readers. */
+  label: string;
+};
+
+/** Filters what stands below. They scroll sideways where there is no room; the arrow keys move between them. */
+export function PillTabs<T extends string>({ tabs, active, onSelect, label }: PillTabsProps<T>) {
+  const list = useRef<HTMLDivElement>(null);
+
+  function onKeyDown(event: KeyboardEvent) {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const next = (tabs.findIndex(({ id }) => id === active) + step + tabs.length) % tabs.length;
+    onSelect(tabs[next]!.id);
+    (list.current?.children[next] as HTMLElement | undefined)?.focus();
+  }
+
+  return (
+    <div ref={list} role="tablist" aria-label={label} className={styles.list} onKeyDown={onKeyDown}>
+      {tabs.map(({ id, label: name, icon, count = 0 }) => (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          aria-selected={id === active}
+          tabIndex={id === active ? 0 : -1}
+          className={styles.tab}
+          onClick={() => onSelect(id)}
+        >
+          {icon}
+          {name}
+          <CountBadge count={count} muted={id !== active} />
+        </button>
+      ))}
+    </div>
+  );
+}
