@@ -22,5 +22,12 @@ const policyInPage: Plugin = {
 export default defineConfig({
   plugins: [react(), policyInPage],
   worker: { format: 'es' },
-  build: { outDir: 'build/app', emptyOutDir: true, target: 'es2022' },
+  build: {
+    outDir: 'build/app',
+    emptyOutDir: true,
+    target: 'es2022',
+    // Nothing of ours runs when it is imported, but for the page's beginning and the styles. So a screen that is loaded late
+    // keeps its components for itself, though they share an index with those of the first screen.
+    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] } },
+  },
 });

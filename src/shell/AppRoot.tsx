@@ -1,15 +1,19 @@
-import { lazy, type ReactNode, Suspense, useCallback, useEffect } from 'react';
+import { type ReactNode, Suspense, useCallback, useEffect } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
 import { isAppLockEnabled, unlockAppWithBiometric, verifyAppLockPin } from '../crypto/vault/appLock';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
-import { OverlayRoot, Toast } from '../ui';
+import { OverlayRoot, questionDialogs } from '../ui';
+import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
-import { Home } from './home/Home';
+import { lazyScreen } from './lazyScreen';
+import { OfflineBanner } from './OfflineBanner';
+import { PrivacyShield } from './PrivacyShield';
+import { preloadWhenIdle } from './preloadWhenIdle';
 
-const loadGate = () => import('../accounts/VaultGate').then((module) => ({ default: module.VaultGate }));
-const VaultGate = lazy(loadGate);
+const VaultGate = lazyScreen(() => import('../accounts/VaultGate').then((module) => module.VaultGate));
+const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home));
 
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
 export function AppRoot() {
@@ -17,11 +21,27 @@ export function AppRoot() {
   const isUnlocked = useApp((state) => state.vaultUnlocked);
   // The gate asks for the password, which opens the app as well.
   const isLocked = useApp((state) => state.appLocked && state.vaultUnlocked);
+  const isSignedIn = useApp((state) => state.myIdentity !== null);
 
-  useEffect(() => void (isUnlocked && sessionRunner.start()), [isUnlocked, sessionRunner]);
+  useEffect(() => {
+    if (!isUnlocked) return preloadWhenIdle([VaultGate, questionDialogs, sessionRunner, Home]);
+    sessionRunner.start();
+    // Arrives while the keys are being loaded.
+    void Home.preload();
+  }, [isUnlocked, sessionRunner]);
 
   return (
-    <OverlayRoot overlays={overlays} lock={isLocked && <Lock />} above={<AppToast />}>
+    <OverlayRoot
+      overlays={overlays}
+      lock={isLocked && <Lock />}
+      above={
+        <>
+          {isSignedIn && <OfflineBanner />}
+          <AppToast />
+          {isSignedIn && <PrivacyShield />}
+        </>
+      }
+    >
       <Screen />
     </OverlayRoot>
   );
@@ -36,29 +56,24 @@ function Screen(): ReactNode {
   const hasEntered = useApp((state) => state.splashEntered);
   const bootError = useApp((state) => state.bootError);
 
-  if (isSignedIn) return <Home />;
-  if (!hasEntered && !hasAccountTrace(services)) return <Welcome />;
+  if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
   const waiting = <BootSplash statusText={t('splash.syncing')} error={bootError} onRetry={() => location.reload()} />;
-  if (isUnlocked) return waiting;
-  return (
-    <Suspense fallback={waiting}>
-      <VaultGate
-        onSuccess={() => {
-          store.set('appLockOn', isAppLockEnabled());
-          store.set('appLocked', false);
-          store.set('vaultUnlocked', true);
-        }}
-      />
-    </Suspense>
+  const gate = (
+    <VaultGate
+      onSuccess={() => {
+        store.set('appLockOn', isAppLockEnabled());
+        store.set('appLocked', false);
+        store.set('vaultUnlocked', true);
+      }}
+    />
   );
+  return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : gate}</Suspense>;
 }
 
 function Welcome() {
   const t = useT();
   const store = useStore();
   const enter = useCallback(() => store.set('splashEntered', true), [store]);
-  // Meanwhile the gate arrives.
-  useEffect(() => void loadGate(), []);
   return <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />;
 }
 
@@ -81,8 +96,4 @@ function Lock() {
       }
     />
   );
-}
-
-function AppToast() {
-  return <Toast text={useApp((state) => state.appToast)} />;
 }

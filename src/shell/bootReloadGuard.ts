@@ -7,7 +7,17 @@ import type { SessionKey } from '../foundation/persistedNames';
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
 const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
+let isForgiving = false;
+
+/** For what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
+export async function withoutReload(load: () => Promise<unknown>): Promise<void> {
+  isForgiving = true;
+  await load().catch(() => undefined);
+  isForgiving = false;
+}
+
 function reloadOnce(reason: string) {
+  if (isForgiving) return;
   if (sessionStorage.getItem(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
   sessionStorage.setItem(BOOT_RELOAD_FLAG_KEY, '1');
   console.warn('[Boot] reloading after', reason);

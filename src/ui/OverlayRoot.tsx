@@ -1,10 +1,19 @@
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import {
+  lazy,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import './base.css';
 import { waitForBack } from './backButton';
 import { followKeyboard } from './followKeyboard';
 import styles from './OverlayRoot.module.css';
 import type { Overlays } from './overlays';
-import { QuestionHost } from './QuestionHost';
+import { useEscape } from './useEscape';
 import { OverlayContext } from './useOverlayContext';
 
 export type OverlayRootProps = {
@@ -15,6 +24,30 @@ export type OverlayRootProps = {
   above?: ReactNode;
   children: ReactNode;
 };
+
+const loadQuestions = () => import('./QuestionHost').then(({ QuestionHost }) => ({ default: QuestionHost }));
+const QuestionHost = lazy(loadQuestions);
+
+/** The dialogs that `confirm` and `prompt` show arrive with the first question, or before it when this is called. */
+export const questionDialogs = { preload: loadQuestions };
+
+function Questions({ questions }: { questions: Overlays['questions'] }) {
+  const hasAny = useSyncExternalStore(questions.subscribe, () => questions.get().length > 0);
+  // Escape means the question even while its dialog is on its way.
+  useEscape(() => {
+    const question = questions.get().at(-1);
+    if (!question) return;
+    question.answer(null);
+    questions.remove(question.id);
+  }, hasAny);
+  return (
+    hasAny && (
+      <Suspense>
+        <QuestionHost questions={questions} />
+      </Suspense>
+    )
+  );
+}
 
 /** The app's frame: one column with the screens and, above them, everything that opens. */
 export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProps) {
@@ -52,7 +85,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
         <div className={styles.below} inert={locked}>
           {children}
           <div ref={setContainer} />
-          <QuestionHost questions={overlays.questions} />
+          <Questions questions={overlays.questions} />
         </div>
         {locked && <div className={styles.lock}>{lock}</div>}
         {above}

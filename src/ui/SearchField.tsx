@@ -4,7 +4,10 @@ import { useT } from '../foundation/LocaleProvider';
 import styles from './SearchField.module.css';
 import { TextField, type TextFieldProps } from './TextField';
 
-export type SearchFieldProps = Pick<TextFieldProps, 'value' | 'onChange' | 'autoFocus' | 'onKeyDown' | 'className'> & {
+export type SearchFieldProps = Pick<
+  TextFieldProps,
+  'value' | 'onChange' | 'autoFocus' | 'onFocus' | 'onKeyDown' | 'className'
+> & {
   /** Also the placeholder. */
   label: string;
 };

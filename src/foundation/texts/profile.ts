@@ -84,5 +84,10 @@ export const profile = {
   wipeAll: ['清除全部数据', 'Erase everything'],
   lockNewPh: ['设置 4–6 位数字 PIN', 'New PIN, 4–6 digits'],
   quorIdAccount: ['QuorID 账号', 'QuorID account'],
+  signOutTitle: ['退出登录？', 'Sign out?'],
+  signOutText: [
+    '本设备上的聊天记录会被删除。再次登录需要你的密码，请确认你记得它。',
+    'Your chats on this device will be deleted. You need your password to come back, so make sure you know it.',
+  ],
   notifyGranted: ['已开启', 'On'],
 } satisfies Rows;

@@ -66,13 +66,7 @@ function Finder() {
 
   return (
     <>
-      <SearchField
-        label={t('addFriend.searchPh')}
-        value={typed}
-        onChange={setTyped}
-        onKeyDown={onKeyDown}
-        autoFocus
-      />
+      <SearchField label={t('addFriend.searchPh')} value={typed} onChange={setTyped} onKeyDown={onKeyDown} autoFocus />
       {answer && (
         <div className={styles.result} aria-live="polite">
           <Result result={answer.result} onPress={act} />

@@ -25,8 +25,7 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
     return () => clearTimeout(timer);
   }, [copied]);
 
-  const mark = (action: Promise<'id' | 'link' | null>) =>
-    action.then(setCopied, () => toast(t('toast.copyFail')));
+  const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('toast.copyFail')));
 
   function copy() {
     Haptics.light();

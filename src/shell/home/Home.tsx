@@ -1,67 +1,69 @@
-import { useState } from 'react';
-import { useApp, useServices, useStore } from '../../foundation/app';
+import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
+import { Activity, Suspense, useEffect } from 'react';
+import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { displayNameForDid } from '../../messaging/contactList';
-import { MessageList } from '../../thread/MessageList';
-import { Button, ListRow, PageHeader, TextField } from '../../ui';
+import { questionDialogs, TabBar } from '../../ui';
+import { selectTotalUnread } from '../effects/unreadCount';
+import { lazyScreen } from '../lazyScreen';
+import { OverlayHost } from '../overlays/OverlayHost';
+import { overlayTable } from '../overlays/overlayTable';
+import { preloadWhenIdle } from '../preloadWhenIdle';
+import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
+import { ContactsTab } from './ContactsTab';
+import { countRequests } from './friends';
+import { MaintenanceBanner } from './MaintenanceBanner';
 
-/** The signed-in app. */
+const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
+const ProfileTab = lazyScreen(() => import('./ProfileTab').then((module) => module.ProfileTab));
+
+/** The signed-in app: one of the tabs or the open conversation, and the sheets above. */
 export function Home() {
-  const t = useT();
-  const store = useStore();
-  const { threads, friendActions, messageSender } = useServices();
-  const contacts = useApp((state) => state.contacts);
-  const requests = useApp((state) => state.friendReqs);
-  const composer = useApp((state) => state.composer);
-  const isInThread = useApp((state) => state.inThread);
-  const did = useApp((state) => state.activeContactDid);
-  const status = useApp((state) => state.gatewayStatus);
-  const [who, setWho] = useState('');
+  const tab = useApp((state) => (state.inThread ? 'thread' : state.activeTab));
+  const isConnected = useApp((state) => state.gatewayStatus === 'ok');
 
-  if (isInThread)
-    return (
-      <>
-        <PageHeader title={displayNameForDid(contacts, did)} onBack={threads.exitThreadView} />
-        <MessageList
-          did={did}
-          selectedMsgIds={null}
-          onToggleSelect={() => {}}
-          onMentionPeer={() => {}}
-          onReEdit={() => {}}
-        />
-        <form
-          onSubmit={(event) => {
-            event.preventDefault();
-            void messageSender.handleSend();
-          }}
-        >
-          <TextField
-            label={t('thread.composerShort')}
-            value={composer.text}
-            onChange={(text) => store.set('composer', (old) => ({ ...old, text }))}
-          />
-        </form>
-      </>
-    );
+  useEffect(
+    () =>
+      isConnected
+        ? preloadWhenIdle([ThreadView, questionDialogs, ...overlayTable, ProfileTab, GlobalSearchPanel])
+        : undefined,
+    [isConnected],
+  );
+
   return (
     <>
-      <PageHeader title={`${t('tabs.chats')} ${status}`} />
-      {contacts.map((contact) => (
-        <ListRow
-          key={contact.did}
-          title={displayNameForDid(contacts, contact.did)}
-          onPress={() => threads.openThread(contact.did)}
-        />
-      ))}
-      {requests
-        .filter((request) => request.direction === 'in')
-        .map((request) => (
-          <Button key={request.did} onClick={() => void friendActions.acceptFriend(request.did)}>
-            {t('friends.accept')} {request.name}
-          </Button>
-        ))}
-      <TextField label="QuorId" value={who} onChange={setWho} />
-      <Button onClick={() => void friendActions.sendFriendRequest(who)}>{t('common.confirm')}</Button>
+      <MaintenanceBanner />
+      {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
+      <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
+        <ChatsTab />
+      </Activity>
+      <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
+        <ContactsTab />
+      </Activity>
+      <Suspense>
+        {tab === 'profile' && <ProfileTab />}
+        {tab === 'thread' && <ThreadView />}
+      </Suspense>
+      {tab !== 'thread' && <HomeTabs />}
+      <OverlayHost />
     </>
+  );
+}
+
+function HomeTabs() {
+  const t = useT();
+  const store = useStore();
+  const active = useApp((state) => state.activeTab);
+  const unread = useApp(selectTotalUnread);
+  const requests = useApp((state) => countRequests(state, 'in'));
+  return (
+    <TabBar
+      tabs={[
+        { id: 'chats', label: t('tabs.chats'), icon: <MessageCircle size={24} />, count: unread },
+        { id: 'contacts', label: t('tabs.contacts'), icon: <UsersRound size={24} />, count: requests },
+        { id: 'profile', label: t('tabs.profile'), icon: <UserRound size={24} /> },
+      ]}
+      active={active}
+      onSelect={(id) => store.set('activeTab', id)}
+    />
   );
 }

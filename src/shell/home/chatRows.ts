@@ -4,7 +4,7 @@ import { didShortCode, includesDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { messageContent } from '../../foundation/messageContent';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
-import { getLocale, translate } from '../../foundation/translate';
+import { type Locale, translate } from '../../foundation/translate';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { mentionsEveryone } from '../../messaging/mentions';
 import { messagePreviewText } from '../../messaging/messagePreviewText';
@@ -77,7 +77,7 @@ type Inputs = readonly [
   /** Of a group, everybody: its preview names the sender. */
   people: readonly Contact[] | null,
   me: Identity | null,
-  locale: string,
+  locale: Locale,
   today: number,
 ];
 
@@ -117,11 +117,18 @@ const inOrder = (a: ChatRowModel, b: ChatRowModel) => {
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
-/** `today` is any time of this day: yesterday's messages say so. */
-export function chatRows(state: ChatListState, showArchived: boolean, today: number): readonly ChatRowModel[] {
-  const { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity } = state;
+export type ChatListView = {
+  showArchived: boolean;
+  /** Any time of this day: yesterday's messages say so. */
+  today: number;
+  locale: Locale;
+};
+
+export function chatRows(
+  { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity }: ChatListState,
+  { showArchived, today, locale }: ChatListView,
+): readonly ChatRowModel[] {
   const messagesByDid = new Map(Object.entries(conversations).map(([did, all]) => [normalizeDid(did), all]));
-  const locale = getLocale();
   return contacts
     .filter((contact) => Boolean(contact.archived) === showArchived && !isBlocked(blockedPeers, contact.did))
     .map((contact) => {

@@ -32,6 +32,21 @@ const none = () => ({});
 
 export const overlayTable: readonly Overlay[] = [
   overlay(
+    'messageMenu',
+    () => import('../../thread/sheets/MessageActionSheet').then((module) => module.MessageActionSheet),
+    (menu) => ({ menu }),
+  ),
+  overlay(
+    'forwardPick',
+    () => import('../../thread/sheets/ForwardPickerSheet').then((module) => module.ForwardPickerSheet),
+    (pick) => ({ pick }),
+  ),
+  overlay(
+    'showRemarkFor',
+    () => import('../../thread/sheets/ContactRemarkSheet').then((module) => module.ContactRemarkSheet),
+    (did) => ({ did }),
+  ),
+  overlay(
     'sessionMenuDid',
     () => import('./SessionMenuSheet').then((module) => module.SessionMenuSheet),
     (did) => ({ did }),

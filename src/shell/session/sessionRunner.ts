@@ -5,7 +5,9 @@
 import { resolveWsUrl } from '../../foundation/origin';
 import { emptyMessagingState } from '../../messaging/state';
 import type { App } from '../services';
-import { startSession } from './startSession';
+
+/** Needed only once an account is open. */
+const loadSession = () => import('./startSession');
 
 export type SessionRunner = ReturnType<typeof createSessionRunner>;
 
@@ -39,7 +41,11 @@ export function createSessionRunner(app: App) {
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
-    startSession(app, wsUrl, current.signal).catch((error: unknown) => {
+    const run = async () => {
+      const { startSession } = await loadSession();
+      if (!current.signal.aborted) await startSession(app, wsUrl, current.signal);
+    };
+    run().catch((error: unknown) => {
       if (current.signal.aborted) return;
       current.abort();
       running = null;
@@ -49,6 +55,7 @@ export function createSessionRunner(app: App) {
 
   return {
     start,
+    preload: loadSession,
 
     /** Stores what there is to store and ends the session. The answer starts one again, if one ran. */
     async stop(): Promise<() => void> {

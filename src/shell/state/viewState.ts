@@ -16,7 +16,6 @@ export interface ViewState {
   isPersisted: boolean;
   appLockOn: boolean;
   appLocked: boolean;
-  contactQuery: string;
 
   // Open sheets: a flag, or the conversation or message that the sheet belongs to for as long as it is open.
   showAddFriend: boolean;
@@ -51,7 +50,6 @@ export const emptyViewState: ViewState = {
   isPersisted: false,
   appLockOn: false,
   appLocked: false,
-  contactQuery: '',
   showAddFriend: false,
   showFriendReqs: false,
   showSafetyFor: null,

@@ -1,0 +1,114 @@
+import { Archive, ArrowLeft, MailCheck } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
+import { Haptics } from '../../foundation/haptics';
+import { useLocale, useT } from '../../foundation/LocaleProvider';
+import type { Did } from '../../foundation/records';
+import { Button, EmptyState, ListRow, PillTabs } from '../../ui';
+import { useToday } from '../../ui/useNow';
+import styles from './ChatList.module.css';
+import { ChatListRow } from './ChatListRow';
+import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
+import { FirstFriend } from './FirstFriend';
+import { FriendRequestsRow } from './FriendRequestsRow';
+import { countRequests } from './friends';
+import { useIsOnline } from './useIsOnline';
+
+type Props = { showArchived: boolean; onShowArchived(showArchived: boolean): void };
+
+function useChatRows(showArchived: boolean): readonly ChatRowModel[] {
+  const { locale } = useLocale();
+  const today = useToday();
+  const contacts = useApp((state) => state.contacts);
+  const conversations = useApp((state) => state.conversations);
+  const unreadByDid = useApp((state) => state.unreadByDid);
+  const drafts = useApp((state) => state.drafts);
+  const blockedPeers = useApp((state) => state.blockedPeers);
+  const myIdentity = useApp((state) => state.myIdentity);
+  return useMemo(
+    () =>
+      chatRows(
+        { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity },
+        { showArchived, today, locale },
+      ),
+    [contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity, showArchived, today, locale],
+  );
+}
+
+export function ChatList({ showArchived, onShowArchived }: Props) {
+  const t = useT();
+  const store = useStore();
+  const { threads } = useServices();
+  const rows = useChatRows(showArchived);
+  const isOnline = useIsOnline();
+  const [onlyUnread, setOnlyUnread] = useState(false);
+  const requests = useApp((state) => countRequests(state, 'in'));
+  const archived = useApp(archivedCount);
+  const isAlone = useApp((state) => state.contacts.every((contact) => contact.isAi));
+
+  const unreadRows = rows.filter((row) => row.unread > 0);
+  const shown = onlyUnread ? unreadRows : rows;
+
+  // Coming back from a conversation, the keyboard goes on where it left.
+  const opened = useRef<HTMLElement | null>(null);
+  useEffect(() => opened.current?.focus({ preventScroll: true }), []);
+  const open = useCallback(
+    (did: Did) => {
+      opened.current = document.activeElement as HTMLElement | null;
+      threads.openThread(did);
+    },
+    [threads],
+  );
+  const openMenu = useCallback((did: Did) => store.set('sessionMenuDid', did), [store]);
+
+  return (
+    <>
+      {!isAlone && (
+        <PillTabs
+          label={t('chats.filterAria')}
+          tabs={[
+            { id: 'all', label: t('chats.all') },
+            { id: 'unread', label: t('chats.unread'), count: unreadRows.length },
+          ]}
+          active={onlyUnread ? 'unread' : 'all'}
+          onSelect={(id) => {
+            Haptics.light();
+            setOnlyUnread(id === 'unread');
+          }}
+        />
+      )}
+      {requests > 0 && <FriendRequestsRow second={t('chats.pendingWantAdd', { n: requests })} />}
+      {isAlone && !showArchived && <FirstFriend />}
+      {onlyUnread && !shown.length && !isAlone ? (
+        <EmptyState icon={<MailCheck size={30} />} title={t('chats.noUnread')}>
+          <Button onClick={() => setOnlyUnread(false)}>{t('chats.viewAll')}</Button>
+        </EmptyState>
+      ) : (
+        <ul>
+          {shown.map((row) => (
+            <ChatListRow
+              key={normalizeDid(row.contact.did)}
+              row={row}
+              isOnline={isOnline(row.contact)}
+              onOpen={open}
+              onMenu={openMenu}
+            />
+          ))}
+        </ul>
+      )}
+      {(archived > 0 || showArchived) && (
+        <ListRow
+          avatar={
+            <span className={styles.icon}>
+              {showArchived ? <ArrowLeft size={22} aria-hidden="true" /> : <Archive size={22} aria-hidden="true" />}
+            </span>
+          }
+          title={t(showArchived ? 'chats.backToChats' : 'chats.archivedBanner')}
+          second={showArchived ? t('chats.backToChatsHint') : t('chats.archivedHint', { n: archived })}
+          onPress={() => onShowArchived(!showArchived)}
+        />
+      )}
+    </>
+  );
+}

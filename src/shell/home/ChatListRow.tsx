@@ -1,0 +1,72 @@
+import { BellOff, Pin } from 'lucide-react';
+import { memo, type ReactNode } from 'react';
+import { contactDisplayName } from '../../foundation/displayNames';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Did } from '../../foundation/records';
+import { ContactAvatar, CountBadge, classes, ListRow, Tag } from '../../ui';
+import styles from './ChatListRow.module.css';
+import type { ChatRowModel } from './chatRows';
+
+export type ChatListRowProps = {
+  row: ChatRowModel;
+  isOnline: boolean;
+  /** Both stay the same from one drawing to the next. */
+  onOpen(did: Did): void;
+  onMenu(did: Did): void;
+};
+
+/** Drawn again only when something in its own conversation has changed. */
+export const ChatListRow = memo(function ChatListRow({ row, isOnline, onOpen, onMenu }: ChatListRowProps) {
+  const t = useT();
+  const { contact, unread, time } = row;
+  const { did, muted, pinned, isGroup } = contact;
+  return (
+    <li className={styles.row}>
+      <ListRow
+        avatar={<ContactAvatar contact={contact} size={52} online={isOnline} />}
+        title={contactDisplayName(contact)}
+        marks={isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
+        second={<Preview row={row} />}
+        right={
+          <>
+            <span className={unread > 0 && !muted ? styles.newTime : undefined}>{time}</span>
+            <span className={styles.marks}>
+              {muted && <Mark label={t('thread.flagMuted')} icon={<BellOff size={14} />} />}
+              {pinned && <Mark label={t('thread.flagPinned')} icon={<Pin size={14} />} />}
+              {muted && unread > 0 ? (
+                <Mark label={t('chats.unreadMuted', { n: unread })} icon={<span className={styles.dot} />} />
+              ) : (
+                <CountBadge count={unread} label={t('chats.unreadCount', { n: unread })} />
+              )}
+            </span>
+          </>
+        }
+        pinned={pinned}
+        onPress={() => onOpen(did)}
+        onLongPress={() => {
+          Haptics.medium();
+          onMenu(did);
+        }}
+      />
+    </li>
+  );
+});
+
+const Mark = ({ label, icon }: { label: string; icon: ReactNode }) => (
+  <span role="img" aria-label={label} title={label}>
+    {icon}
+  </span>
+);
+
+function Preview({ row: { preview, isDraft, unreadMention, unread } }: { row: ChatRowModel }) {
+  const t = useT();
+  return (
+    <span className={classes(isDraft && styles.draft, unread > 0 && styles.unread)}>
+      {isDraft && <span className={styles.draftTag}>{t('chats.draft')} </span>}
+      {unreadMention === 'all' && <span className={styles.atAll}>{t('chats.atAll')}</span>}
+      {unreadMention === 'me' && <span className={styles.atMe}>{t('chats.atMe')}</span>}
+      {preview}
+    </span>
+  );
+}

@@ -1,0 +1,81 @@
+import { CheckCheck, UserPlus } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import { IconButton, SearchField, useEscape } from '../../ui';
+import { lazyScreen } from '../lazyScreen';
+import { ChatList } from './ChatList';
+import styles from './ChatsTab.module.css';
+import { TabScreen } from './TabScreen';
+
+export const GlobalSearchPanel = lazyScreen(() =>
+  import('./GlobalSearchPanel').then((module) => module.GlobalSearchPanel),
+);
+
+/** The conversations, and the search through all of them. */
+export function ChatsTab() {
+  const t = useT();
+  const store = useStore();
+  const { conversationActions } = useServices();
+  const hasUnread = useApp((state) => Object.values(state.unreadByDid).some((count) => count > 0));
+  const [query, setQuery] = useState('');
+  const [hasFocused, setFocused] = useState(false);
+  const [showArchived, setShowArchived] = useState(false);
+  const isSearching = hasFocused || query.trim() !== '';
+
+  function leaveSearch() {
+    setQuery('');
+    setFocused(false);
+    (document.activeElement as HTMLElement | null)?.blur();
+  }
+  useEscape(leaveSearch, isSearching);
+
+  return (
+    <TabScreen
+      title={t(showArchived ? 'chats.archived' : 'tabs.chats')}
+      actions={
+        <>
+          {hasUnread && (
+            <IconButton
+              label={t('chats.markAllRead')}
+              onClick={() => {
+                Haptics.light();
+                conversationActions.clearAllUnread();
+              }}
+            >
+              <CheckCheck size={22} />
+            </IconButton>
+          )}
+          <IconButton label={t('addFriend.title')} onClick={() => store.set('showAddFriend', true)}>
+            <UserPlus size={22} />
+          </IconButton>
+        </>
+      }
+      search={
+        <>
+          <SearchField
+            label={t('chats.searchPlaceholder')}
+            value={query}
+            onChange={setQuery}
+            onFocus={() => setFocused(true)}
+          />
+          {isSearching && (
+            <button type="button" className={styles.cancel} onClick={leaveSearch}>
+              {t('chats.searchCancel')}
+            </button>
+          )}
+        </>
+      }
+      page={isSearching ? 'search' : 'list'}
+    >
+      {isSearching ? (
+        <Suspense>
+          <GlobalSearchPanel query={query} onQueryChange={setQuery} onClose={leaveSearch} />
+        </Suspense>
+      ) : (
+        <ChatList showArchived={showArchived} onShowArchived={setShowArchived} />
+      )}
+    </TabScreen>
+  );
+}

@@ -1,0 +1,34 @@
+import { useApp } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { connectionStatusLabel } from '../../messaging/connectionStatusLabel';
+import type { GatewayStatus } from '../../messaging/state';
+import { ConnectionDot } from '../../ui';
+import styles from './ConnectionStatus.module.css';
+
+const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
+  ok: 'ok',
+  wait: 'wait',
+  reconnect: 'wait',
+  key_fail: 'bad',
+  load_fail: 'bad',
+};
+
+/** A dot while all is well; otherwise the state in words, and how many messages wait for it to end. */
+export function ConnectionStatus() {
+  const t = useT();
+  const status = useApp((state) => state.gatewayStatus);
+  const waiting = useApp((state) => state.pendingOutboundCount);
+  const kind = KINDS[status];
+  const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
+  return (
+    <span className={styles.status} role="status">
+      <ConnectionDot state={kind} label={t(`conn.${kind}`)} />
+      {words && (
+        <span className={styles.words}>
+          {words}
+          {waiting > 0 && t('thread.connQueued', { n: waiting })}
+        </span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,107 @@
+import { UserPlus, UserRoundX, UsersRound } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { didShortCode, normalizeDid, sameDid } from '../../foundation/did';
+import { contactDisplayName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import { presenceLabel } from '../../foundation/presence';
+import type { Contact } from '../../foundation/records';
+import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
+import styles from './ContactsTab.module.css';
+import { FriendRequestsRow } from './FriendRequestsRow';
+import { countRequests, humanContacts } from './friends';
+import { TabScreen } from './TabScreen';
+import { useIsOnline } from './useIsOnline';
+
+const isHit = (contact: Contact, query: string) =>
+  [contactDisplayName(contact), contact.did].some((text) => text.toLowerCase().includes(query));
+
+/** Everybody the user knows. */
+export function ContactsTab() {
+  const t = useT();
+  const store = useStore();
+  const { threads, quorIdService } = useServices();
+  const isOnline = useIsOnline();
+  const [query, setQuery] = useState('');
+  const contacts = useApp((state) => state.contacts);
+  const blockedPeers = useApp((state) => state.blockedPeers);
+  const people = useMemo(() => humanContacts({ contacts, blockedPeers }), [contacts, blockedPeers]);
+  // Read once for all rows, and again when the people change.
+  const handles = useMemo(() => people && quorIdService.loadRegistry().byDid, [people, quorIdService]);
+  const wanted = query.trim();
+  const found = wanted ? people.filter((contact) => isHit(contact, wanted.toLowerCase())) : people;
+  const addFriend = () => store.set('showAddFriend', true);
+
+  return (
+    <TabScreen
+      title={t('tabs.contacts')}
+      actions={
+        <IconButton label={t('addFriend.title')} onClick={addFriend}>
+          <UserPlus size={22} />
+        </IconButton>
+      }
+      search={
+        people.length > 0 && <SearchField label={t('contacts.searchPlaceholder')} value={query} onChange={setQuery} />
+      }
+    >
+      {!wanted && <Requests />}
+      {people.length > 0 && (
+        <h2 className={styles.title}>
+          {wanted ? t('contacts.searchResults', { n: found.length }) : t('contacts.section')}
+        </h2>
+      )}
+      {found.map((contact) => {
+        const did = normalizeDid(contact.did);
+        return (
+          <ContactRow
+            key={did}
+            contact={contact}
+            handle={handles[did]}
+            isOnline={isOnline(contact)}
+            onOpen={() => {
+              setQuery('');
+              threads.openThread(did);
+            }}
+          />
+        );
+      })}
+      {!people.length && (
+        <EmptyState icon={<UsersRound size={30} />} title={t('contacts.empty')} text={t('contacts.emptyHint')}>
+          <Button variant="primary" onClick={addFriend}>
+            {t('chats.addFriendCta')}
+          </Button>
+        </EmptyState>
+      )}
+      {people.length > 0 && !found.length && (
+        <EmptyState icon={<UserRoundX size={30} />} title={t('contacts.noMatch', { q: wanted })} />
+      )}
+    </TabScreen>
+  );
+}
+
+function Requests() {
+  const t = useT();
+  const inbound = useApp((state) => countRequests(state, 'in'));
+  const hasAsked = useApp((state) => countRequests(state, 'out') > 0);
+  const second = inbound
+    ? t('contacts.pendingIn', { n: inbound })
+    : t(hasAsked ? 'contacts.viewOutgoing' : 'contacts.addOrAccept');
+  return <FriendRequestsRow second={second} />;
+}
+
+type RowProps = { contact: Contact; handle: string | undefined; isOnline: boolean; onOpen(): void };
+
+function ContactRow({ contact, handle, isOnline, onOpen }: RowProps) {
+  const t = useT();
+  const presence = useApp((state) => state.presenceByDid[normalizeDid(contact.did)]);
+  const isMe = useApp((state) => sameDid(state.myIdentity?.did, contact.did));
+  return (
+    <ListRow
+      avatar={<ContactAvatar contact={contact} size={44} online={isOnline} />}
+      title={contactDisplayName(contact) + (isMe ? t('contacts.meSuffix') : '')}
+      second={handle ? `@${handle}` : <span className={styles.code}>{didShortCode(contact.did)}</span>}
+      right={!contact.isGroup && presenceLabel(presence, isOnline)}
+      onPress={onOpen}
+    />
+  );
+}

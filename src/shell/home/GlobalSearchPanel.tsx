@@ -1,0 +1,229 @@
+import { ArrowLeftRight, Clock, File, Image, Link, Mic, Search } from 'lucide-react';
+import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import { useApp, useServices } from '../../foundation/app';
+import { didShortCode } from '../../foundation/did';
+import { contactDisplayName, contactOrDidName } from '../../foundation/displayNames';
+import { Haptics } from '../../foundation/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Contact, Did, MessageId } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import {
+  GlobalSearch,
+  type MessageSearchHit,
+  SEARCH_TIME_RANGES,
+  type SearchTimeRange,
+} from '../../messaging/search/GlobalSearch';
+import { SearchHistory } from '../../messaging/search/SearchHistory';
+import { SEARCH_CATEGORIES, type SearchCategory } from '../../messaging/search/searchText';
+import { chatListTimeLabel } from '../../messaging/timeLabels';
+import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, Tag } from '../../ui';
+import styles from './GlobalSearchPanel.module.css';
+
+const MOST_HITS = 60;
+const NAME_LENGTH = 40;
+const SNIPPET_LENGTH = 80;
+
+type Kind = Exclude<SearchCategory, 'all'>;
+
+const CATEGORY_TEXTS = {
+  all: 'chats.catAll',
+  media: 'chats.catMedia',
+  audio: 'chats.catAudio',
+  file: 'chats.catFile',
+  transfer: 'chats.catTransfer',
+  link: 'chats.catLink',
+} satisfies Record<SearchCategory, TextKey>;
+
+const CATEGORY_ICONS: Record<Kind, ReactNode> = {
+  media: <Image size={16} />,
+  audio: <Mic size={16} />,
+  file: <File size={16} />,
+  transfer: <ArrowLeftRight size={16} />,
+  link: <Link size={16} />,
+};
+
+const TIME_TEXTS = {
+  all: 'chats.timeAll',
+  today: 'chats.timeToday',
+  week: 'chats.timeWeek',
+  month: 'chats.timeMonth',
+} satisfies Record<SearchTimeRange, TextKey>;
+
+const withTap =
+  <A extends unknown[]>(action: (...args: A) => void) =>
+  (...args: A) => {
+    Haptics.light();
+    action(...args);
+  };
+
+type Props = { query: string; onQueryChange(query: string): void; onClose(): void };
+
+/** Takes the place of the chat list while the user searches. */
+export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
+  const t = useT();
+  const { threads } = useServices();
+  const contacts = useApp((state) => state.contacts);
+  const conversations = useApp((state) => state.conversations);
+  const [category, setCategory] = useState<SearchCategory>('all');
+  const [timeRange, setTimeRange] = useState<SearchTimeRange>('all');
+  // Typing goes on while a long history is looked through.
+  const wanted = useDeferredValue(query).trim();
+  const result = useMemo(
+    () => GlobalSearch.search(conversations, contacts, { query: wanted, category, timeRange, limit: MOST_HITS }),
+    [conversations, contacts, wanted, category, timeRange],
+  );
+
+  function open(did: Did, focusMsgId?: MessageId) {
+    SearchHistory.addQuery(query);
+    onClose();
+    threads.openThread(did, { focusMsgId });
+  }
+
+  return (
+    <>
+      <PillTabs
+        label={t('chats.searchCategories')}
+        tabs={SEARCH_CATEGORIES.map((id) => ({
+          id,
+          label: t(CATEGORY_TEXTS[id]),
+          icon: id !== 'all' && CATEGORY_ICONS[id],
+          count: result.categoryCounts[id],
+        }))}
+        active={category}
+        onSelect={withTap((id: SearchCategory) => setCategory(id))}
+      />
+      <PillTabs
+        label={t('chats.timeAll')}
+        tabs={SEARCH_TIME_RANGES.map((id) => ({
+          id,
+          label: t(TIME_TEXTS[id]),
+          icon: id === 'all' && <Clock size={16} />,
+        }))}
+        active={timeRange}
+        onSelect={withTap((id: SearchTimeRange) => setTimeRange(id))}
+      />
+      {wanted || category !== 'all' || timeRange !== 'all' ? (
+        <Results result={result} query={wanted} category={category} onOpen={open} />
+      ) : (
+        <Guide onCategory={setCategory} onQuery={onQueryChange} />
+      )}
+    </>
+  );
+}
+
+function Guide({ onCategory, onQuery }: { onCategory(category: SearchCategory): void; onQuery(query: string): void }) {
+  const t = useT();
+  const [history, setHistory] = useState(SearchHistory.getHistory);
+  return (
+    <>
+      <h2 className={styles.title}>{t('chats.searchCategories')}</h2>
+      <div className={styles.tiles}>
+        {(Object.keys(CATEGORY_ICONS) as Kind[]).map((id) => (
+          <button key={id} type="button" className={styles.tile} onClick={withTap(() => onCategory(id))}>
+            {CATEGORY_ICONS[id]}
+            {t(CATEGORY_TEXTS[id])}
+          </button>
+        ))}
+      </div>
+      {history.length > 0 && (
+        <>
+          <div className={styles.heading}>
+            <h2 className={styles.title}>{t('chats.searchRecent')}</h2>
+            <button
+              type="button"
+              className={styles.clear}
+              onClick={() => {
+                Haptics.medium();
+                SearchHistory.clear();
+                setHistory([]);
+              }}
+            >
+              {t('chats.searchClearHistory')}
+            </button>
+          </div>
+          <div className={styles.recent}>
+            {history.map((entry) => (
+              <Chip
+                key={entry}
+                onPress={withTap(() => {
+                  SearchHistory.addQuery(entry);
+                  onQuery(entry);
+                })}
+                onRemove={withTap(() => {
+                  SearchHistory.removeQuery(entry);
+                  setHistory(SearchHistory.getHistory());
+                })}
+              >
+                {entry}
+              </Chip>
+            ))}
+          </div>
+        </>
+      )}
+      <p className={styles.hint}>{t('chats.searchEmptyHint')}</p>
+    </>
+  );
+}
+
+type ResultsProps = {
+  result: ReturnType<typeof GlobalSearch.search>;
+  query: string;
+  category: SearchCategory;
+  onOpen(did: Did, focusMsgId?: MessageId): void;
+};
+
+function Results({ result: { contacts, messages, totalMessagesMatched }, query, category, onOpen }: ResultsProps) {
+  const t = useT();
+  if (!contacts.length && !messages.length) {
+    const missing = query || t(CATEGORY_TEXTS[category]);
+    return <EmptyState icon={<Search size={30} />} title={t('thread.searchNoMatch', { q: missing })} />;
+  }
+  return (
+    <>
+      <p className={styles.summary} role="status">
+        {t('chats.searchHitsCount', { n: totalMessagesMatched + contacts.length })}
+      </p>
+      {contacts.length > 0 && <h2 className={styles.title}>{t('chats.contactsHit')}</h2>}
+      {contacts.map((contact) => (
+        <ContactHit key={contact.did} contact={contact} query={query} onPress={withTap(() => onOpen(contact.did))} />
+      ))}
+      {messages.length > 0 && <h2 className={styles.title}>{t('chats.messagesHit')}</h2>}
+      {messages.map((hit) => (
+        <MessageHit
+          key={`${hit.did} ${hit.message.id}`}
+          hit={hit}
+          query={query}
+          onPress={withTap(() => onOpen(hit.did, hit.message.id))}
+        />
+      ))}
+    </>
+  );
+}
+
+function ContactHit({ contact, query, onPress }: { contact: Contact; query: string; onPress(): void }) {
+  const t = useT();
+  return (
+    <ListRow
+      avatar={<ContactAvatar contact={contact} size={44} />}
+      title={<Highlight text={contactDisplayName(contact)} query={query} maxLength={NAME_LENGTH} />}
+      marks={contact.isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
+      second={<Highlight text={didShortCode(contact.did)} query={query} />}
+      onPress={onPress}
+    />
+  );
+}
+
+function MessageHit({ hit, query, onPress }: { hit: MessageSearchHit; query: string; onPress(): void }) {
+  const t = useT();
+  const { did, contact, message, timestamp, category, snippet } = hit;
+  return (
+    <ListRow
+      avatar={<ContactAvatar contact={contact ?? { did, name: '' }} size={44} />}
+      title={contactOrDidName(contact, did)}
+      marks={category !== 'all' && <Tag>{t(CATEGORY_TEXTS[category])}</Tag>}
+      second={<Highlight text={snippet} query={query} maxLength={SNIPPET_LENGTH} />}
+      right={chatListTimeLabel(timestamp, message.time)}
+      onPress={onPress}
+    />
+  );
+}

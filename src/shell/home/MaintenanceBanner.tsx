@@ -1,0 +1,15 @@
+import { useT } from '../../foundation/LocaleProvider';
+import { Banner } from '../../ui';
+import { useSystemFeatureFlags } from './useSystemFeatureFlags';
+
+/** Stands above every tab while the server announces maintenance. */
+export function MaintenanceBanner() {
+  const t = useT();
+  const features = useSystemFeatureFlags();
+  if (!features?.isMaintenanceMode) return null;
+  return (
+    <Banner tone="warning" title={t('maintenance.title')}>
+      {features.maintenanceNotice || t('maintenance.body')}
+    </Banner>
+  );
+}

@@ -1,0 +1,143 @@
+import { Eye, Languages, LogOut, Palette, Pencil } from 'lucide-react';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { displayNickname } from '../../foundation/displayNames';
+import { Haptics } from '../../foundation/haptics';
+import { useLocale, useT } from '../../foundation/LocaleProvider';
+import type { PresenceMode } from '../../foundation/records';
+import { Section, SegmentedControl, SettingsRow } from '../../ui';
+import { changeNickname } from '../actions/changeNickname';
+import { MyCardPanel } from '../friends/MyCardPanel';
+import { useThemeMode } from '../theme';
+import { AppLockRow } from './AppLockRow';
+import { BlockedPeopleRow } from './BlockedPeopleRow';
+import styles from './ProfileTab.module.css';
+import { TabScreen } from './TabScreen';
+
+/** The user: how others see them, and how the app looks and keeps its secrets. */
+export function ProfileTab() {
+  const t = useT();
+  return (
+    <TabScreen title={t('tabs.profile')}>
+      <div className={styles.card}>
+        <MyCardPanel />
+      </div>
+      <Section>
+        <NicknameRow />
+        <PresenceRow />
+      </Section>
+      <Section>
+        <LanguageRow />
+        <ThemeRow />
+      </Section>
+      <Section>
+        <AppLockRow />
+        <BlockedPeopleRow />
+      </Section>
+      <Section>
+        <SignOutRow />
+      </Section>
+    </TabScreen>
+  );
+}
+
+function NicknameRow() {
+  const t = useT();
+  const store = useStore();
+  const services = useServices();
+  const nickname = useApp((state) => state.myIdentity?.nickname ?? '');
+
+  async function change() {
+    const title = t('profile.nickname');
+    const initial = displayNickname(nickname);
+    const options = { title, initial, placeholder: t('profile.nicknamePh'), confirmLabel: t('common.save') };
+    const typed = await services.overlays.prompt(options);
+    if (typed !== null && typed !== initial) await changeNickname({ store, services }, typed);
+  }
+
+  return (
+    <SettingsRow
+      icon={<Pencil size={20} />}
+      title={t('profile.nickname')}
+      value={displayNickname(nickname)}
+      onPress={() => void change()}
+    />
+  );
+}
+
+const PRESENCE_HINTS = {
+  mutual: 'profile.presenceMutualHint',
+  fuzzy: 'profile.presenceFuzzyHint',
+  hidden: 'profile.presenceHiddenHint',
+} as const;
+
+function PresenceRow() {
+  const t = useT();
+  const store = useStore();
+  const mode = useApp((state) => state.presenceMode);
+  return (
+    <SettingsRow icon={<Eye size={20} />} title={t('profile.presence')} text={t(PRESENCE_HINTS[mode])}>
+      <SegmentedControl<PresenceMode>
+        label={t('profile.presence')}
+        options={[
+          { value: 'mutual', label: t('profile.presenceMutual') },
+          { value: 'fuzzy', label: t('profile.presenceFuzzy') },
+          { value: 'hidden', label: t('profile.presenceHidden') },
+        ]}
+        value={mode}
+        onChange={(next) => store.set('presenceMode', next)}
+      />
+    </SettingsRow>
+  );
+}
+
+function LanguageRow() {
+  const { locale, setLocale, t } = useLocale();
+  return (
+    <SettingsRow icon={<Languages size={20} />} title={t('lang.title')}>
+      <SegmentedControl
+        label={t('lang.title')}
+        options={[
+          { value: 'zh', label: t('lang.zh') },
+          { value: 'en', label: t('lang.en') },
+        ]}
+        value={locale}
+        onChange={setLocale}
+      />
+    </SettingsRow>
+  );
+}
+
+function ThemeRow() {
+  const t = useT();
+  const { mode, setTheme } = useThemeMode();
+  return (
+    <SettingsRow icon={<Palette size={20} />} title={t('profile.theme')}>
+      <SegmentedControl
+        label={t('profile.theme')}
+        options={[
+          { value: 'light', label: t('profile.themeLight') },
+          { value: 'dark', label: t('profile.themeDark') },
+          { value: 'system', label: t('profile.themeSystem') },
+        ]}
+        value={mode}
+        onChange={setTheme}
+      />
+    </SettingsRow>
+  );
+}
+
+function SignOutRow() {
+  const t = useT();
+  const services = useServices();
+
+  async function signOut() {
+    const question = { title: t('profile.signOutTitle'), text: t('profile.signOutText') };
+    if (!(await services.overlays.confirm({ ...question, confirmLabel: t('common.logout'), danger: true }))) return;
+    Haptics.warning();
+    services.toast(t('profile.wiping'), 10_000);
+    await services.signOutWipe({ cryptoClient: services.session?.crypto });
+    location.reload();
+  }
+
+  return <SettingsRow icon={<LogOut size={20} />} title={t('common.logout')} danger onPress={() => void signOut()} />;
+}
