@@ -14,16 +14,22 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
 }
 
 export async function askToBeFriend(page: Page, quorId: string): Promise<void> {
-  await page.getByLabel('QuorId').fill(quorId);
-  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
+  await page.getByLabel('Enter QuorID').fill(quorId);
+  await page.getByRole('button', { name: 'Send request' }).click();
+  await page.getByRole('dialog', { name: 'New friends' }).getByText('Waiting for acceptance').waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
 }
 
+/** The request opens the sheet by itself. */
 export async function acceptFriend(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: `Accept ${name}` }).click();
+  await page.getByRole('dialog', { name: 'New friends' }).getByText(name, { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Accept' }).click();
 }
 
+/** From the list of chats. */
 export async function openThread(page: Page, name: string): Promise<void> {
-  await page.getByText(name, { exact: true }).first().click();
+  await page.getByRole('main').getByText(name, { exact: true }).first().click();
 }
 
 export async function leaveThread(page: Page): Promise<void> {

@@ -3,7 +3,8 @@ import { CountBadge } from './CountBadge';
 import styles from './TabBar.module.css';
 
 export type TabBarProps<T extends string> = {
-  tabs: readonly { id: T; label: string; icon: ReactNode; count?: number }[];
+  /** `countLabel` says what is counted, for screen readers. */
+  tabs: readonly { id: T; label: string; icon: ReactNode; count?: number; countLabel?: string }[];
   active: T;
   /** Called for the active tab, too: it then scrolls up or goes back to its first screen. */
   onSelect(id: T): void;
@@ -12,7 +13,7 @@ export type TabBarProps<T extends string> = {
 export function TabBar<T extends string>({ tabs, active, onSelect }: TabBarProps<T>) {
   return (
     <nav className={styles.bar}>
-      {tabs.map(({ id, label, icon, count = 0 }) => (
+      {tabs.map(({ id, label, icon, count = 0, countLabel }) => (
         <button
           key={id}
           type="button"
@@ -22,7 +23,7 @@ export function TabBar<T extends string>({ tabs, active, onSelect }: TabBarProps
         >
           <span className={styles.icon}>
             {icon}
-            <CountBadge count={count} className={styles.badge} />
+            <CountBadge count={count} label={countLabel} className={styles.badge} />
           </span>
           <span className={styles.label}>{label}</span>
         </button>

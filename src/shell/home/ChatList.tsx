@@ -12,7 +12,7 @@ import { ChatListRow } from './ChatListRow';
 import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { countRequests } from './friends';
+import { countRequests, hasNobody } from './friends';
 import { useIsOnline } from './useIsOnline';
 
 type Props = { showArchived: boolean; onShowArchived(showArchived: boolean): void };
@@ -45,7 +45,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
   const [onlyUnread, setOnlyUnread] = useState(false);
   const requests = useApp((state) => countRequests(state, 'in'));
   const archived = useApp(archivedCount);
-  const isAlone = useApp((state) => state.contacts.every((contact) => contact.isAi));
+  const isAlone = useApp(hasNobody);
 
   const unreadRows = rows.filter((row) => row.unread > 0);
   const shown = onlyUnread ? unreadRows : rows;

@@ -7,6 +7,7 @@ import { IconButton, SearchField, useEscape } from '../../ui';
 import { lazyScreen } from '../lazyScreen';
 import { ChatList } from './ChatList';
 import styles from './ChatsTab.module.css';
+import { hasNobody } from './friends';
 import { TabScreen } from './TabScreen';
 
 export const GlobalSearchPanel = lazyScreen(() =>
@@ -19,6 +20,7 @@ export function ChatsTab() {
   const store = useStore();
   const { conversationActions } = useServices();
   const hasUnread = useApp((state) => Object.values(state.unreadByDid).some((count) => count > 0));
+  const isAlone = useApp(hasNobody);
   const [query, setQuery] = useState('');
   const [hasFocused, setFocused] = useState(false);
   const [showArchived, setShowArchived] = useState(false);
@@ -53,19 +55,21 @@ export function ChatsTab() {
         </>
       }
       search={
-        <>
-          <SearchField
-            label={t('chats.searchPlaceholder')}
-            value={query}
-            onChange={setQuery}
-            onFocus={() => setFocused(true)}
-          />
-          {isSearching && (
-            <button type="button" className={styles.cancel} onClick={leaveSearch}>
-              {t('chats.searchCancel')}
-            </button>
-          )}
-        </>
+        !isAlone && (
+          <>
+            <SearchField
+              label={t('chats.searchPlaceholder')}
+              value={query}
+              onChange={setQuery}
+              onFocus={() => setFocused(true)}
+            />
+            {isSearching && (
+              <button type="button" className={styles.cancel} onClick={leaveSearch}>
+                {t('chats.searchCancel')}
+              </button>
+            )}
+          </>
+        )
       }
       page={isSearching ? 'search' : 'list'}
     >

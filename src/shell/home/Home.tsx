@@ -11,6 +11,7 @@ import { preloadWhenIdle } from '../preloadWhenIdle';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
 import { countRequests } from './friends';
+import styles from './Home.module.css';
 import { MaintenanceBanner } from './MaintenanceBanner';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
@@ -56,14 +57,28 @@ function HomeTabs() {
   const unread = useApp(selectTotalUnread);
   const requests = useApp((state) => countRequests(state, 'in'));
   return (
-    <TabBar
-      tabs={[
-        { id: 'chats', label: t('tabs.chats'), icon: <MessageCircle size={24} />, count: unread },
-        { id: 'contacts', label: t('tabs.contacts'), icon: <UsersRound size={24} />, count: requests },
-        { id: 'profile', label: t('tabs.profile'), icon: <UserRound size={24} /> },
-      ]}
-      active={active}
-      onSelect={(id) => store.set('activeTab', id)}
-    />
+    <div className={styles.tabs}>
+      <TabBar
+        tabs={[
+          {
+            id: 'chats',
+            label: t('tabs.chats'),
+            icon: <MessageCircle size={24} />,
+            count: unread,
+            countLabel: t('chats.unreadCount', { n: unread }),
+          },
+          {
+            id: 'contacts',
+            label: t('tabs.contacts'),
+            icon: <UsersRound size={24} />,
+            count: requests,
+            countLabel: t('contacts.pendingIn', { n: requests }),
+          },
+          { id: 'profile', label: t('tabs.profile'), icon: <UserRound size={24} /> },
+        ]}
+        active={active}
+        onSelect={(id) => store.set('activeTab', id)}
+      />
+    </div>
   );
 }

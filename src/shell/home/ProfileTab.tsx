@@ -17,7 +17,7 @@ import { TabScreen } from './TabScreen';
 export function ProfileTab() {
   const t = useT();
   return (
-    <TabScreen title={t('tabs.profile')}>
+    <TabScreen title={t('tabs.profile')} cards>
       <div className={styles.card}>
         <MyCardPanel />
       </div>

@@ -12,3 +12,7 @@ export const humanContacts = ({
 
 export const countRequests = ({ friendReqs }: Pick<AppState, 'friendReqs'>, direction: 'in' | 'out'): number =>
   friendReqs.filter((request) => request.direction === direction).length;
+
+/** Nothing to list and nothing to search: an assistant is no company. */
+export const hasNobody = ({ contacts }: Pick<AppState, 'contacts'>): boolean =>
+  contacts.every((contact) => contact.isAi);
