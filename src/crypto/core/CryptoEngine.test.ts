@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createCryptoEngine, generate_backup_passphrase, join_sessions, open_account_export } from './CryptoEngine';
 import { createChance } from './testing/chance';
+import recorded from './testing/recorded.json';
 
 const SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
 const DAY = 86_400_000;
@@ -231,6 +232,18 @@ describe('state', () => {
     expect([engine.has_session(ben.did), engine.has_session(cem.did)]).toEqual([false, true]);
     expect(engine.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null });
   });
+});
+
+test('what this version of the formats stored and sent can still be read', async () => {
+  const { engine } = person();
+  const { did } = JSON.parse(engine.load_identity(JSON.stringify(recorded.identity)));
+  engine.import_peer_keys(JSON.stringify(recorded.peerKeys));
+  engine.import_sessions(JSON.stringify(recorded.sessions));
+  for (const [text, envelope] of Object.entries(recorded.mail))
+    expect(engine.decrypt(JSON.stringify(envelope))).toBe(text);
+  expect(engine.group_decrypt(JSON.stringify(recorded.groupMessage))).toBe('to all');
+  const account = await open_account_export('password', JSON.stringify(recorded.accountExport));
+  expect(JSON.parse(account).did).toBe(did);
 });
 
 describe('files under a passphrase', () => {

@@ -1,11 +1,10 @@
 /**
  * The crypto core's front door. One engine holds one identity with its prekeys, sessions and group keys, in memory:
- * it stores and sends nothing. Structured values pass as JSON text. A failing operation throws an `Error` whose
- * message is one of `CoreErrors`; it never quotes state, keys or plaintext.
+ * it stores and sends nothing. Structured values pass as JSON text. A failing operation throws a `CoreError`, whose
+ * text never quotes state, keys or plaintext. Everything is synchronous but what stretches a passphrase.
  *
- * Everything is synchronous but the four operations that stretch a passphrase.
+ * How it works, and why: docs/security/crypto.md.
  */
-
 import { type Bytes, toHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
@@ -106,6 +105,9 @@ export type CryptoEngine = {
   sign_auth(challenge: string, gatewayDid: string, ts: number): string;
 };
 
+/** How often closed sessions are looked through for those that have expired. */
+const SWEEP_MS = 3_600_000;
+
 export type CryptoEngineDeps = { random: RandomBytes; now(): number };
 
 export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEngine {
@@ -142,6 +144,15 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   const peerOf = (did: Did): Peer => records.get('peer', did) ?? stranger;
   function notePeer(did: Did, key: Bytes) {
     if (!peerKeys.has(did)) peerKeys = new Map(peerKeys).set(did, key);
+  }
+
+  let sweptAt = 0;
+  function sweep() {
+    sweptAt = now();
+    for (const [did, peer] of records.peers()) {
+      const kept = forgetExpired(peer, now());
+      if (kept !== peer) records.set('peer', did, kept);
+    }
   }
 
   function newSession(peer: Peer, did: Did, bundleText: string): Peer {
@@ -184,10 +195,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
 
     public_bundle: () => printBundle(me(), prekeys()),
     ensure_prekeys() {
-      for (const [did, peer] of records.peers()) {
-        const kept = forgetExpired(peer, now());
-        if (kept !== peer) records.set('peer', did, kept);
-      }
+      if (Math.abs(now() - sweptAt) >= SWEEP_MS) sweep();
       const before = prekeys();
       return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
     },

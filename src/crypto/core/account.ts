@@ -38,7 +38,7 @@ export function readAccount(text: string): Account {
   const identity = identityFromSeed(seed);
   // A record that names another account than its seed gives is damaged.
   if (identity.did !== did) unreadable();
-  return { identity, nickname, createdAt, prekeys };
+  return { identity, nickname, createdAt, prekeys: prekeys?.prekeys.length ? prekeys : null };
 }
 
 export const describeAccount = ({ identity, nickname, createdAt }: Account): string =>
