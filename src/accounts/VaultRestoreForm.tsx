@@ -25,7 +25,7 @@ export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
   const t = useT();
   const { hasVault, isLoading, change } = gate;
   const way = wayOf(gate);
-  const isNew = way === 'secret';
+  /** Whoever has the phrase chooses a new password. */
   const isOpen = gate.legacyOpen && way !== 'pass';
   return (
     <GateForm onSubmit={gate.handleRestore}>
@@ -53,6 +53,7 @@ export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
             onPress: gate.handleSmartPaste,
           }}
           placeholder={t('vault.restoreInputPh')}
+          hint={t('gate.phraseHint')}
           minRows={3}
           autoCapitalize="none"
           autoComplete="off"
@@ -65,10 +66,13 @@ export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
         />
       )}
       <GatePassword
+        // A link takes away the field it was typed into: the next one is this.
+        key={way === 'pass' ? 'pass' : 'typed'}
+        autoFocus={way === 'pass'}
         gate={gate}
-        label={`${t(isNew ? 'vault.restoreNewPwdHint' : 'gate.passwordLabel')}\u00a0*`}
-        placeholder={t(isNew ? 'vault.passwordPlaceholder' : 'gate.passwordPlaceholder')}
-        autoComplete={isNew ? 'new-password' : 'current-password'}
+        label={`${t(isOpen ? 'vault.restoreNewPwdHint' : 'gate.passwordLabel')}\u00a0*`}
+        placeholder={t(isOpen ? 'vault.passwordPlaceholder' : 'gate.passwordPlaceholder')}
+        autoComplete={isOpen ? 'new-password' : 'current-password'}
       />
       {isOpen && <ConfirmPassword gate={gate} />}
       {way !== 'pass' && (
@@ -90,7 +94,7 @@ export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
         disabled={!isLoading && !canRestore(gate)}
         busy={isLoading && t('vault.unlockDecrypting')}
       >
-        {t(isNew ? 'vault.restoreSubmitBtn' : 'gate.signIn')}
+        {t(way === 'secret' ? 'vault.restoreSubmitBtn' : 'gate.signIn')}
       </Button>
       <GateLinks
         links={[
@@ -139,7 +143,7 @@ function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
     <QuorIdField
       label={`${t('gate.idLabel').trim()}\u00a0*`}
       placeholder={t('gate.idPlaceholder')}
-      autoFocus={!gate.legacyOpen}
+      autoFocus={gate.autoResolveOff || !gate.legacyOpen}
       value={gate.manualRestoreQuorId}
       onChange={(manualRestoreQuorId) => change({ manualRestoreQuorId })}
     />

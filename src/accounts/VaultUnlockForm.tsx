@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isBiometricUnlockEnabled } from '../crypto/vault/appLock';
 import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, IconButton, Tag } from '../ui';
+import { Button, classes, IconButton, Tag } from '../ui';
 import entrance from './entrance.module.css';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
@@ -73,7 +73,7 @@ export function VaultUnlockForm({ gate, canScan }: GateFormProps) {
           {t('vault.unlockLoginBtn')}
         </Button>
       </div>
-      <button type="button" className={entrance.link} onClick={gate.handleForgotPassword}>
+      <button type="button" className={classes(entrance.link, styles.forgot)} onClick={gate.handleForgotPassword}>
         {t('gate.forgotPassword')}
       </button>
       {canScan && (

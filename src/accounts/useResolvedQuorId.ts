@@ -1,14 +1,16 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { isEncryptedPayload } from '../crypto/vault/migrationLink';
 import { isPrivateKey, sanitizeMnemonic } from '../crypto/vault/secretText';
 import { useServices } from '../foundation/app';
 import { resolveQuorId } from './resolveQuorId';
 
 const REST_MS = 150;
 
-/** As long as a phrase, or a link with one. */
-const isComplete = (text: string) => sanitizeMnemonic(text).split(' ').length >= 12 || isPrivateKey(text);
+/** As long as a phrase, or a link with one. Whose account an encrypted link holds, nobody knows yet. */
+const isComplete = (text: string) =>
+  !isEncryptedPayload(text) && (sanitizeMnemonic(text).split(' ').length >= 12 || isPrivateKey(text));
 
-type Answer = { text: string; quorId: string | null; nickname: string };
+type Answer = { text: string; quorId: string | null; nickname: string; isOff?: boolean };
 
 /** Finds out whose phrase or key was typed. An answer counts for the text that it was found for, and for no other. */
 export function useResolvedQuorId(text: string, onResolved: (quorId: string) => void) {
@@ -35,9 +37,10 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   const current = answer?.text === text ? answer : null;
   return {
     isResolvingId: isComplete(text) && !current,
-    resolvedQuorId: current?.quorId ?? null,
+    resolvedQuorId: (!current?.isOff && current?.quorId) || null,
+    autoResolveOff: current?.isOff ?? false,
     resolvedNickname: current?.nickname ?? '',
     /** The user types another one. */
-    handleClearResolvedId: () => setAnswer(current && { ...current, quorId: null }),
+    handleClearResolvedId: () => setAnswer(current && { ...current, isOff: true }),
   };
 }

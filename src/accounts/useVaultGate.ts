@@ -117,7 +117,13 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     switchToCreate: () => change({ mode: 'create_account', quorIdInput: '', error: null, notice: null }),
     /** Only the phrase opens the account without its password. */
     handleForgotPassword: () =>
-      change({ mode: 'restore', legacyOpen: true, password: '', error: null, notice: t('gate.forgotHint') }),
+      change({
+        mode: 'restore',
+        legacyOpen: true,
+        manualRestoreQuorId: vaultHints?.quorId ?? '',
+        password: '',
+        error: null,
+      }),
 
     openScanner: () => change({ showScanner: true, error: null, notice: null }),
     handleScanPayload(text: string) {

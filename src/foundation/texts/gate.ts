@@ -30,9 +30,9 @@ export const gate = {
     'Encrypted pass recognized. Enter your password to restore your account',
   ],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
-  forgotHint: [
-    '没有密码时，只有 12 位助记词能打开账号。输入助记词，并设置一个新密码。',
-    'Without the password, only your 12 words open the account. Enter them, and choose a new password.',
+  phraseHint: [
+    '助记词无需密码即可打开账号，请在下方设置新密码',
+    'These words open the account without its password. Choose a new one below',
   ],
   wrongPassword: ['密码错误', 'Incorrect password'],
   noVault: ['此设备上没有保险箱', 'No vault found on this device'],

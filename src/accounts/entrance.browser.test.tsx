@@ -1,0 +1,253 @@
+import axe from 'axe-core';
+import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import type { GateResult, RestoreInput } from '../crypto/vault/gateActions';
+import { deriveDid } from '../crypto/vault/seedDerivation';
+import type { VaultHints } from '../crypto/vault/vaultRecord';
+import { AppContext, type AppState, createStore, type Services } from '../foundation/app';
+import { LocaleProvider } from '../foundation/LocaleProvider';
+import { setLocale } from '../foundation/translate';
+import { createQuorIdService } from '../messaging/contacts/quorIdService';
+import { createOverlays, OverlayRoot } from '../ui';
+import { AppLockScreen } from './AppLockScreen';
+import { BootSplash } from './BootSplash';
+import { VaultGate } from './VaultGate';
+
+const PHRASE = 'test test test test test test test test test test test junk';
+const ANN: VaultHints = { quorId: 'ann', nickname: 'Ann B', evmAddress: `0x${'a'.repeat(40)}` };
+const LINK = 'halvex://migrate?v=2&salt=00&iv=00&ct=00';
+
+let root: Root;
+beforeEach(() => {
+  setLocale('en');
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+  localStorage.clear();
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const show = (screen: ReactNode, services: Partial<Services> = {}) =>
+  root.render(
+    <LocaleProvider>
+      <AppContext value={{ store: createStore({} as AppState), services: services as Services }}>
+        <OverlayRoot overlays={createOverlays()}>{screen}</OverlayRoot>
+      </AppContext>
+    </LocaleProvider>,
+  );
+
+/** A gate whose directory answers when the test says so, and which lets nobody in. */
+function openGate({ account = null as VaultHints | null, props = {} } = {}) {
+  const asked: Record<string, (did?: string) => void> = {};
+  const quorIdService = createQuorIdService({
+    fetch: (url) =>
+      new Promise((resolve) => {
+        asked[String(url).split('/').at(-1) ?? ''] = (did) =>
+          resolve(did ? Response.json({ found: true, did }) : new Response(null, { status: 404 }));
+      }),
+  });
+  const tried: unknown[] = [];
+  const refuse = async (input: unknown): Promise<GateResult> => {
+    tried.push(input);
+    return { error: 'Not today', haptic: null };
+  };
+  const accountVault = {
+    hasVault: () => account !== null,
+    getVaultHints: () => account,
+    hasBiometricBridge: () => false,
+  };
+  const gateActions = { unlock: refuse, createAccount: refuse, restore: refuse };
+  const services = { quorIdService, accountVault, gateActions } as unknown as Services;
+  show(<VaultGate onSuccess={() => {}} {...props} />, services);
+  /** Waits for the question; what it gives answers with the owner, if there is one. */
+  const question = (quorId: string) => vi.waitUntil(() => asked[quorId]);
+  return { question, tried };
+}
+
+test('a handle is checked while it is typed, and an answer that comes late is not taken for the next one', async () => {
+  const { question, tried } = openGate();
+  const [field, next] = [page.getByLabelText('QuorID Username'), button('Next: name and password')];
+  await userEvent.type(field, 'A-n N');
+  await expect.element(field).toHaveValue('ann');
+  await expect.element(page.getByText('Checking availability…')).toBeVisible();
+  await expect.element(next).toBeDisabled();
+  (await question('ann'))(`did:quor:${'b'.repeat(32)}`);
+  await expect.element(page.getByText('This QuorID is already registered')).toBeVisible();
+
+  await userEvent.type(field, '1');
+  await expect.element(next).toBeDisabled();
+  const late = await question('ann1');
+  await userEvent.type(field, '2');
+  late(`did:quor:${'c'.repeat(32)}`);
+  // The directory's answer has arrived on this device.
+  await vi.waitUntil(() => localStorage.getItem('halvex_quorid_registry_v1')?.includes('ann1"'));
+  await expect.element(page.getByText('Checking availability…')).toBeVisible();
+  (await question('ann12'))();
+  await expect.element(page.getByText('This QuorID is available')).toBeVisible();
+
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByLabelText('Display Nickname')).toHaveValue('ann12');
+  await userEvent.keyboard('secret{Tab}{Tab}secres');
+  await expect.element(page.getByText('Passwords do not match')).toBeVisible();
+  await expect.element(button('Complete Registration')).toBeDisabled();
+  await userEvent.keyboard('{Backspace}t{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
+  const typed = { quorId: 'ann12', nickname: 'ann12', password: 'secret', confirmPassword: 'secret' };
+  expect(tried).toEqual([typed]);
+});
+
+test('what an input method is composing stays until it is done', async () => {
+  openGate();
+  const field = page.getByLabelText('QuorID Username');
+  await field.click();
+  const { send } = cdp() as unknown as { send(method: string, params: object): Promise<unknown> };
+  await send('Input.imeSetComposition', { text: "ni'hao", selectionStart: 6, selectionEnd: 6 });
+  await expect.element(field).toHaveValue("ni'hao");
+  await send('Input.insertText', { text: '你好ab' });
+  await expect.element(field).toHaveValue('ab');
+});
+
+test('every way back asks for what it needs, and for nothing else', async () => {
+  const { question, tried } = openGate({ account: ANN });
+  const submit = (name: string) => button(name).click();
+  const last = () => tried.at(-1) as Partial<RestoreInput>;
+  const password = () => page.getByLabelText(/^(Password|Set a new)/);
+
+  await userEvent.keyboard('wrong{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
+  await button('Switch account or restore').click();
+  await expect.element(button('Sign in and sync friends')).toBeDisabled();
+  await page.getByLabelText('QuorID account').fill('@Bob');
+  await password().fill('secret');
+  await submit('Sign in and sync friends');
+  expect(last()).toMatchObject({ text: '', quorId: 'bob', password: 'secret' });
+
+  await button(/Restore with your 12 words/).click();
+  const words = page.getByLabelText('Enter 12-word mnemonic');
+  await words.fill(PHRASE);
+  // Neither this device nor the directory knows the account.
+  (await question(encodeURIComponent(await deriveDid(PHRASE))))();
+  await expect.element(page.getByText('Identity resolved')).toBeVisible();
+  await submit('Confirm & Enter');
+  const found = last().quorId;
+  expect(last()).toMatchObject({ text: PHRASE, quorId: expect.stringMatching(/^u_/) });
+  await button('Change ID').click();
+  await expect.element(page.getByLabelText('QuorID account')).toHaveValue(found);
+  await userEvent.keyboard('x');
+  await submit('Confirm & Enter');
+  expect(last().quorId).toBe(`${found}x`);
+
+  await words.fill(LINK);
+  await expect.element(words).not.toBeInTheDocument();
+  await expect.element(page.getByLabelText('QuorID account')).not.toBeInTheDocument();
+  await expect.element(password()).toHaveFocus();
+  await submit('Sign in and sync friends');
+  expect(last()).toMatchObject({ text: LINK, password: 'secret' });
+  await button('Clear').click();
+  await expect.element(words).toHaveValue('');
+});
+
+test('a code scanned from another device fills the form, any other is refused', async () => {
+  const codes = [
+    'https://example.com/',
+    `halvex://migrate?${new URLSearchParams({ mnemonic: PHRASE, quorId: 'tess' })}`,
+  ];
+  const Scanner = ({ onScan }: { onScan(text: string): void }) => (
+    <button type="button" onClick={() => onScan(codes.shift() ?? '')}>
+      Camera
+    </button>
+  );
+  const { question } = openGate({ props: { Scanner } });
+  await button('Scan Device Migration QR').click();
+  await button('Camera').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid QR payload');
+  await button('Scan Device Migration QR').click();
+  await button('Camera').click();
+  (await question(encodeURIComponent(await deriveDid(PHRASE))))();
+  await expect.element(page.getByText('@tess')).toBeVisible();
+});
+
+test('the lock takes six digits at once and fewer by Enter, and says when PINs are refused', async () => {
+  const tried: string[] = [];
+  const onUnlock = async (pin: string) => {
+    tried.push(pin);
+    return false;
+  };
+  show(<AppLockScreen onUnlock={onUnlock} />);
+  await expect.element(page.getByLabelText('4–6 digits')).toHaveFocus();
+  await userEvent.keyboard('12a34');
+  expect(tried).toEqual([]);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Wrong PIN');
+  localStorage.setItem('halvex_app_lock_until_v1', String(Date.now() + 61_000));
+  await userEvent.keyboard('123456');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Try again in 2 min');
+  expect(tried).toEqual(['1234', '123456']);
+});
+
+test('the welcome turns its slides and goes on by itself, once', async () => {
+  vi.useFakeTimers();
+  const onEnter = vi.fn();
+  flushSync(() => show(<BootSplash onEnter={onEnter} />));
+  const slide = () => document.querySelector('[data-shown] h2')?.textContent;
+  const wait = (ms: number) => flushSync(() => vi.advanceTimersByTime(ms));
+  const seen = [slide()];
+  wait(2_400);
+  seen.push(slide());
+  flushSync(() => document.querySelector<HTMLElement>('button[aria-label^="Instant"]')?.click());
+  seen.push(slide());
+  wait(799);
+  expect(onEnter).not.toHaveBeenCalled();
+  wait(1_601);
+  seen.push(slide());
+  wait(10_000);
+  vi.useRealTimers();
+  expect(onEnter).toHaveBeenCalledOnce();
+  const [first, second, third] = [
+    'Private, just between you',
+    'Backed up, never lost',
+    'Instant chat, easy on the battery',
+  ];
+  expect(seen).toEqual([first, second, third, first]);
+});
+
+test('every screen passes the rules of WCAG in both themes', async () => {
+  async function check(what: string) {
+    for (const theme of ['dark', 'light']) {
+      document.documentElement.dataset.theme = theme;
+      await Promise.allSettled(
+        document.getAnimations().map((motion) => motion.effect?.getTiming().iterations !== Infinity && motion.finished),
+      );
+      const { violations } = await axe.run(document.body, {
+        runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'],
+      });
+      const found = violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
+      expect(found, `${what}, ${theme}`).toEqual([]);
+    }
+  }
+  show(<BootSplash error="No connection" onRetry={() => {}} />);
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await check('splash');
+  show(<AppLockScreen onUnlock={async () => false} onPasswordUnlock={async () => false} />);
+  await expect.element(page.getByText('App locked')).toBeVisible();
+  await check('lock');
+
+  const { question } = openGate({ account: ANN });
+  await expect.element(page.getByText('(Ann B)')).toBeVisible();
+  await check('unlock');
+  await button('Forgot your password?').click();
+  await check('restore');
+  await button('Create New Account').click();
+  await page.getByLabelText('QuorID Username').fill('ann1');
+  (await question('ann1'))();
+  await expect.element(page.getByText('This QuorID is available')).toBeVisible();
+  await check('handle');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('Confirm Password')).toBeVisible();
+  await check('password');
+});
