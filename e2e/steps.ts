@@ -1,7 +1,7 @@
 /** What people do in the app, as tests say it. Whoever changes a screen changes its steps here. */
 import type { Page } from 'playwright';
 
-const PASSWORD = 'correct horse';
+export const PASSWORD = 'correct horse';
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByRole('button', { name: 'Create your identity' }).click();
@@ -10,6 +10,20 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+}
+
+/** Everything of the account leaves this device but the locked vault. */
+export async function signOut(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
+}
+
+export async function unlock(page: Page, password = PASSWORD): Promise<void> {
+  await page.getByLabel('Local Password').fill(password);
+  await page.getByRole('button', { name: 'Unlock Halvex' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 }
 

@@ -17,7 +17,7 @@ export async function startTestApp(options: GatewayOptions = {}) {
   async function newDevice(name: string, path = '/'): Promise<Person> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
     const page = await context.newPage();
-    await page.goto(origin + path);
+    await page.goto(new URL(path, origin).href);
     return { name, context, page };
   }
 

@@ -1,7 +1,7 @@
 import { type ReactNode, Suspense, useCallback, useEffect } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
-import { isAppLockEnabled, unlockAppWithBiometric, verifyAppLockPin } from '../crypto/vault/appLock';
+import { isAppLockEnabled, removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../crypto/vault/appLock';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { OverlayRoot, questionDialogs } from '../ui';
@@ -78,22 +78,28 @@ function Welcome() {
 }
 
 function Lock() {
+  const t = useT();
   const store = useStore();
-  const { accountVault, gateActions } = useServices();
+  const { accountVault, gateActions, toast } = useServices();
   const opens = async (isRight: Promise<boolean>) => {
     const isOpen = await isRight;
     if (isOpen) store.set('appLocked', false);
     return isOpen;
   };
+  async function openByPassword(password: string) {
+    const isOpen = 'data' in (await gateActions.unlock(password));
+    if (!isOpen) return false;
+    // Changing a PIN takes the old one, which is forgotten.
+    removeAppLock();
+    store.set('appLockOn', false);
+    toast(t('applock.turnedOff'), 5_000);
+    return true;
+  }
   return (
     <AppLockScreen
       onUnlock={(pin) => opens(verifyAppLockPin(pin))}
       onBiometricUnlock={() => opens(unlockAppWithBiometric())}
-      onPasswordUnlock={
-        accountVault.hasVault()
-          ? (password) => opens(gateActions.unlock(password).then((result) => 'data' in result))
-          : undefined
-      }
+      onPasswordUnlock={accountVault.hasVault() ? (password) => opens(openByPassword(password)) : undefined}
     />
   );
 }

@@ -97,14 +97,19 @@ export async function verifyAppLockPin(text: string): Promise<boolean> {
   return false;
 }
 
-/** True when the PIN was right. The payment PIN stays. */
-export async function disableAppLock(pin: string): Promise<boolean> {
-  if (!(await verifyAppLockPin(pin))) return false;
+/** For somebody who has proved by other means whose device it is. The payment PIN stays. */
+export function removeAppLock(): void {
   appLockPin.remove();
   removeLocal(BIOMETRIC_KEY);
   appLockPin.attempts.clear();
   clearAppUnlock();
-  return true;
+}
+
+/** True when the PIN was right. */
+export async function disableAppLock(pin: string): Promise<boolean> {
+  const isRight = await verifyAppLockPin(pin);
+  if (isRight) removeAppLock();
+  return isRight;
 }
 
 export const isBiometricUnlockEnabled = (): boolean =>

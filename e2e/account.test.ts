@@ -1,0 +1,198 @@
+/** The account's whole life: it locks, leaves this device, comes back, and opens on others. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { fetchCloudCopy } from '../src/crypto/vault/cloudCopy';
+import { buildEncryptedMigrationPayload } from '../src/crypto/vault/migrationLink';
+import { hashAppLockPin } from '../src/crypto/vault/storedPins';
+import { leaveThread, openThread, PASSWORD, rowsOf, signOut, signUp, unlock, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let did: string;
+beforeAll(async () => {
+  app = await startTestApp();
+  [ada, ben] = await app.twoUsers();
+  did = await didOf(ada.page);
+});
+afterAll(() => app?.stop());
+
+const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
+/** Whom the gateway let in on this page. */
+async function didOf(page: Page): Promise<string> {
+  const tokens = await page.waitForFunction(() => localStorage.halvex_daemon_tokens_v2);
+  return Object.keys(JSON.parse(await tokens.jsonValue()))[0]?.split('::')[1] ?? '';
+}
+
+/** The locked vault, and what belongs to the device. */
+const KEPT_KEYS = ['halvex_vault_v2', 'halvex_presence_v1', 'halvex_friend_grace_v1'];
+
+/** Runs in the page. */
+async function readStorage() {
+  const done = <T>(request: IDBRequest<T>) =>
+    new Promise<T>((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result);
+      request.onerror = () => reject(request.error);
+    });
+  const databases = [];
+  for (const { name } of await indexedDB.databases()) {
+    const database = await done(indexedDB.open(name!));
+    for (const store of database.objectStoreNames) {
+      const records = database.transaction(store).objectStore(store);
+      databases.push(name, store, await done(records.getAllKeys()), await done(records.getAll()));
+    }
+    database.close();
+  }
+  return {
+    local: Object.keys(localStorage),
+    session: Object.keys(sessionStorage),
+    databases: JSON.stringify(databases),
+    caches: await caches.keys(),
+  };
+}
+
+test.concurrent('an idle quarter of an hour locks the vault, while the app stays open and opens again', async () => {
+  const { page, context } = await app.newDevice('cal_m');
+  await page.clock.install();
+  await page.reload();
+  await signUp(page, 'cal_m');
+  const locked = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        addEventListener('halvex:vault:zeroized', (event) => resolve((event as CustomEvent).detail), { once: true });
+      }),
+  );
+  await page.clock.fastForward('15:01');
+  expect(await locked).toMatchObject({ isAutoLock: true });
+  await chats(page).waitFor();
+
+  await page.close();
+  const next = await context.newPage();
+  await next.goto(app.origin);
+  await chats(next).waitFor();
+});
+
+test('signing out reaches every tab and leaves the locked vault; the password brings back account and friends', async () => {
+  const { page, context } = ada;
+  const other = await context.newPage();
+  await other.goto(app.origin);
+  await chats(other).waitFor();
+
+  await openThread(page, ben.name);
+  await write(page, 'blue heron');
+  await leaveThread(page);
+  await signOut(page);
+  await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
+  const { local, databases, ...rest } = await page.evaluate(readStorage);
+  expect(local.filter((key) => !KEPT_KEYS.includes(key))).toEqual([]);
+  expect(rest).toEqual({ session: [], caches: [] });
+  // The gate has opened some of them again, for its language and for whoever comes next.
+  for (const secret of [did, ada.name, ben.name, 'blue heron']) expect(databases).not.toContain(secret);
+
+  await unlock(page);
+  expect(await didOf(page)).toBe(did);
+  await openThread(page, ben.name);
+  await write(page, 'I am back');
+  await openThread(ben.page, ada.name);
+  await expect.poll(() => rowsOf(ben.page), { timeout: 10_000 }).toEqual(['blue heron', 'I am back']);
+  await leaveThread(page);
+});
+
+test('an empty device opens the account by handle and password, by twelve words, and by a link', async () => {
+  const copyOf = () => fetchCloudCopy({ httpBase: app.origin }, ada.name, PASSWORD);
+  await expect.poll(copyOf, { timeout: 10_000 }).toMatchObject({ contacts: [{ name: ben.name }] });
+  const { mnemonic, contacts } = (await copyOf()) as Exclude<Awaited<ReturnType<typeof copyOf>>, string>;
+  const link = await buildEncryptedMigrationPayload({ mnemonic, quorId: ada.name, contacts, passphrase: PASSWORD });
+
+  const ways: [way: string, hasFriends: boolean, restore: (page: Page) => Promise<void>][] = [
+    [
+      'handle',
+      true,
+      async (page) => {
+        await page.getByLabel('QuorID account').fill(ada.name);
+        await page.getByLabel('Password / security code').fill(PASSWORD);
+        await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
+      },
+    ],
+    [
+      'words',
+      false,
+      async (page) => {
+        await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
+        await page.getByLabel('Enter 12-word mnemonic').fill(mnemonic);
+        await page.getByText(`@${ada.name}`).waitFor();
+        await page.getByLabel('Set a new local password').fill('another');
+        await page.getByLabel('Confirm Password').fill('another');
+        await page.getByRole('button', { name: 'Confirm & Enter' }).click();
+      },
+    ],
+    [
+      'link',
+      true,
+      async (page) => {
+        await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
+        await page.getByLabel('Enter 12-word mnemonic').fill(link);
+        await page.getByLabel('Password / security code').fill(PASSWORD);
+        await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
+      },
+    ],
+  ];
+  await Promise.all(
+    ways.map(async ([way, hasFriends, restore]) => {
+      const { page } = await app.newDevice(way);
+      await page.getByRole('button', { name: 'Create your identity' }).click();
+      await page.getByRole('button', { name: 'Switch account or restore' }).click();
+      await restore(page);
+      await chats(page).waitFor();
+      expect(await didOf(page), way).toBe(did);
+      if (hasFriends) await page.getByRole('main').getByText(ben.name, { exact: true }).first().waitFor();
+    }),
+  );
+});
+
+test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async () => {
+  // The only address without a certificate at which browsers offer their authenticators.
+  const { page, context } = await app.newDevice('dee_o', `http://localhost:${app.gateway.port}/`);
+  const devtools = await context.newCDPSession(page);
+  await devtools.send('WebAuthn.enable');
+  const { authenticatorId } = await devtools.send('WebAuthn.addVirtualAuthenticator', {
+    options: { protocol: 'ctap2', transport: 'internal', hasUserVerification: true, isUserVerified: false },
+  });
+  const finger = (isUserVerified: boolean) =>
+    devtools.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified });
+  await signUp(page, 'dee_o');
+
+  await finger(true);
+  const salt = '0f'.repeat(16);
+  const lock = JSON.stringify({ v: 2, salt, hash: await hashAppLockPin('2468', salt) });
+  await page.evaluate(async (lock) => {
+    const credential = (await navigator.credentials.create({
+      publicKey: {
+        challenge: new Uint8Array(32),
+        rp: { name: 'Halvex', id: 'localhost' },
+        user: { id: new Uint8Array(8), name: 'dee', displayName: 'Dee' },
+        pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
+        authenticatorSelection: { authenticatorAttachment: 'platform', userVerification: 'required' },
+      },
+    })) as PublicKeyCredential;
+    const base64 = (bytes: ArrayBuffer) => btoa(String.fromCharCode(...new Uint8Array(bytes)));
+    const key = (credential.response as AuthenticatorAttestationResponse).getPublicKey();
+    localStorage.quor_payment_bio_cred_id_v1 = base64(credential.rawId);
+    localStorage.quor_payment_bio_pubkey_v1 = JSON.stringify({ spkiBase64: base64(key!), alg: -7 });
+    localStorage.halvex_biometric_enabled_v1 = '1';
+    localStorage.halvex_app_lock_v1 = lock;
+    delete localStorage.halvex_app_unlock_until_v1;
+    sessionStorage.clear();
+  }, lock);
+
+  await finger(false);
+  await page.reload();
+  const prompt = page.getByRole('button', { name: 'Please verify biometrics to proceed' });
+  await prompt.waitFor();
+  await expect.poll(() => prompt.isEnabled()).toBe(true);
+  await finger(true);
+  await prompt.click();
+  await page.getByText('App locked').waitFor({ state: 'detached' });
+  await chats(page).waitFor();
+});
