@@ -16,6 +16,8 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
+  // Where a file finds the project from: what they import lies as deep as they do.
+  define: { 'import.meta.dirname': JSON.stringify(join(root, 'bench')) },
   build: {
     ssr: true,
     outDir,
