@@ -118,57 +118,57 @@ function createWorld(chance: Chance) {
 type World = ReturnType<typeof createWorld>;
 type Step = (world: World, side: Side, chance: Chance) => void;
 
-const usual: Step[] = [
-  ({ send }, side) => void send(side),
-  ({ send }, side, chance) => {
+const usual: Record<string, Step> = {
+  write: ({ send }, side) => void send(side),
+  writeSome({ send }, side, chance) {
     for (let n = chance.below(6); n > 0; n--) send(side);
   },
-  ({ inTransit, deliver, take }) => {
+  deliverAny({ inTransit, deliver, take }) {
     if (inTransit.length) deliver(take());
   },
-  ({ inTransit, deliver, take }) => {
+  deliverNearlyAll({ inTransit, deliver, take }) {
     while (inTransit.length > 1) deliver(take());
   },
-  ({ delivered, deliver }, _, chance) => {
+  repeat({ delivered, deliver }, _, chance) {
     if (delivered.length) deliver(chance.pick(delivered));
   },
-  ({ inTransit, take }) => {
+  lose({ inTransit, take }) {
     if (inTransit.length) take();
   },
-  ({ restart }, side) => restart(side),
-  ({ publish, wait }, side) => {
+  restart: ({ restart }, side) => restart(side),
+  rotate({ publish, wait }, side) {
     side.engine.rotate_signed_prekey();
     publish(side);
     wait(HOUR);
   },
-  function tamper({ inTransit }, _, chance) {
+  tamper({ inTransit }, _, chance) {
     if (!inTransit.length) return;
     const { to, envelope } = chance.pick(inTransit);
     const changed = changeOneCharacter(envelope, chance);
     expect(() => to.engine.decrypt(changed), changed).toThrow();
     expect(to.engine.take_changes(), 'a failure changes nothing').toEqual({ sessions: {} });
   },
-];
+};
 /** These cost sessions, of which a dozen is kept. */
-const rare: Step[] = [
-  ({ send }, side) => void send(side, true),
-  ({ other, store }, side) => {
+const rare: Record<string, Step> = {
+  reset: ({ send }, side) => void send(side, true),
+  drop({ other, store }, side) {
     side.engine.drop_session(other(side).did);
     store(side);
   },
-];
-const harmful: Step[] = [
-  ({ restart }, side) => {
+};
+const harmful: Record<string, Step> = {
+  loseSessions({ restart }, side) {
     side.disk.sessions = {};
     restart(side);
   },
-  (_, side) => void side.backups.push(structuredClone(side.disk)),
-  ({ restart }, side, chance) => {
+  backUp: (_, side) => void side.backups.push(structuredClone(side.disk)),
+  goBackInTime({ restart }, side, chance) {
     if (!side.backups.length) return;
     side.disk = structuredClone(chance.pick(side.backups));
     restart(side);
   },
-];
+};
 
 /** Messages that do not cross must soon go through, on one session and without a handshake. */
 function expectToSettle({ sides, inTransit, deliver, take, send, wait, failures }: World) {
@@ -191,7 +191,7 @@ test('whatever is lost, repeated, overtaken or crosses, every text arrives once'
   runSchedules(6, (chance) => {
     const world = createWorld(chance);
     for (let steps = chance.below(80); steps > 0; steps--) {
-      const step = steps % 12 ? chance.pick(usual) : chance.pick(rare);
+      const step = chance.pick(Object.values(steps % 12 ? usual : rare));
       step(world, chance.pick(world.sides), chance);
     }
     while (world.inTransit.length) world.deliver(world.take());
@@ -204,7 +204,7 @@ test('a side that lost its sessions or was put back in time is healed', { timeou
   runSchedules(6, (chance) => {
     const world = createWorld(chance);
     for (let steps = chance.below(100); steps > 0; steps--) {
-      const step = chance.pick(steps % 7 ? usual : chance.below(3) ? harmful : rare);
+      const step = chance.pick(Object.values(steps % 7 ? usual : chance.below(3) ? harmful : rare));
       step(world, chance.pick(world.sides), chance);
     }
     expectToSettle(world);
