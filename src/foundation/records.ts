@@ -138,7 +138,7 @@ export type FriendRequest = {
   direction: 'in' | 'out';
   status: 'pending';
   ts: number;
-  /** An own request that the gateway does not have yet. */
+  /** What the user asked or answered, while the gateway does not have it yet. */
   unsent?: true;
 };
 

@@ -1,6 +1,7 @@
 import { useApp, useStore } from '../foundation/app';
 import { displayNickname } from '../foundation/displayNames';
 import { useT } from '../foundation/LocaleProvider';
+import { awaitsAnswer } from '../messaging/contacts/friendRequests';
 import { Toast } from '../ui';
 
 /** What just happened. That somebody wants to be a friend can be answered right there. */
@@ -10,8 +11,7 @@ export function AppToast() {
   const text = useApp((state) => state.appToast);
   const isRequest = useApp((state) =>
     state.friendReqs.some(
-      ({ direction, name }) =>
-        direction === 'in' && text === t('toast.friendIncoming', { name: displayNickname(name) }),
+      (request) => awaitsAnswer(request) && text === t('toast.friendIncoming', { name: displayNickname(request.name) }),
     ),
   );
   const answer = {

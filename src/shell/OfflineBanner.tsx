@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useApp, useServices } from '../foundation/app';
 import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
+import { selectWaiting } from '../messaging/waitingMessages';
 import styles from './OfflineBanner.module.css';
 
 const RECONNECTED_MS = 3_200;
@@ -11,7 +12,7 @@ const RECONNECTED_MS = 3_200;
 export function OfflineBanner() {
   const t = useT();
   const { networkWatchdog } = useServices();
-  const waiting = useApp((state) => state.pendingOutboundCount);
+  const waiting = useApp(selectWaiting);
   const [state, setState] = useState<'online' | 'offline' | 'back'>(() => (navigator.onLine ? 'online' : 'offline'));
 
   useEffect(

@@ -12,6 +12,7 @@ import { verifiedRecordFor } from '../messaging/contactStore';
 import { messagesOf } from '../messaging/conversations';
 import { messagePreviewText } from '../messaging/messagePreviewText';
 import { sharedIdOf } from '../messaging/messageReducers';
+import { selectWaiting } from '../messaging/waitingMessages';
 import { Banner, IconButton } from '../ui';
 import styles from './ThreadBanners.module.css';
 
@@ -40,7 +41,7 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
 function ConnectionHint() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);
-  const waiting = useApp((state) => state.pendingOutboundCount);
+  const waiting = useApp(selectWaiting);
   if (status === 'ok') return null;
   const hasFailed = status === 'key_fail' || status === 'load_fail';
   return (

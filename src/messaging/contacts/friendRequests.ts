@@ -110,6 +110,9 @@ export function upsertFriendRequest(list: Requests, request: FriendRequest): Req
   return index < 0 ? [...list, next] : list.with(index, { ...next, quorId: next.quorId ?? list[index]?.quorId });
 }
 
+/** Somebody asked, and the user has not answered yet. An answer on its way to the gateway counts as one. */
+export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => direction === 'in' && !unsent;
+
 /** Those of one direction, or of both. */
 export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>
   list.filter((entry) => entry.did !== normalizeDid(did) || (direction && entry.direction !== direction));

@@ -2,7 +2,7 @@
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
 import { didShortCode, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
-import type { Did, FriendRequest, PrekeyBundle } from '../../foundation/records';
+import type { Did, FriendRequest } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { ensureContact, findContact, updateContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
@@ -29,53 +29,98 @@ type Deps = {
 };
 
 export function createFriendActions({ store, services }: Deps) {
+  /** On their way right now: two logins in a row must send nothing twice. */
+  const underway = new Map<Did, Promise<boolean>>();
+
   const codeName = (did: Did) => translate('groupSys.userFallback', { code: didShortCode(did).slice(0, 6) });
 
   /** True once the gateway has it. */
   async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
     const { session } = services;
-    if (!session) return false;
-    const bundle: PrekeyBundle | undefined =
-      action === 'decline'
-        ? undefined
-        : await session.crypto.publicBundle().then(
-            (own) => own.bundle,
-            () => undefined,
-          );
     const { myIdentity, myAvatar } = store.get();
-    if (!myIdentity) return false;
+    if (!session?.gateway.isReady() || !myIdentity) return false;
+    // Whoever declines tells nothing more of themselves.
+    const isDecline = action === 'decline';
+    const own = isDecline ? undefined : await session.crypto.publicBundle().catch(() => undefined);
     const envelope = buildFriendRequestEnvelope({
       action,
       senderDid: myIdentity.did,
       recipientDid,
       nickname: myIdentity.nickname,
       avatarEmoji: myAvatar,
-      quorId: action === 'decline' ? undefined : ownQuorId(services, myIdentity.did),
-      bundle,
+      quorId: isDecline ? undefined : ownQuorId(services, myIdentity.did),
+      bundle: own?.bundle,
     });
     return session.gateway.deliverEnvelope(envelope);
   }
 
-  /** A request that the gateway does not have yet is marked, and so survives a reload. */
-  const markSent = (did: Did, sent: boolean) =>
-    store.set('friendReqs', (requests) =>
-      requests.map((request) =>
-        request.direction === 'out' && sameDid(request.did, did) && Boolean(request.unsent) === sent
-          ? { ...request, unsent: sent ? undefined : true }
-          : request,
+  /** Everything that this person asked, or was asked, is settled. */
+  const settle = (did: Did) => store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
+
+  async function send({ did, direction, ...request }: FriendRequest): Promise<boolean> {
+    const isAsking = direction === 'out';
+    if (!(await relay(isAsking ? 'req' : 'accept', did))) return false;
+    if (isAsking)
+      store.set('friendReqs', (requests) =>
+        // It may have been answered or withdrawn meanwhile.
+        requests.some((one) => one.direction === 'out' && sameDid(one.did, did))
+          ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
+          : requests,
+      );
+    else settle(did);
+    return true;
+  }
+
+  /** Keeps what the user asked or answered until the gateway has it, across reloads too. */
+  function deliver(request: FriendRequest): Promise<boolean> {
+    store.set('friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
+    return sendOnce(request);
+  }
+
+  function sendOnce(request: FriendRequest): Promise<boolean> {
+    const running = underway.get(request.did) ?? send(request).finally(() => underway.delete(request.did));
+    underway.set(request.did, running);
+    return running;
+  }
+
+  const report = (isSent: boolean, done: 'toast.friendSent' | 'toast.friendAccepted') => {
+    const isConnected = services.session?.gateway.isReady();
+    services.toast(translate(isSent ? done : isConnected ? 'toast.friendRetry' : 'toast.friendQueued'));
+  };
+
+  const requestFrom = (did: Did) =>
+    store.get().friendReqs.find((request) => request.direction === 'in' && sameDid(request.did, did));
+
+  async function acceptFriend(did: Did): Promise<void> {
+    if (!store.get().myIdentity) return;
+    markFriendGrace(did);
+    const request = requestFrom(did);
+    const name = request?.name || codeName(did);
+    // The row that a stranger's message made becomes a friend's.
+    store.set('contacts', (contacts) =>
+      updateContact(
+        ensureContact(contacts, did, name, request?.avatarEmoji),
+        did,
+        ({ unconfirmed: _, ...contact }) => contact,
       ),
     );
-
-  async function findByHandle(quorId: string, myDid: Did): Promise<{ did: Did; name: string } | null> {
-    const found = await services.quorIdService.findUserRemote(quorId, myDid, ownQuorId(services, myDid));
-    return found.did ? { did: found.did, name: found.nickname || `@${quorId}` } : null;
+    services.threads.openThread(did);
+    const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
+    report(await deliver({ ...answered, ...request, direction: 'in' }), 'toast.friendAccepted');
   }
 
   async function sendFriendRequest(input: string, displayName?: string): Promise<void> {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     const parsed = parseContactInput(input) ?? { did: normalizeDid(input) };
-    const found = parsed.did || !parsed.quorId ? null : await findByHandle(parsed.quorId, myIdentity.did);
+    const found =
+      !parsed.did && parsed.quorId
+        ? await services.quorIdService.findUserRemote(
+            parsed.quorId,
+            myIdentity.did,
+            ownQuorId(services, myIdentity.did),
+          )
+        : null;
     const did = normalizeDid(parsed.did || found?.did || '');
     if (!isPersonDid(did)) return services.toast(translate('addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
@@ -89,59 +134,38 @@ export function createFriendActions({ store, services }: Deps) {
       if (!(await services.overlays.confirm({ title, confirmLabel: translate('common.confirm') }))) return;
       store.set('blockedPeers', (blocked) => unblockPeer(blocked, did));
     }
+    // Both want the same: nobody needs to wait.
+    if (requestFrom(did)) return acceptFriend(did);
 
-    const request: FriendRequest = {
+    store.set('showFriendReqs', true);
+    services.session?.gateway.requestOnlinePeers();
+    const isSent = await deliver({
       did,
-      name: (displayName || parsed.name || found?.name || '').trim() || codeName(did),
+      name: (displayName || found?.nickname || parsed.name || '').trim() || codeName(did),
       avatarEmoji: '🙂',
       quorId: parsed.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined,
       direction: 'out',
       status: 'pending',
       ts: Date.now(),
-      unsent: true,
-    };
-    store.set('friendReqs', (requests) => upsertFriendRequest(requests, request));
-    store.set('showFriendReqs', true);
-    services.session?.gateway.requestOnlinePeers();
-    if (!services.session?.gateway.isReady()) return services.toast(translate('toast.friendQueued'));
-    const sent = await relay('req', did);
-    if (sent) markSent(did, true);
-    services.toast(translate(sent ? 'toast.friendSent' : 'toast.friendRetry'));
+    });
+    report(isSent, 'toast.friendSent');
   }
-
-  /** Everything that this person asked, or was asked, is settled. */
-  const settle = (did: Did) => store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
 
   return {
     sendFriendRequest,
+    acceptFriend,
 
-    /** After each login: the requests that waited for it. */
+    /** After each login: what waited for it. */
     async sendWaitingRequests(): Promise<void> {
-      for (const { did, direction, unsent } of store.get().friendReqs)
-        if (direction === 'out' && unsent && (await relay('req', did))) markSent(did, true);
-    },
-
-    async acceptFriend(did: Did): Promise<void> {
-      if (!store.get().myIdentity) return;
-      markFriendGrace(did);
-      const request = store.get().friendReqs.find((one) => one.direction === 'in' && sameDid(one.did, did));
-      // The row that a stranger's message made becomes a friend's.
-      store.set('contacts', (contacts) =>
-        updateContact(
-          ensureContact(contacts, did, request?.name || codeName(did), request?.avatarEmoji),
-          did,
-          ({ unconfirmed: _, ...contact }) => contact,
-        ),
+      await Promise.all(
+        store
+          .get()
+          .friendReqs.filter((request) => request.unsent)
+          .map(sendOnce),
       );
-      services.threads.openThread(did);
-      const sent =
-        (await relay('accept', did)) ||
-        ((await services.session?.gateway.waitForAuth(10_000)) && (await relay('accept', did)));
-      if (!sent) return services.toast(translate('toast.friendRetry'));
-      settle(did);
-      services.toast(translate('toast.friendAccepted'));
     },
 
+    /** Of the user's own request it is the withdrawal. */
     async declineFriend(did: Did): Promise<void> {
       if (!store.get().myIdentity) return;
       settle(did);

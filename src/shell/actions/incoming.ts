@@ -27,9 +27,13 @@ declare module '../../foundation/app' {
   }
 }
 
-type Deps = { store: Store; services: Pick<Services, 'historyStore' | 'peerSignals' | 'offlineCatchUp'> };
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'historyStore' | 'peerSignals' | 'offlineCatchUp'>;
+  isVisible?(): boolean;
+};
 
-export function createIncoming({ store, services }: Deps) {
+export function createIncoming({ store, services, isVisible = () => !document.hidden }: Deps) {
   const typingTimers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isOpen = (did: Did) => {
@@ -37,7 +41,7 @@ export function createIncoming({ store, services }: Deps) {
     return inThread && sameDid(activeContactDid, did);
   };
   /** Nobody reads behind the lock or in a hidden page. */
-  const isSeen = () => !document.hidden && !store.get().appLocked;
+  const isSeen = () => isVisible() && !store.get().appLocked;
 
   function setTyping(did: Did, typing: boolean) {
     store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
@@ -49,8 +53,8 @@ export function createIncoming({ store, services }: Deps) {
       const key = normalizeDid(did);
       if (!key) return;
       services.offlineCatchUp.countMessage();
-      const wasOpen = isOpen(key);
-      if (!wasOpen) {
+      const isRead = isOpen(key) && isSeen();
+      if (!isRead) {
         store.set('contacts', (contacts) =>
           updateContact(contacts, key, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
         );
@@ -60,7 +64,7 @@ export function createIncoming({ store, services }: Deps) {
       }
       const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
       const isMuted = findContact(store.get().contacts, key)?.muted;
-      if (!isForOthers && (!isMuted || isMentioned) && !(wasOpen && isSeen())) Haptics.light();
+      if (!isForOthers && (!isMuted || isMentioned) && !isRead) Haptics.light();
     },
 
     markPeerTyping(did: Did, isTyping: boolean): void {

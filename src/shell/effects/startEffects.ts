@@ -2,6 +2,7 @@
 import type { App } from '../services';
 import { lockInBackground } from './backgroundLock';
 import { followBackNavigation } from './backNavigation';
+import { listenForDeepLinks } from './deepLinks';
 import { sweepExpired } from './expirySweep';
 import { followPresence } from './presence';
 import { keepLists } from './savedLists';
@@ -10,6 +11,7 @@ import { showUnreadCount } from './unreadCount';
 import { watch } from './watch';
 
 const whileRunning = [
+  listenForDeepLinks,
   followBackNavigation,
   followPresence,
   keepLists,

@@ -6,6 +6,7 @@ import { formatDisplayName } from '../../foundation/displayNames';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { FriendRequest } from '../../foundation/records';
+import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
@@ -13,7 +14,7 @@ import styles from './FriendRequestsSheet.module.css';
 export function FriendRequestsSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const requests = useApp((state) => state.friendReqs);
-  const inbound = requests.filter((request) => request.direction === 'in');
+  const inbound = requests.filter(awaitsAnswer);
   const outbound = requests.filter((request) => request.direction === 'out');
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
@@ -33,7 +34,7 @@ export function FriendRequestsSheet({ onClose }: { onClose(): void }) {
           ))}
         </section>
       )}
-      {!requests.length && <Nobody />}
+      {!inbound.length && !outbound.length && <Nobody />}
     </BottomSheet>
   );
 }
@@ -110,19 +111,18 @@ function Outbound({ request }: { request: FriendRequest }) {
   return (
     <RequestRow
       request={request}
-      second={(handle ? `@${handle} • ` : '') + t('friends.waiting')}
+      second={<span className={styles.waiting}>{(handle ? `@${handle} • ` : '') + t('friends.waiting')}</span>}
       actions={
         <>
-          <Button
-            small
-            icon={<RotateCw size={16} />}
+          <IconButton
+            label={t('friendSheets.resend')}
             onClick={() => {
               Haptics.light();
               void friendActions.sendFriendRequest(request.did, request.name);
             }}
           >
-            {t('friendSheets.resend')}
-          </Button>
+            <RotateCw size={20} />
+          </IconButton>
           <Decline request={request} />
         </>
       }

@@ -2,9 +2,11 @@ import { Archive, ArrowLeft, MailCheck } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
+import { displayNickname } from '../../foundation/displayNames';
 import { Haptics } from '../../foundation/haptics';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { Button, EmptyState, ListRow, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
@@ -12,7 +14,7 @@ import { ChatListRow } from './ChatListRow';
 import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { countRequests, hasNobody } from './friends';
+import { hasNobody } from './friends';
 import { useIsOnline } from './useIsOnline';
 
 type Props = { showArchived: boolean; onShowArchived(showArchived: boolean): void };
@@ -43,7 +45,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
   const rows = useChatRows(showArchived);
   const isOnline = useIsOnline();
   const [onlyUnread, setOnlyUnread] = useState(false);
-  const requests = useApp((state) => countRequests(state, 'in'));
+  const requests = useApp((state) => state.friendReqs).filter(awaitsAnswer);
   const archived = useApp(archivedCount);
   const isAlone = useApp(hasNobody);
 
@@ -78,7 +80,15 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
           }}
         />
       )}
-      {requests > 0 && <FriendRequestsRow second={t('chats.pendingWantAdd', { n: requests })} />}
+      {requests[0] && (
+        <FriendRequestsRow
+          second={
+            requests.length > 1
+              ? t('chats.pendingWantAdd', { n: requests.length })
+              : t('toast.friendIncoming', { name: displayNickname(requests[0].name) })
+          }
+        />
+      )}
       {isAlone && !showArchived && <FirstFriend />}
       {onlyUnread && !shown.length && !isAlone ? (
         <EmptyState icon={<MailCheck size={30} />} title={t('chats.noUnread')}>

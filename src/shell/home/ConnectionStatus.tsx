@@ -2,6 +2,7 @@ import { useApp } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { connectionStatusLabel } from '../../messaging/connectionStatusLabel';
 import type { GatewayStatus } from '../../messaging/state';
+import { selectWaiting } from '../../messaging/waitingMessages';
 import { ConnectionDot } from '../../ui';
 import styles from './ConnectionStatus.module.css';
 
@@ -17,7 +18,7 @@ const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
 export function ConnectionStatus() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);
-  const waiting = useApp((state) => state.pendingOutboundCount);
+  const waiting = useApp(selectWaiting);
   const kind = KINDS[status];
   const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
   return (

@@ -9,7 +9,7 @@ import type { Contact } from '../../foundation/records';
 import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { countRequests, humanContacts } from './friends';
+import { countRequests, hasAsked, humanContacts } from './friends';
 import { TabScreen } from './TabScreen';
 import { useIsOnline } from './useIsOnline';
 
@@ -81,11 +81,11 @@ export function ContactsTab() {
 
 function Requests() {
   const t = useT();
-  const inbound = useApp((state) => countRequests(state, 'in'));
-  const hasAsked = useApp((state) => countRequests(state, 'out') > 0);
+  const inbound = useApp(countRequests);
+  const isWaiting = useApp(hasAsked);
   const second = inbound
     ? t('contacts.pendingIn', { n: inbound })
-    : t(hasAsked ? 'contacts.viewOutgoing' : 'contacts.addOrAccept');
+    : t(isWaiting ? 'contacts.viewOutgoing' : 'contacts.addOrAccept');
   return <FriendRequestsRow second={second} />;
 }
 

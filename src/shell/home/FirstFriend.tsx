@@ -6,16 +6,16 @@ import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { countRequests } from './friends';
+import { hasAsked } from './friends';
 
 /** For somebody without friends: how to reach one, and how to be reached. */
 export function FirstFriend() {
   const t = useT();
   const store = useStore();
-  const hasAsked = useApp((state) => countRequests(state, 'out') > 0);
+  const isWaiting = useApp(hasAsked);
   return (
     <>
-      {hasAsked && <FriendRequestsRow second={t('friends.waiting')} />}
+      {isWaiting && <FriendRequestsRow second={t('friends.waiting')} />}
       <section className={styles.first}>
         <div className={styles.text}>
           <h2>{t('chats.empty')}</h2>

@@ -9,7 +9,7 @@ import { countRequests } from './friends';
 export function FriendRequestsRow({ second }: { second: string }) {
   const t = useT();
   const store = useStore();
-  const waiting = useApp((state) => countRequests(state, 'in'));
+  const waiting = useApp(countRequests);
   return (
     <ListRow
       avatar={

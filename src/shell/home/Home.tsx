@@ -55,7 +55,7 @@ function HomeTabs() {
   const store = useStore();
   const active = useApp((state) => state.activeTab);
   const unread = useApp(selectTotalUnread);
-  const requests = useApp((state) => countRequests(state, 'in'));
+  const requests = useApp(countRequests);
   return (
     <div className={styles.tabs}>
       <TabBar

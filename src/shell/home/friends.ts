@@ -2,6 +2,7 @@
 import type { AppState } from '../../foundation/app';
 import type { Contact } from '../../foundation/records';
 import { isBlocked } from '../../messaging/contacts/blocklist';
+import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 
 /** People, groups and channels; neither assistants nor strangers who merely wrote. */
 export const humanContacts = ({
@@ -10,8 +11,14 @@ export const humanContacts = ({
 }: Pick<AppState, 'contacts' | 'blockedPeers'>): readonly Contact[] =>
   contacts.filter((contact) => !contact.isAi && !contact.unconfirmed && !isBlocked(blockedPeers, contact.did));
 
-export const countRequests = ({ friendReqs }: Pick<AppState, 'friendReqs'>, direction: 'in' | 'out'): number =>
-  friendReqs.filter((request) => request.direction === direction).length;
+type Requests = Pick<AppState, 'friendReqs'>;
+
+/** People who wait for the user's answer. */
+export const countRequests = ({ friendReqs }: Requests): number => friendReqs.filter(awaitsAnswer).length;
+
+/** The user waits for somebody's answer. */
+export const hasAsked = ({ friendReqs }: Requests): boolean =>
+  friendReqs.some((request) => request.direction === 'out');
 
 /** Nothing to list and nothing to search: an assistant is no company. */
 export const hasNobody = ({ contacts }: Pick<AppState, 'contacts'>): boolean =>

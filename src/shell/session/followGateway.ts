@@ -2,7 +2,7 @@
 
 import { encodePeerOfflineControl } from '../../foundation/controlMessage';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { ChatMessage, Did } from '../../foundation/records';
+import type { ChatMessage, Contact, Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import type { MailboxFullNotice } from '../../gateway/GatewayClient';
@@ -35,28 +35,7 @@ export function followGateway(app: App, run: Run): () => void {
       ),
     );
 
-  gateway.onAuthOk(() => {
-    clearTimeout(disconnected);
-    afterLogin.onAuthOk();
-  });
-  gateway.onBundleStored(afterLogin.onBundleStored);
-  gateway.onBundleRejected(afterLogin.onBundleRejected);
-  gateway.onPendingQueueChange((count) => store.set('pendingOutboundCount', count));
-  gateway.onIncomingMessage(services.inboundDispatcher);
-
-  gateway.onDisconnected(() => {
-    clearTimeout(disconnected);
-    disconnected = setTimeout(
-      () => store.set('gatewayStatus', (now) => (now === 'key_fail' || now === 'load_fail' ? now : 'reconnect')),
-      DISCONNECT_GRACE_MS,
-    );
-  });
-  gateway.onRttUpdate(() => {
-    clearTimeout(disconnected);
-    store.set('gatewayStatus', (now) => (now === 'key_fail' ? now : 'ok'));
-  });
-
-  gateway.onPeersUpdate((dids, presence) => {
+  const showPeers: Parameters<typeof gateway.onPeersUpdate>[0] = (dids, presence) => {
     const others = dids.map(normalizeDid).filter((did) => did && !sameDid(did, me));
     const online = new Set(others);
     store.set('onlinePeerDids', (now) =>
@@ -69,16 +48,41 @@ export function followGateway(app: App, run: Run): () => void {
       ),
     );
     store.set('contacts', (contacts) => {
-      const isStale = contacts.some(
-        (contact) =>
-          !contact.isAi && !contact.isGroup && Boolean(contact.isOnline) !== online.has(normalizeDid(contact.did)),
-      );
-      if (!isStale) return contacts;
-      return contacts.map((contact) =>
-        contact.isAi || contact.isGroup ? contact : { ...contact, isOnline: online.has(normalizeDid(contact.did)) },
-      );
+      const isStale = ({ did, isAi, isGroup, isOnline }: Contact) =>
+        !isAi && !isGroup && Boolean(isOnline) !== online.has(normalizeDid(did));
+      if (!contacts.some(isStale)) return contacts;
+      return contacts.map((contact) => (isStale(contact) ? { ...contact, isOnline: !contact.isOnline } : contact));
     });
+  };
+
+  const reconnected = () => {
+    clearTimeout(disconnected);
+    disconnected = undefined;
+  };
+
+  gateway.onAuthOk(() => {
+    reconnected();
+    afterLogin.onAuthOk();
   });
+  gateway.onBundleStored(afterLogin.onBundleStored);
+  gateway.onBundleRejected(afterLogin.onBundleRejected);
+  gateway.onPendingQueueChange((count) => store.set('pendingOutboundCount', count));
+  gateway.onIncomingMessage(services.inboundDispatcher);
+
+  gateway.onDisconnected(() => {
+    // Every attempt that fails reports it again.
+    disconnected ??= setTimeout(() => {
+      store.set('gatewayStatus', (now) => (now === 'key_fail' || now === 'load_fail' ? now : 'reconnect'));
+      // Nobody can be known to be there.
+      showPeers([], []);
+    }, DISCONNECT_GRACE_MS);
+  });
+  gateway.onRttUpdate(() => {
+    reconnected();
+    store.set('gatewayStatus', (now) => (now === 'key_fail' ? now : 'ok'));
+  });
+
+  gateway.onPeersUpdate(showPeers);
   gateway.onPeerOnline((peer) => {
     const did = normalizeDid(peer);
     if (!did || sameDid(did, me)) return;

@@ -1,8 +1,10 @@
 /** What the address that opened the page asks for: a person to befriend, or a conversation to show. */
 import { parseContactInput } from '../../foundation/contactInput';
-import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { isGroupDid, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { readWhole } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
+import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import type { App } from '../services';
 
 export type OpeningLink =
@@ -22,6 +24,9 @@ const OWN_PARAMETERS = [
   'quorId',
 ];
 
+export const readMessageId = (params: URLSearchParams): MessageId | undefined =>
+  readWhole(Number(params.get('msgId') || params.get('focusMsgId'))) || undefined;
+
 export function readOpeningLink(address: string): OpeningLink | null {
   const { searchParams } = new URL(address);
   const chatWith = normalizeDid(searchParams.get('chatWith') ?? '');
@@ -30,9 +35,8 @@ export function readOpeningLink(address: string): OpeningLink | null {
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
     if (isPersonDid(did)) return { kind: 'befriend', did, name: parsed?.name || searchParams.get('name') || undefined };
   }
-  if (!isPersonDid(chatWith)) return null;
-  const focusMsgId = Number(searchParams.get('msgId'));
-  return { kind: 'chat', did: chatWith, focusMsgId: focusMsgId > 0 ? focusMsgId : undefined };
+  if (!isPersonDid(chatWith) && !isGroupDid(chatWith)) return null;
+  return { kind: 'chat', did: chatWith, focusMsgId: readMessageId(searchParams) };
 }
 
 /** A link is followed once: a reload must not send the request again. */
@@ -49,7 +53,7 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   if (!myIdentity || sameDid(link.did, myIdentity.did)) return;
   if (link.kind === 'befriend') return void services.friendActions.sendFriendRequest(link.did, link.name);
   const contact = findContact(contacts, link.did);
-  const hasAsked = friendReqs.some((request) => request.direction === 'in' && sameDid(request.did, link.did));
-  if (hasAsked || !contact) store.set('showFriendReqs', true);
-  else services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
+  const hasAsked = friendReqs.some((request) => awaitsAnswer(request) && sameDid(request.did, link.did));
+  if (hasAsked || (!contact && isPersonDid(link.did))) store.set('showFriendReqs', true);
+  else if (contact) services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
 }

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test } from 'vitest';
+import { encodeTypingControl } from '../../foundation/controlMessage';
+import { highlightSegments } from '../../foundation/highlightSegments';
+import { encodeRichMessage } from '../../foundation/messageEnvelope';
+import { setLocale } from '../../foundation/translate';
+import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
+import { GlobalSearch } from './GlobalSearch';
+import { searchCategoryOf } from './searchText';
+
+beforeEach(() => setLocale('en'));
+
+const media = (mime: string, name: string) =>
+  JSON.stringify({ type: 'media_v1', cid: 'c', key: 'k', iv: 'i', mime, name });
+const contacts = [
+  person(BEA, 'Beatrix', { remark: 'Bee' }),
+  person(CAL, 'Cal'),
+  person(GROUP, 'Bee keepers', { isGroup: true }),
+];
+
+test.each([
+  ['hello', 'all'],
+  ['see www.example.com', 'link'],
+  ['notes.PDF is here https://a.b', 'file'],
+  ['[Red packet] 5', 'transfer'],
+  ['[语音 3秒]', 'audio'],
+  [encodeRichMessage({ body: media('video/mp4', 'v.mp4'), id: T }), 'media'],
+  [media('audio/webm', ''), 'audio'],
+  [media('text/plain', 'https.txt'), 'file'],
+])('%s is found under "%s"', (text, category) => {
+  expect(searchCategoryOf(message(T, text))).toBe(category);
+});
+
+test('people are found by what the user calls them, their name and their number', () => {
+  const names = (query: string, limit?: number) =>
+    GlobalSearch.searchContacts(contacts, query, limit).map(({ name }) => name);
+  expect(names(' BEE ')).toEqual(['Beatrix', 'Bee keepers']);
+  expect(names('bee', 1)).toEqual(['Beatrix']);
+  expect(names('trix')).toEqual(['Beatrix']);
+  expect(names('cccc')).toEqual(['Cal']);
+  expect(names(' ')).toEqual([]);
+});
+
+test('messages are found wherever they are, the newest first, and all are counted', () => {
+  const old = Array.from({ length: 100 }, (_, i) => message(T + i, `tea ${i}`));
+  const conversations = {
+    [BEA]: [...old, message(T + 100, encodeTypingControl(true)), message(T + 101, 'tea', { isSystem: true })],
+    [CAL]: [message(T + 50.5, 'Tea? https://tea.example'), message(T + 200, 'coffee')],
+    'did:quor:agent:x': [message(T, 'tea')],
+  };
+  const search = (more: object) => GlobalSearch.search(conversations, contacts, { query: 'tea', limit: 60, ...more });
+  const found = search({});
+  expect(found.messages).toHaveLength(60);
+  expect(found.messages.map(({ message }) => message.id).slice(48, 51)).toEqual([T + 51, T + 50.5, T + 50]);
+  expect(found).toMatchObject({ totalMessagesMatched: 101, categoryCounts: { all: 101, link: 1, file: 0 } });
+  const links = search({ category: 'link' });
+  expect(links.messages).toMatchObject([{ did: CAL, contact: { name: 'Cal' }, category: 'link' }]);
+  expect(links.categoryCounts.all).toBe(101);
+  expect(search({ timeRange: 'week' }).totalMessagesMatched).toBe(0);
+});
+
+test('a long text is cut around the first hit', () => {
+  const text = `${'a'.repeat(100)}Tea and TEA${'b'.repeat(100)}`;
+  const segments = highlightSegments(text, 'tea');
+  expect(segments.map((segment) => segment.text).join('')).toBe(`…${text.slice(80, 150)}…`);
+  expect(segments.filter((segment) => segment.isMatch).map((segment) => segment.text)).toEqual(['Tea', 'TEA']);
+  expect(highlightSegments('a (b) c', '(B)')).toEqual([
+    { text: 'a ', isMatch: false },
+    { text: '(b)', isMatch: true },
+    { text: ' c', isMatch: false },
+  ]);
+  expect(highlightSegments('x'.repeat(80), 'tea')).toEqual([{ text: `${'x'.repeat(70)}…`, isMatch: false }]);
+});

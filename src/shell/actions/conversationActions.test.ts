@@ -1,0 +1,114 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import { setLocale } from '../../foundation/translate';
+import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { shellStore } from '../testing/shellStore';
+import { createConversationActions } from './conversationActions';
+
+beforeEach(() => setLocale('en'));
+
+const everything: Partial<AppState> = {
+  contacts: [person(BEA, 'Bea', { remark: 'Bee' }), person(CAL, 'Cal')],
+  conversations: { [BEA]: [message(T)], [CAL]: [message(T)] },
+  unreadByDid: { [BEA]: 5, [CAL]: 1 },
+  drafts: { [BEA]: 'dear', [CAL]: 'hi' },
+  verifiedPeers: { [BEA]: { digits: '1', verifiedAt: 1 } },
+  friendReqs: [{ did: BEA, name: 'Bea', avatarEmoji: '', direction: 'in', status: 'pending', ts: 1 }],
+  activeContactDid: BEA,
+  inThread: true,
+  composer: { did: BEA, text: 'dear', replyTo: null, editing: null },
+};
+
+function start({ agrees = true, state = everything } = {}) {
+  const store = shellStore(state);
+  const calls: string[] = [];
+  const note = (name: string) => async () => void calls.push(name);
+  const services = {
+    historyStore: { saveUnread: note('unread'), saveDrafts: note('drafts'), clearVerified: note('verified') },
+    overlays: {
+      confirm: async ({ title }: { title: string }) => {
+        calls.push(title);
+        return agrees;
+      },
+    },
+    toast: () => {},
+    session: { crypto: { dropSession: note('session') } },
+    messageOutbox: { dropConversation: note('outbox') },
+  };
+  return { store, calls, actions: createConversationActions({ store, services } as never) };
+}
+
+test('nothing is deleted, cleared or blocked before the user agreed', async () => {
+  const { store, calls, actions } = start({ agrees: false });
+  const before = store.get();
+  await actions.deleteConversationLocal(BEA);
+  await actions.clearChatLocal(BEA);
+  await actions.blockContact(BEA);
+  expect(store.get()).toBe(before);
+  expect(calls).toHaveLength(3);
+  for (const question of calls) expect(question).toContain('“Bee”');
+});
+
+const left = (state: Readonly<AppState>) => ({
+  contacts: state.contacts.map(({ did }) => did),
+  conversations: Object.keys(state.conversations),
+  unread: state.unreadByDid,
+  drafts: state.drafts,
+  isOpen: state.inThread,
+  typed: state.composer.text,
+});
+const onlyCal = {
+  contacts: [CAL],
+  conversations: [CAL],
+  unread: { [CAL]: 1 },
+  drafts: { [CAL]: 'hi' },
+  isOpen: false,
+  typed: '',
+};
+
+test('a deleted chat leaves nothing behind, its waiting messages and its session included', async () => {
+  const { store, calls, actions } = start();
+  await actions.deleteConversationLocal(BEA.toUpperCase());
+  expect(left(store.get())).toEqual(onlyCal);
+  expect(store.get().verifiedPeers).toEqual({});
+  expect(calls).toEqual(expect.arrayContaining(['outbox', 'verified', 'session']));
+});
+
+test('somebody who is blocked goes with their request; the session stays in step', async () => {
+  const { store, calls, actions } = start();
+  await actions.blockContact(BEA);
+  expect(left(store.get())).toEqual(onlyCal);
+  expect([store.get().friendReqs, store.get().blockedPeers]).toEqual([[], [{ did: BEA, name: 'Bee' }]]);
+  expect(calls).not.toContain('session');
+  actions.unblockContact(BEA);
+  expect(store.get().blockedPeers).toEqual([]);
+});
+
+test('a cleared chat stays in the list, empty', async () => {
+  const { store, calls, actions } = start();
+  await actions.clearChatLocal(BEA);
+  expect(store.get().conversations).toEqual({ [BEA]: [], [CAL]: everything.conversations?.[CAL] });
+  expect(left(store.get())).toMatchObject({ contacts: [BEA, CAL], unread: { [CAL]: 1 }, drafts: { [CAL]: 'hi' } });
+  expect(calls).toContain('outbox');
+});
+
+test('marks that only this device knows', () => {
+  const { store, actions } = start();
+  const bea = () => store.get().contacts[0];
+  actions.togglePinContact(BEA);
+  actions.toggleMuteContact(BEA);
+  actions.toggleArchiveContact(BEA);
+  expect(bea()).toMatchObject({ pinned: true, pinnedAt: expect.any(Number), muted: true, archived: true });
+  actions.togglePinContact(BEA);
+  expect(bea()).toMatchObject({ pinned: false, pinnedAt: undefined });
+
+  actions.toggleUnreadContact(BEA);
+  expect(store.get().unreadByDid).toEqual({ [CAL]: 1 });
+  actions.toggleUnreadContact(BEA);
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 1, [CAL]: 1 });
+  actions.clearAllUnread();
+  expect(store.get().unreadByDid).toEqual({});
+  const unread = store.get().unreadByDid;
+  actions.clearUnread(ME);
+  expect(store.get().unreadByDid).toBe(unread);
+});

@@ -1,0 +1,130 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import type { FriendRequest } from '../../foundation/records';
+import { setLocale, translate } from '../../foundation/translate';
+import type { FriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
+import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
+import { shellStore } from '../testing/shellStore';
+import { createFriendActions } from './friendActions';
+
+beforeEach(() => setLocale('en'));
+
+const request = (did: string, direction: 'in' | 'out', more: Partial<FriendRequest> = {}): FriendRequest => ({
+  did,
+  name: 'Bea',
+  avatarEmoji: '🐝',
+  direction,
+  status: 'pending',
+  ts: 1,
+  ...more,
+});
+
+function start(state: Partial<AppState> = {}, { isReady = true, agrees = true } = {}) {
+  const store = shellStore(state);
+  const sent: FriendRequestEnvelope[] = [];
+  const toasts: string[] = [];
+  const opened: string[] = [];
+  const gateway = {
+    isReady: () => isReady,
+    requestOnlinePeers: () => {},
+    deliverEnvelope: async (envelope: FriendRequestEnvelope) => {
+      sent.push(envelope);
+      return true;
+    },
+  };
+  const services = {
+    session: { gateway, crypto: { publicBundle: async () => ({ bundle: { identity_key: 'key' } }) } },
+    quorIdService: {
+      findUserRemote: async (handle: string) => ({ did: handle === 'cal' ? CAL : '', nickname: 'Cal' }),
+      lookupQuorIdByDid: () => null,
+      deriveDefaultQuorId: () => 'u_me',
+    },
+    accountVault: { getUnlockedData: () => ({ quorId: 'ada' }), getVaultHints: () => null },
+    overlays: { confirm: async () => agrees },
+    toast: (text: string) => void toasts.push(text),
+    threads: { openThread: (did: string) => void opened.push(did) },
+  };
+  const actions = createFriendActions({ store, services } as never);
+  const goOnline = () => {
+    isReady = true;
+  };
+  return { store, actions, sent, toasts, opened, goOnline };
+}
+
+const sentTo = (sent: FriendRequestEnvelope[]) => sent.map(({ action, recipient_did }) => [action, recipient_did]);
+
+test('a request goes to a person, once, and is kept until it was answered', async () => {
+  const { store, actions, sent, toasts } = start();
+  await actions.sendFriendRequest('@cal');
+  expect(sent).toMatchObject([{ action: 'req', sender_did: ME, recipient_did: CAL, quor_id: 'ada' }]);
+  expect(store.get().friendReqs).toMatchObject([{ did: CAL, name: 'Cal', direction: 'out', unsent: undefined }]);
+  expect(store.get().showFriendReqs).toBe(true);
+  expect(toasts).toEqual([translate('toast.friendSent')]);
+});
+
+test.each([
+  ['the user', ME, 'addFriend.self'],
+  ['a group', GROUP, 'addFriend.notFound'],
+  ['an unknown handle', '@nobody', 'addFriend.notFound'],
+  ['nonsense', '!', 'addFriend.notFound'],
+] as const)('no request goes to %s', async (_who, input, toast) => {
+  const { store, actions, sent, toasts } = start();
+  await actions.sendFriendRequest(input);
+  expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
+});
+
+test('a friend is written to, a stranger who wrote is asked', async () => {
+  const friend = start({ contacts: [person(BEA, 'Bea')] });
+  await friend.actions.sendFriendRequest(BEA);
+  expect([friend.opened, friend.sent]).toEqual([[BEA], []]);
+
+  const stranger = start({ contacts: [person(BEA, 'Bea', { unconfirmed: true })] });
+  await stranger.actions.sendFriendRequest(BEA);
+  expect(sentTo(stranger.sent)).toEqual([['req', BEA]]);
+});
+
+test('whoever is blocked stays so unless the user agrees', async () => {
+  for (const agrees of [false, true]) {
+    const { store, actions, sent } = start({ blockedPeers: [{ did: BEA, name: 'Bea' }] }, { agrees });
+    await actions.sendFriendRequest(BEA);
+    expect([sent.length, store.get().blockedPeers.length]).toEqual(agrees ? [1, 0] : [0, 1]);
+  }
+});
+
+test('asking somebody who has asked already accepts them', async () => {
+  const { store, actions, sent, opened } = start({ friendReqs: [request(BEA, 'in')] });
+  await actions.sendFriendRequest(BEA);
+  expect([sentTo(sent), opened, store.get().friendReqs]).toEqual([[['accept', BEA]], [BEA], []]);
+  expect(store.get().contacts).toMatchObject([{ did: BEA, name: 'Bea', avatarEmoji: '🐝' }]);
+});
+
+test('what is asked and answered without a connection goes out with the next login, once', async () => {
+  const { store, actions, sent, toasts, goOnline } = start({ friendReqs: [request(BEA, 'in')] }, { isReady: false });
+  await actions.acceptFriend(BEA);
+  await actions.sendFriendRequest(CAL, 'Cal');
+  expect(toasts).toEqual([translate('toast.friendQueued'), translate('toast.friendQueued')]);
+  expect(store.get().friendReqs.map(({ did, unsent }) => [did, unsent])).toEqual([
+    [BEA, true],
+    [CAL, true],
+  ]);
+
+  goOnline();
+  await Promise.all([actions.sendWaitingRequests(), actions.sendWaitingRequests()]);
+  await actions.sendWaitingRequests();
+  expect(sentTo(sent)).toEqual([
+    ['accept', BEA],
+    ['req', CAL],
+  ]);
+  expect(store.get().friendReqs.map(({ did, unsent }) => [did, unsent])).toEqual([[CAL, undefined]]);
+});
+
+test('a decline tells no more than that, and a request withdrawn on its way does not come back', async () => {
+  const { store, actions, sent } = start({ friendReqs: [request(BEA, 'in'), request(CAL, 'out', { unsent: true })] });
+  await actions.declineFriend(BEA);
+  expect(sent).toMatchObject([{ action: 'decline', bundle: undefined, quor_id: undefined }]);
+
+  const sending = actions.sendWaitingRequests();
+  await actions.declineFriend(CAL);
+  await sending;
+  expect(store.get().friendReqs).toEqual([]);
+});

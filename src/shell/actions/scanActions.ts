@@ -1,0 +1,92 @@
+/** What a scanned text is good for: an account that moves to this device, a friend, or at least something to copy. */
+import type { Services, Store } from '../../foundation/app';
+import { parseContactInput } from '../../foundation/contactInput';
+import { copyText } from '../../foundation/copyText';
+import { Haptics } from '../../foundation/haptics';
+import type { Did } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { ownQuorId } from '../ownQuorId';
+
+const MIN_PASSWORD_LENGTH = 6;
+const RELOAD_AFTER_MS = 600;
+
+type Deps = {
+  store: Store;
+  services: Pick<
+    Services,
+    'accountMigration' | 'accountVault' | 'friendActions' | 'overlays' | 'quorIdService' | 'toast'
+  >;
+  copy?(text: string): Promise<void>;
+  reload?(): void;
+};
+
+export function createScanActions({ store, services, copy = copyText, reload = () => location.reload() }: Deps) {
+  const say = (key: TextKey) => services.toast(translate(key));
+
+  /** Null, and a word to the user, without a usable one. */
+  async function askPassword(key: TextKey): Promise<string | null> {
+    const password = (await services.overlays.prompt({ title: translate(key), masked: true }))?.trim() ?? '';
+    if (password.length >= MIN_PASSWORD_LENGTH) return password;
+    say('account.passphraseMin6');
+    return null;
+  }
+
+  /** True when the text was meant for this, whatever became of it. */
+  async function migrateAccount(text: string): Promise<boolean> {
+    const { accountMigration, overlays } = services;
+    const isEncrypted = accountMigration.isEncryptedPayload(text);
+    if (!isEncrypted && !(await accountMigration.isMigrationPayload(text))) return false;
+
+    let payload = isEncrypted ? null : await accountMigration.parsePayload(text);
+    if (isEncrypted) {
+      const passphrase = await askPassword('account.inputMigratePassphrase');
+      if (!passphrase) return true;
+      payload = await accountMigration.decryptMigrationPayload(text, passphrase).catch(() => null);
+      if (!payload) say('account.badPassphrase');
+      if (!payload) return true;
+    }
+    if (!payload?.mnemonic && !payload?.legacyKeyHex) return false;
+
+    const name = payload.nickname || payload.quorId;
+    const isWanted = await overlays.confirm({ title: translate('account.confirmMigrateScan'), text: name });
+    const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword'));
+    if (!vaultPassphrase) return true;
+    Haptics.medium();
+    say('account.migratingNotice');
+    try {
+      await accountMigration.applyMigration({ payload, vaultPassphrase });
+      say('account.migrateSuccess');
+      setTimeout(reload, RELOAD_AFTER_MS);
+    } catch (error) {
+      console.error('Face-to-face migration failed:', error);
+      say('account.badPrivkey');
+    }
+    return true;
+  }
+
+  /** Any word may be somebody's handle, so only one that the directory knows counts. */
+  async function findPerson(text: string): Promise<{ did: Did; name?: string } | null> {
+    const parsed = parseContactInput(text);
+    const me = store.get().myIdentity;
+    if (!parsed || parsed.isGroup || !me) return null;
+    if (parsed.did) return parsed;
+    const found = await services.quorIdService.findUserRemote(parsed.quorId ?? '', me.did, ownQuorId(services, me.did));
+    return found.found ? { did: found.did, name: found.nickname } : null;
+  }
+
+  return {
+    async handleQrScanResult(scanned: string): Promise<void> {
+      const text = scanned.trim();
+      if (!text || (await migrateAccount(text))) return;
+      const person = await findPerson(text);
+      if (person) return services.friendActions.sendFriendRequest(person.did, person.name);
+      await copy(text).then(
+        () => say('scanner.copySuccess'),
+        () => undefined,
+      );
+    },
+  };
+}
+
+export type ScanActions = ReturnType<typeof createScanActions>;

@@ -1,0 +1,134 @@
+import { expect, test, vi } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import { encodeTypingControl } from '../../foundation/controlMessage';
+import { emptyComposer } from '../../messaging/state';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { shellStore } from '../testing/shellStore';
+import { createDrafts } from './drafts';
+import { createIncoming } from './incoming';
+import { createThreads } from './threads';
+
+function start(state: Partial<AppState> = {}, isVisible = () => true) {
+  const store = shellStore({
+    storedStateLoaded: true,
+    contacts: [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Flat', { isGroup: true })],
+    ...state,
+  });
+  const receipts: unknown[][] = [];
+  const services = {
+    historyStore: { saveDrafts: async () => {}, saveUnread: async () => {} },
+    peerSignals: {
+      maybeExchangeProfile: () => {},
+      sendReadReceipt: async (...receipt: unknown[]) => void receipts.push(receipt),
+    },
+    offlineCatchUp: { countMessage: () => {} },
+    conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
+  };
+  const all = Object.assign(services, {
+    drafts: createDrafts({ store, services } as never),
+    incoming: createIncoming({ store, services, isVisible } as never),
+  });
+  const type = (text: string) => store.set('composer', (now) => ({ ...now, text }));
+  return { store, receipts, type, ...all, threads: createThreads({ store, services: all } as never) };
+}
+
+test('what is written for one never shows in another, and comes back', () => {
+  const { store, threads, type } = start();
+  threads.openThread(BEA);
+  type('dear Bea');
+  // From a notification, without leaving the first.
+  threads.openThread(CAL);
+  expect(store.get().composer).toEqual({ ...emptyComposer, did: CAL });
+  type('hi Cal');
+  threads.exitThreadView();
+  expect(store.get()).toMatchObject({ composer: emptyComposer, drafts: { [BEA]: 'dear Bea', [CAL]: 'hi Cal' } });
+  threads.openThread(BEA.toUpperCase());
+  expect(store.get()).toMatchObject({ activeContactDid: BEA, composer: { did: BEA, text: 'dear Bea' } });
+});
+
+test('a message that is being edited is no draft', () => {
+  const { store, threads } = start({ drafts: { [BEA]: 'later' } });
+  threads.openThread(BEA);
+  store.set('composer', (now) => ({ ...now, text: 'helo', editing: message(T, 'helo', { isSelf: true }) }));
+  threads.exitThreadView();
+  expect(store.get().drafts).toEqual({ [BEA]: 'later' });
+});
+
+const talk = [message(T), message(T + 1, 'mine', { isSelf: true }), message(T + 2), message(T + 3, '@all tea?')];
+
+test.each([
+  ['nothing new', {}, {}, null, null],
+  ['three new ones', { unreadByDid: { [BEA]: 3 } }, {}, T, T + 3],
+  [
+    'one new one without a call',
+    { unreadByDid: { [BEA]: 1 }, conversations: { [BEA]: talk.slice(0, 3) } },
+    {},
+    T + 2,
+    T + 2,
+  ],
+  ['a message asked for', { unreadByDid: { [BEA]: 2 } }, { focusMsgId: T }, T + 2, T],
+])('a thread opens with %s', (_what, state, options, unreadDividerId, focusMsgId) => {
+  const { store, threads } = start({ conversations: { [BEA]: talk }, ...state });
+  threads.openThread(BEA, options);
+  expect(store.get()).toMatchObject({ inThread: true, unreadByDid: {}, unreadDividerId, focusMsgId });
+});
+
+test('the senders learn how far was read, and nothing while nobody can see it', async () => {
+  vi.useFakeTimers();
+  try {
+    let isVisible = false;
+    const group = [message(T), message(T + 1, 'x', { senderDid: CAL }), message(T + 2, encodeTypingControl(true))];
+    const conversations = { [BEA]: talk, [GROUP]: group };
+    const { store, receipts, threads, incoming } = start({ conversations, appLocked: true }, () => isVisible);
+    threads.openThread(BEA);
+    vi.runAllTimers();
+    isVisible = true;
+    incoming.maybeSendReceiptForThread(BEA);
+    expect(receipts).toEqual([]);
+    store.set('appLocked', false);
+    incoming.maybeSendReceiptForThread(BEA);
+    threads.openThread(GROUP);
+    vi.runAllTimers();
+    expect(receipts).toEqual([
+      [BEA, T + 3, undefined],
+      [CAL, T + 1, GROUP],
+      [BEA, T, GROUP],
+    ]);
+    expect(store.get().myIdentity?.did).toBe(ME);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('new messages are counted where they are not read, and bring a chat back from the archive', () => {
+  let isVisible = true;
+  const contacts = [person(BEA, 'Bea', { archived: true }), person(CAL, 'Cal')];
+  const { store, threads, incoming } = start({ contacts }, () => isVisible);
+  threads.openThread(CAL);
+  for (const did of [BEA, BEA.toUpperCase(), CAL, '']) incoming.bumpUnread(did);
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 2 });
+  expect(store.get().contacts[0]?.archived).toBe(false);
+  // The title of a page in the background tells of what came in there.
+  isVisible = false;
+  incoming.bumpUnread(CAL);
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
+});
+
+test('typing shows until it ends or is not repeated', () => {
+  vi.useFakeTimers();
+  try {
+    const { store, incoming } = start();
+    incoming.markPeerTyping(BEA, true);
+    incoming.markPeerTyping(CAL, true);
+    incoming.markPeerTyping(CAL, false);
+    expect(store.get().peerTyping).toEqual({ [BEA]: true });
+    vi.advanceTimersByTime(3_500);
+    incoming.markPeerTyping(BEA, true);
+    vi.advanceTimersByTime(3_500);
+    expect(store.get().peerTyping).toEqual({ [BEA]: true });
+    vi.advanceTimersByTime(100);
+    expect(store.get().peerTyping).toEqual({});
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { buildInviteUrl } from '../../foundation/contactInput';
+import { stubPage } from '../../foundation/testing/stubPage';
+import { setLocale } from '../../foundation/translate';
+import { createQuorIdService } from '../../messaging/contacts/quorIdService';
+import { BEA, GROUP, ME } from '../../messaging/testing/fixtures';
+import { type FriendSearch, searchFriend } from './friendSearch';
+
+beforeEach(() => {
+  stubPage();
+  setLocale('en');
+});
+afterEach(() => vi.unstubAllGlobals());
+
+/** The gateway's directory knows Bea. */
+const directory: Record<string, object> = {
+  '/quorid/search/bea': { found: true, did: BEA, quor_id: 'bea', nickname: 'Bea', avatar: '🐝' },
+  [`/quorid/by-did/${encodeURIComponent(BEA)}`]: { found: true, quor_id: 'bea', nickname: 'Bea', avatar: '🐝' },
+};
+const fetchEntry = async (url: string) => Response.json(directory[new URL(url).pathname] ?? { found: false });
+
+async function answers(text: string): Promise<FriendSearch[]> {
+  const service = createQuorIdService({ fetch: fetchEntry as never });
+  const all: FriendSearch[] = [];
+  for await (const answer of searchFriend(service, text, { did: ME, quorId: 'ada' })) all.push(answer);
+  return all;
+}
+
+const bea = { did: BEA, nickname: 'Bea', quorId: 'bea', avatarEmoji: '🐝' };
+
+test.each<[string, string, object[]]>([
+  ['a handle', '@Bea', [{ status: 'searching' }, { status: 'found', peer: bea }]],
+  ['an unknown handle', 'nobody', [{ status: 'searching' }, { status: 'not_found' }]],
+  ['two letters', 'ab', [{ status: 'searching' }, { status: 'invalid' }]],
+  ['the own handle', '@ada', [{ status: 'self' }]],
+  ['the own number', ME, [{ status: 'self' }]],
+  [
+    'a number',
+    BEA,
+    [
+      { status: 'found', peer: { nickname: 'bbbbbbbb' } },
+      { status: 'found', peer: bea },
+    ],
+  ],
+  ['a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
+])('%s', async (_what, text, expected) => {
+  expect(await answers(text)).toMatchObject(expected);
+});
+
+test('a link may not give its owner the handle of somebody else', async () => {
+  const link = buildInviteUrl('https://halvex.example', BEA, 'Bea', 'your_bank');
+  expect(await answers(link)).toMatchObject([
+    { peer: { did: BEA, nickname: 'Bea', quorId: 'your_bank' } },
+    { peer: { did: BEA, nickname: 'Bea', quorId: 'bea' } },
+  ]);
+});

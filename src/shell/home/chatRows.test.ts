@@ -1,0 +1,92 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import { encodeExpireControl, encodeTypingControl } from '../../foundation/controlMessage';
+import { encodeRichMessage } from '../../foundation/messageEnvelope';
+import type { ChatMessage } from '../../foundation/records';
+import { setLocale, translate } from '../../foundation/translate';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { shellStore } from '../testing/shellStore';
+import { archivedCount, type ChatListView, chatRows } from './chatRows';
+
+beforeEach(() => setLocale('en'));
+
+const flat = person(GROUP, 'Flat', { isGroup: true });
+const view: ChatListView = { showArchived: false, today: T, locale: 'en' };
+const rowsOf = (state: Partial<AppState>, more: Partial<ChatListView> = {}) =>
+  chatRows(shellStore({ contacts: [person(BEA, 'Bea')], ...state }).get(), { ...view, ...more });
+
+const own = { isSelf: true };
+const forward = { senderName: 'Cal' };
+
+test.each<[string, ChatMessage[], string]>([
+  ['nothing', [], 'Tap to start chatting'],
+  ['a signal after a text', [message(T, 'tea?'), message(T + 1, encodeTypingControl(true))], 'tea?'],
+  ['43 letters', [message(T, 'x'.repeat(43))], `${'x'.repeat(42)}…`],
+  ['an unsent message', [message(T, '', { recalled: true })], 'Message unsent'],
+  ['an own unsent message', [message(T, '', { recalled: true, ...own })], 'You unsent a message'],
+  ['a call by name', [message(T, encodeRichMessage({ body: 'you', mentions: [ME] }))], '[@me] you'],
+  ['a forwarded message', [message(T, encodeRichMessage({ body: 'look', forward }))], '[Fwd] look'],
+  ['a timer', [message(T, encodeExpireControl(0), { isSystem: true })], 'They turned off disappearing messages. Lat…'],
+])('the preview of %s', (_what, messages, preview) => {
+  expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);
+});
+
+test('a draft comes before the messages, a blank one does not', () => {
+  const conversations = { [BEA]: [message(T, 'tea?')] };
+  expect(rowsOf({ conversations, drafts: { [BEA]: ' yes ' } })).toMatchObject([{ preview: 'yes', isDraft: true }]);
+  expect(rowsOf({ conversations, drafts: { [BEA]: '  ' } })).toMatchObject([{ preview: 'tea?', isDraft: false }]);
+});
+
+test('groups name the sender, and tell who was called while nobody read it', () => {
+  const called = encodeRichMessage({ body: '@all tea', mentions: [ME, CAL] });
+  const row = (texts: string[], unread: number) => {
+    const messages = texts.map((text, i) => message(T + i, text, { senderDid: BEA }));
+    const contacts = [flat, person(BEA, 'Bea', { archived: true })];
+    return rowsOf({ contacts, conversations: { [GROUP]: messages }, unreadByDid: { [GROUP]: unread } })[0];
+  };
+  expect(row(['hi'], 0)).toMatchObject({ preview: 'Bea: hi', unreadMention: null });
+  expect(row([called, 'hi'], 2)).toMatchObject({ unreadMention: 'all' });
+  expect(row([called, 'hi @Me', 'so'], 3)).toMatchObject({ unreadMention: 'me' });
+  expect(row(['hi @Me', 'so'], 1)).toMatchObject({ unreadMention: null });
+});
+
+test('the latest pin stands first, then the newest message; blocked and archived people are elsewhere', () => {
+  const [d, e, f, g] = ['d', 'e', 'f', 'g'].map((digit) => `did:quor:${digit.repeat(32)}`) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  const contacts = [
+    person(BEA, 'old'),
+    person(CAL, 'new'),
+    person(d, 'pinned first', { pinned: true, pinnedAt: 1 }),
+    person(e, 'pinned last', { pinned: true, pinnedAt: 2 }),
+    person(f, 'archived', { archived: true }),
+    person(g, 'blocked', { archived: true }),
+  ];
+  const state = {
+    contacts,
+    conversations: { [BEA]: [message(T)], [CAL.toUpperCase()]: [message(T + 1)], [d]: [message(T + 9)] },
+    blockedPeers: [{ did: g, name: '' }],
+  };
+  const names = (showArchived: boolean) => rowsOf(state, { showArchived }).map((row) => row.contact.name);
+  expect(names(false)).toEqual(['pinned last', 'pinned first', 'new', 'old']);
+  expect(names(true)).toEqual(['archived']);
+  expect(archivedCount(state)).toBe(1);
+});
+
+test('only the row in which something happened is another one, and every row on another day or in another language', () => {
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
+  const conversations = { [BEA]: [message(T)], [CAL]: [message(T - 9)] };
+  const { myIdentity } = shellStore().get();
+  const before = rowsOf({ myIdentity, contacts, conversations });
+  const after = rowsOf({ myIdentity, contacts, conversations: { ...conversations, [BEA]: [message(T + 1)] } });
+  expect(after[0]).not.toBe(before[0]);
+  expect(after[1]).toBe(before[1]);
+
+  const tomorrow = rowsOf({ contacts, conversations }, { today: T + 86_400_000 });
+  expect([before[0]?.time, tomorrow[0]?.time]).toEqual(['08:00', translate('time.yesterday')]);
+  setLocale('zh');
+  expect(rowsOf({ contacts }, { locale: 'zh' })[0]?.preview).toBe(translate('chats.startChat'));
+});

@@ -1,0 +1,41 @@
+/** Links that open the phone's app: of our own scheme ("halvex://chat/…"), or the web addresses that open the page elsewhere. */
+import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
+import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
+
+const SCHEME = 'halvex:';
+
+/** Text that was never encoded may hold a percent sign. */
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Null for whatever leads nowhere. */
+export function parseDeepLink(text: string): OpeningLink | null {
+  if (!URL.canParse(text.trim())) return null;
+  const { href, protocol, hostname, pathname, searchParams } = new URL(text.trim());
+  const isWeb = protocol === 'https:' || protocol === 'http:';
+  if (!isWeb && protocol !== SCHEME) return null;
+
+  const [kind = '', id = ''] = `${isWeb ? '' : hostname}${pathname}`.split('/').filter(Boolean).map(decode);
+  const named = (...names: string[]) => id || names.map((name) => searchParams.get(name)).find(Boolean) || '';
+  switch (kind.toLowerCase()) {
+    case 'chat':
+    case 'thread': {
+      const did = normalizeDid(named('did', 'targetDid'));
+      return isPersonDid(did) ? { kind: 'chat', did, focusMsgId: readMessageId(searchParams) } : null;
+    }
+    case 'group': {
+      const did = normalizeDid(named('id', 'groupId'));
+      return isGroupDid(did) ? { kind: 'chat', did } : null;
+    }
+    case 'invite': {
+      const did = handleToDid(named('code'));
+      return isPersonDid(did) ? { kind: 'befriend', did } : null;
+    }
+  }
+  return isWeb ? readOpeningLink(href) : null;
+}
