@@ -12,6 +12,7 @@ import type { PeerBundleCache } from './peerBundleCache';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 import type { GroupSending } from './sendingPorts';
 import type { Session } from './session';
+import type { StateSaver } from './stateSaver';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
@@ -44,6 +45,7 @@ type Deps = QueueDeps & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     groupSending: GroupSending | null;
     peerBundleCache: Pick<PeerBundleCache, 'get'>;
+    stateSaver: Pick<StateSaver, 'save'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -105,8 +107,10 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
   }
 
   async function settleSent(entry: MessageOutboxEntry) {
-    await queue.dequeue(entry.id);
     report(entry, 'sent');
+    // First the row: one that is stored as "sending" without a record here was never sent.
+    await services.stateSaver.save();
+    await queue.dequeue(entry.id);
     if (!entry.isGroup) void services.groupSending?.flushSenderKeys(entry.conversationId);
   }
 
@@ -126,7 +130,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
 
   async function attemptFirst(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
     try {
-      const entry = await queue.enqueue(job);
+      // Whatever leaves stands in the user's own history, even if the page ends at this moment.
+      const [entry] = await Promise.all([queue.enqueue(job), services.stateSaver.save()]);
       const earlier = (await queue.getAll()).some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
       );

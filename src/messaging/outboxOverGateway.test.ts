@@ -35,7 +35,8 @@ test('60 texts written without a connection, the last unsent, leave once each af
       crypto: { encrypt: async (did: Did, text: string) => alice.write(did, text) },
       gateway: client as GatewayClient,
     };
-    const services = { session, groupSending: null, mediaSending: null, peerBundleCache: { get: () => null } };
+    const stateSaver = { save: async () => {} };
+    const services = { session, groupSending: null, mediaSending: null, peerBundleCache: { get: () => null }, stateSaver };
     const messageOutbox = createMessageOutbox({ kv, now: Date.now, store, services });
     const outboxSync = createOutboxSync({ services: { ...services, messageOutbox } });
     client.onAuthOk(() => outboxSync.scheduleOutboxFlush());

@@ -1,6 +1,6 @@
 /**
- * Keeps what is stored up with the state: conversations and contacts are written shortly after they changed, and at once when
- * the page is hidden or closed. Tabs tell each other what they wrote, so that all show the same.
+ * Keeps what is stored up with the state: a change is written at once, a stream of them a few times a second. A page that is
+ * closed has no time left for it. Tabs tell each other what they wrote, so that all show the same.
  */
 import type { Store } from '../foundation/app';
 import type { Did } from '../foundation/records';
@@ -10,9 +10,8 @@ import type { HistoryStore } from './historyStore';
 import { inTurn } from './inTurn';
 import { joinConversations } from './storedConversations';
 
-const SAVE_DELAY_MS = 400;
-/** A stream of messages must not put saving off for ever. */
-const LONGEST_DELAY_MS = 2_000;
+/** From one save to the next. */
+const PAUSE_MS = 400;
 const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
@@ -31,14 +30,13 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let staleContacts = false;
   let waiting: (() => void)[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let changedAt = 0;
+  let lastPassAt = Number.NEGATIVE_INFINITY;
 
   function schedule() {
-    changedAt ||= Date.now();
     clearTimeout(timer);
     // Timers of hidden pages come late, and the page may be ended meanwhile.
     if (document.hidden) return void save();
-    timer = setTimeout(save, Math.min(SAVE_DELAY_MS, changedAt + LONGEST_DELAY_MS - Date.now()));
+    timer = setTimeout(save, lastPassAt + PAUSE_MS - performance.now());
   }
 
   async function saveContacts() {
@@ -65,7 +63,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   async function pass() {
     clearTimeout(timer);
-    changedAt = 0;
+    lastPassAt = performance.now();
     if (!store.get().storedStateLoaded) return;
     const stored = waiting;
     waiting = [];

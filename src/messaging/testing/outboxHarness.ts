@@ -43,6 +43,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     },
     groupSending: null as GroupSending | null,
     peerBundleCache: { get: () => null },
+    stateSaver: { save: async () => {} },
   };
   const outbox = createMessageOutbox({ kv, locks, now: Date.now, store, services });
   const text = (id: number) => ({ id, conversationId: BEA, isGroup: false, text: `text ${id}` });

@@ -1,0 +1,17 @@
+/** The store and the services behind the screens, for what a test has to look at or set off there. */
+import type { JSHandle, Page } from 'playwright';
+import type { Services, Store } from '../src/foundation/app';
+
+export type AppInPage = { store: Store; services: Services };
+type Fiber = { child: Fiber | null; memoizedProps: { value?: Partial<AppInPage> } | null };
+
+/** React hands them to every screen, so they stand in its tree. */
+export async function appIn(page: Page): Promise<JSHandle<AppInPage>> {
+  return page.evaluateHandle(() => {
+    const root = document.getElementById('root') as unknown as Record<string, { stateNode: { current: Fiber } }>;
+    const key = Object.keys(root).find((name) => name.startsWith('__reactContainer$'))!;
+    let fiber: Fiber | null = root[key]!.stateNode.current;
+    while (fiber && !fiber.memoizedProps?.value?.store) fiber = fiber.child;
+    return fiber!.memoizedProps!.value as AppInPage;
+  });
+}
