@@ -146,7 +146,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         if (switches.withholdPongs) return;
         // Clients take the pong as the receipt for everything they sent before.
         const pong = { event: 'HEARTBEAT_PONG', client_timestamp: Number(client_timestamp) } as const;
-        store.afterCommit(() => connection.send(pong));
+        store.afterCommit(() => connection.send({ ...pong, ts: now() }));
       },
       PublishBundle: bundles.publish,
       PutBlob: blobs.put,

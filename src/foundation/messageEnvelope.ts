@@ -2,6 +2,7 @@
  * The text that carries a chat message inside its encryption: the bare body, or the body together with the message's id, expiry,
  * quoted message, mentions and forward mark. Keys are short and their order is fixed.
  */
+import { sharedNow } from './clock';
 import { normalizeDid } from './did';
 import {
   type Fields,
@@ -87,14 +88,14 @@ export const envelopeBody = (text: string): string => decodeEnvelope(text).body;
  * The id under which an inbound message is filed. `now` is the time at which the gateway took the message, so that one which
  * waited for days keeps the id that its sender uses for it.
  */
-export const clampMessageId = (claimedId: unknown, now = Date.now()): MessageId => {
+export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
   const id = readNumber(claimedId);
   return id !== undefined && Math.abs(id - now) <= MESSAGE_ID_SKEW_MS ? Math.floor(id) : now;
 };
 
 const within =
   (windowMs: number) =>
-  (sentAtMs: number, now = Date.now()) =>
+  (sentAtMs: number, now = sharedNow()) =>
     Number.isFinite(sentAtMs) && sentAtMs <= now && now - sentAtMs <= windowMs;
 
 /**

@@ -24,7 +24,7 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'AUTH_OK', did, daemon_token: 'token' }, ['onAuthOk', 'token']],
   [{ event: 'AUTH_OK', daemon_token: 7 }, ['onAuthOk', '']],
   [{ event: 'AUTH_FAIL', reason: 'no' }, null],
-  [{ event: 'HEARTBEAT_PONG', client_timestamp: 4 }, ['onPong', 4]],
+  [{ event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5 }, ['onPong', 4, 5]],
   [
     { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },
     ['onIncomingMessage', { envelope, relayed_at: 3, delivery_id: 'd' }],
@@ -84,14 +84,17 @@ describe('a login', () => {
   test('is signed', async () => {
     const { calls, context } = recorder(async (...asked) => ({ ...proof, signature: asked.join() }));
     await handleGatewayFrame(challenge, context);
-    expect(calls).toEqual([['onAuthChallenge', { ...proof, signature: 'c,g,9' }]]);
+    expect(calls).toEqual([
+      ['onGatewayTime', 9],
+      ['onAuthChallenge', { ...proof, signature: 'c,g,9' }],
+    ]);
   });
 
   test('without a signer, or with one that fails, sends nothing', async () => {
     for (const signer of [null, () => Promise.reject(new Error('locked'))]) {
       const { calls, context } = recorder(signer);
       await handleGatewayFrame(challenge, context);
-      expect(calls).toEqual([]);
+      expect(calls).toEqual([['onGatewayTime', 9]]);
     }
   });
 });

@@ -19,9 +19,11 @@ export type GatewayEventContext = {
   callbacks: GatewayCallbacks;
   authSigner: AuthSigner | null;
   now(): number;
+  /** The first word on a connection tells the gateway's time. */
+  onGatewayTime(time: number): void;
   onAuthChallenge(proof: AuthProof): void;
   onAuthOk(token: string): void;
-  onPong(clientTimestamp: number): void;
+  onPong(clientTimestamp: number, gatewayTime?: number): void;
   onIncomingMessage(delivery: InboundDelivery): void;
   onBlobStored(cid: string, sha256?: string): void;
   onBlobRejected(reason: string, sha256?: string): void;
@@ -52,12 +54,15 @@ type Handler = (frame: Fields, context: GatewayEventContext) => void | Promise<v
 
 const handlers: { [E in GatewayEvent['event']]: Handler } = {
   async AUTH_CHALLENGE({ challenge, gateway_did, ts }, context) {
-    const proof = await context.authSigner?.(textOf(challenge), textOf(gateway_did), readNumber(ts) ?? 0);
+    const time = readNumber(ts) ?? 0;
+    if (time) context.onGatewayTime(time);
+    const proof = await context.authSigner?.(textOf(challenge), textOf(gateway_did), time);
     if (proof) context.onAuthChallenge(proof);
   },
   AUTH_OK: ({ daemon_token }, context) => context.onAuthOk(readText(daemon_token) ?? ''),
   AUTH_FAIL: ({ reason }) => console.warn('[GatewayClient] auth failed', reason),
-  HEARTBEAT_PONG: ({ client_timestamp }, context) => context.onPong(readNumber(client_timestamp) ?? 0),
+  HEARTBEAT_PONG: ({ client_timestamp, ts }, context) =>
+    context.onPong(readNumber(client_timestamp) ?? 0, readNumber(ts)),
 
   INCOMING_MESSAGE({ data }, context) {
     const delivery = readFields(data);

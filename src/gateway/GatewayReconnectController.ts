@@ -110,6 +110,7 @@ export function createGatewayReconnectController(
       reconnectAttempt = 0;
     },
     getLastPongAt: () => lastPongAt,
+    getAskedAt: () => signs.askedAt,
 
     recordOpen() {
       signs = { aliveAt: now(), askedAt: null };

@@ -184,6 +184,7 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
       return;
     }
     socket = opened;
+    const openedAt = ports.now();
     limitLogin();
 
     const context: GatewayEventContext = {
@@ -198,8 +199,11 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: proof });
       },
+      onGatewayTime: (time) => ports.learnTime(time, openedAt),
       onAuthOk,
-      onPong(clientTimestamp) {
+      onPong(clientTimestamp, gatewayTime) {
+        const askedAt = reconnect.getAskedAt();
+        if (gatewayTime && askedAt !== null) ports.learnTime(gatewayTime, askedAt);
         reconnect.recordPong();
         receipts.pong(clientTimestamp);
         callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));

@@ -1,5 +1,6 @@
 /** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
 import { randomIntBelow } from '../foundation/bytes';
+import { learnTime } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { KeepAliveBridge } from '../foundation/keepAliveBridge';
@@ -36,7 +37,10 @@ export type GatewayPorts = {
   openSocket(url: string): GatewaySocket;
   /** Null where there are no broadcast channels. */
   openChannel(name: string): TabChannel | null;
+  /** For pauses and time-outs. */
   now(): number;
+  /** The gateway's time at some moment since `askedAt`. */
+  learnTime(gatewayTime: number, askedAt: number): void;
   /** Runs once; the undo cancels it. */
   setTimer(run: () => void, delayMs: number): Undo;
   /** A whole number from 0 to `maxExclusive` - 1. */
@@ -59,6 +63,7 @@ export const browserPorts: GatewayPorts = {
   openSocket: (url) => new WebSocket(url),
   openChannel: (name) => (typeof BroadcastChannel === 'undefined' ? null : new BroadcastChannel(name)),
   now: () => Date.now(),
+  learnTime,
   setTimer(run, delayMs) {
     const timer = setTimeout(run, delayMs);
     return () => clearTimeout(timer);

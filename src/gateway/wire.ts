@@ -49,7 +49,8 @@ export type GatewayEvent =
   | { event: 'AUTH_FAIL'; reason: string }
   | { event: 'BUNDLE_STORED'; did: Did }
   | { event: 'BUNDLE_REJECTED'; reason: string }
-  | { event: 'HEARTBEAT_PONG'; client_timestamp: number }
+  /** `ts` is the gateway's own time. */
+  | { event: 'HEARTBEAT_PONG'; client_timestamp: number; ts?: number }
   | { event: 'INCOMING_MESSAGE'; data: InboundDelivery }
   | { event: 'ONLINE_PEERS'; peers: Did[]; presence?: PeerPresence[] }
   | { event: 'PEER_ONLINE'; did: Did }

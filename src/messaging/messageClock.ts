@@ -1,4 +1,5 @@
 /** Every id that this tab gives to a message comes from here: increasing, never twice the same, whatever the clock does. */
+import { sharedNow } from '../foundation/clock';
 import type { MessageId } from '../foundation/records';
 
 export function createMessageClock(now: () => number): () => MessageId {
@@ -10,4 +11,4 @@ export function createMessageClock(now: () => number): () => MessageId {
 }
 
 /** The page's one clock. */
-export const nextMessageId: () => MessageId = createMessageClock(() => Date.now());
+export const nextMessageId: () => MessageId = createMessageClock(sharedNow);

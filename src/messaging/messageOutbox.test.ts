@@ -50,6 +50,18 @@ test('a refused text is tried five times in the same envelope, by itself, with g
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('a clock that is set back an hour does not keep a text waiting', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.encrypt = () => Promise.reject(new Error('not yet'));
+  world.isOnline = false;
+  await outbox.deliver(text(T));
+  world.isOnline = true;
+  expect(await outbox.flush()).toEqual({ sent: 0, failed: 0 });
+  world.encrypt = async () => {};
+  vi.setSystemTime(T - 3_600_000);
+  expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
+});
+
 test('a text never overtakes an earlier one of its conversation; others do not wait', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = (sent) => sent !== `text ${T}` || Date.now() > T;

@@ -59,7 +59,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
 
   const isReady = () => services.session?.gateway.isReady() === true;
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
-    lastAttemptAt === undefined ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
+    // An attempt that is still to come was made before the clock was set back.
+    lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   const canBeSent = (entry: MessageOutboxEntry) =>
     !entry.isGroup || (services.groupSending !== null && entry.memberDids !== undefined);
 

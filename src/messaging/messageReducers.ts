@@ -1,4 +1,5 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
+import { sharedNow } from '../foundation/clock';
 import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { plainTextOf } from '../foundation/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
@@ -65,13 +66,13 @@ export const applyMessageEdit = (
     if (envelope.body && envelope.body !== newText)
       editHistory.push({
         text: envelope.body,
-        editedAt: message.editedAt ?? (message.id > 1e9 ? message.id : Date.now()),
+        editedAt: message.editedAt ?? (message.id > 1e9 ? message.id : sharedNow()),
       });
     return {
       ...message,
       text: encodeRichMessage({ ...envelope, body: newText }),
       isEdited: true,
-      editedAt: editedAt || Date.now(),
+      editedAt: editedAt || sharedNow(),
       editHistory: editHistory.length ? editHistory : undefined,
     };
   });

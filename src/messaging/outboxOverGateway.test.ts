@@ -36,7 +36,13 @@ test('60 texts written without a connection, the last unsent, leave once each af
       gateway: client as GatewayClient,
     };
     const stateSaver = { save: async () => {} };
-    const services = { session, groupSending: null, mediaSending: null, peerBundleCache: { get: () => null }, stateSaver };
+    const services = {
+      session,
+      groupSending: null,
+      mediaSending: null,
+      peerBundleCache: { get: () => null },
+      stateSaver,
+    };
     const messageOutbox = createMessageOutbox({ kv, now: Date.now, store, services });
     const outboxSync = createOutboxSync({ services: { ...services, messageOutbox } });
     client.onAuthOk(() => outboxSync.scheduleOutboxFlush());

@@ -17,6 +17,13 @@ test('a burst of five, then a pause; refused texts do not count', () => {
   expect(limiter.canSendMessage(BEA, '4', 0, T + 5)).toEqual({ allowed: true });
 });
 
+test('whoever sets the clock back an hour may go on writing', () => {
+  const limiter = createSendRateLimiter();
+  for (let i = 0; i < 5; i++) limiter.recordSentMessage(BEA, `${i}`, T + i);
+  expect(limiter.canSendMessage(BEA, 'x', 0, T + 5).allowed).toBe(false);
+  expect(limiter.canSendMessage(BEA, '4', 0, T - 3_600_000)).toEqual({ allowed: true });
+});
+
 test('the same text twice to one chat, a full queue, and files that are too large', () => {
   const limiter = createSendRateLimiter();
   limiter.recordSentMessage(BEA, 'hi', T);

@@ -34,8 +34,15 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
   let history: { timestamp: number; targetDid: Did; contentHash: string }[] = [];
   let cooldownUntilMs = 0;
 
+  function reset(): void {
+    history = [];
+    cooldownUntilMs = 0;
+  }
+
   return {
     canSendMessage(did: Did, text: string, pendingCount = 0, now = Date.now()): SendCheckResult {
+      // The clock was set back: nobody should have to wait until it is there again.
+      if ((history.at(-1)?.timestamp ?? 0) > now) reset();
       if (pendingCount >= limits.maxOutboxCapacity) return refuse('outbox_saturated', SATURATED_WAIT_MS);
       if (now < cooldownUntilMs) return refuse('rate_limited', Math.max(SHORTEST_WAIT_MS, cooldownUntilMs - now));
 
@@ -60,10 +67,7 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
     getCooldownMs: (now = Date.now()): number => Math.max(0, cooldownUntilMs - now),
 
-    reset(): void {
-      history = [];
-      cooldownUntilMs = 0;
-    },
+    reset,
   };
 }
 

@@ -1,4 +1,5 @@
 /** When a message was, as lists say it. */
+import { sharedNow } from '../foundation/clock';
 import { getLocale, translate } from '../foundation/translate';
 
 const DAY_MS = 86_400_000;
@@ -13,7 +14,7 @@ const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
 export const clockTimeLabel = (ms: number): string =>
   new Date(ms).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
-export function dayDividerLabel(ms: number, now = Date.now()): string {
+export function dayDividerLabel(ms: number, now = sharedNow()): string {
   if (!Number.isFinite(ms) || ms <= 0) return '';
   const days = daysBetween(ms, now);
   if (days === 0) return translate('time.today');
@@ -27,7 +28,7 @@ export function dayDividerLabel(ms: number, now = Date.now()): string {
 }
 
 /** `timeText` is the time that the message carries. */
-export function chatListTimeLabel(ms: number | undefined, timeText: string, now = Date.now()): string {
+export function chatListTimeLabel(ms: number | undefined, timeText: string, now = sharedNow()): string {
   if (!ms) return timeText;
   const days = daysBetween(ms, now);
   if (days === 0) return timeText || clockTimeLabel(ms);

@@ -4,6 +4,7 @@
  */
 import { createAccountServices } from '../crypto/vault/accountServices';
 import type { Services, Store } from '../foundation/app';
+import { sharedNow as now } from '../foundation/clock';
 import { getDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { KeepAliveBridge } from '../foundation/keepAliveBridge';
@@ -39,8 +40,6 @@ import { createOfflineCatchUp } from './session/offlineCatchUp';
 import { createSessionRunner } from './session/sessionRunner';
 
 export type App = { store: Store; services: Services };
-
-const now = () => Date.now();
 
 export function createServices(store: Store): Services {
   const services = {} as Services;

@@ -1,5 +1,6 @@
 import { Flame, Lock } from 'lucide-react';
 import { useState } from 'react';
+import { sharedNow } from '../foundation/clock';
 import { getCountdownInfo } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../foundation/records';
@@ -43,7 +44,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
 function BurnCountdownBadge({ expireAt }: { expireAt: number }) {
   const t = useT();
   useNow();
-  const { remainingSec, label, level } = getCountdownInfo(expireAt, Date.now());
+  const { remainingSec, label, level } = getCountdownInfo(expireAt, sharedNow());
   if (remainingSec <= 0) return null;
   const hint = `${t('thread.expireBoth')} (${remainingSec}s)`;
   return (

@@ -2,6 +2,7 @@
 import { Check, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, memo, type RefObject, useEffect, useReducer, useRef, useState } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
 import { MAX_EDIT_LENGTH } from '../foundation/controlMessage';
 import { includesDid, sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
@@ -131,7 +132,7 @@ function useIsMuted(contact: Contact): boolean {
   const groups = useApp((state) => state.groups);
   const me = useApp((state) => state.myIdentity);
   const [, lookAgain] = useReducer((count: number) => count + 1, 0);
-  const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, Date.now())?.toast);
+  const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
     const timer = setInterval(lookAgain, MUTE_CHECK_MS);

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { sharedNow } from '../foundation/clock';
 
 /** One timer for everybody who watches the same step. It runs only while somebody does. */
 function createTicker(stepMs: number) {
@@ -16,7 +17,7 @@ function createTicker(stepMs: number) {
   }
 
   return {
-    now: () => Math.floor(Date.now() / stepMs) * stepMs,
+    now: () => Math.floor(sharedNow() / stepMs) * stepMs,
     subscribe(listener: () => void) {
       if (!listeners.size) wait();
       listeners.add(listener);

@@ -1,4 +1,5 @@
 /** Takes disappearing messages away when their time has come, and at once when the page is seen again. */
+import { sharedNow } from '../../foundation/clock';
 import { dropExpiredMessages } from '../../foundation/expiry';
 import type { Conversations } from '../../foundation/records';
 import type { App } from '../services';
@@ -30,7 +31,7 @@ export function withoutExpired(conversations: Conversations, now: number): Conve
 }
 
 export function sweepExpired({ store }: App): () => void {
-  const tick = () => document.hidden || store.set('conversations', (all) => withoutExpired(all, Date.now()));
+  const tick = () => document.hidden || store.set('conversations', (all) => withoutExpired(all, sharedNow()));
   const timer = setInterval(tick, TICK_MS);
   document.addEventListener('visibilitychange', tick);
   return () => {

@@ -1,5 +1,6 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { Services, Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import { isPersonDid } from '../../foundation/did';
 import { dropExpiredMessages } from '../../foundation/expiry';
 import { decodeEnvelope } from '../../foundation/messageEnvelope';
@@ -40,7 +41,7 @@ export async function loadStoredState(
   ]);
   if (signal.aborted) return;
   const inOutbox = new Set(waiting.map((entry) => entry.id));
-  const stored = failLostSends(withoutExpired(conversations, Date.now()), inOutbox, Date.now());
+  const stored = failLostSends(withoutExpired(conversations, sharedNow()), inOutbox, sharedNow());
   store.set('verifiedPeers', normalizeVerifiedPeers(verified));
   store.set('unreadByDid', (now) => normalizeUnreadCounts({ ...unread, ...now }));
   store.set('drafts', (now) => normalizeDrafts({ ...drafts, ...now }));
