@@ -1,11 +1,11 @@
-/** What people rely on every day: each text once, in order, whatever happens to a page, a tab, a disk or the gateway. */
+/** What people rely on every day: each text once and in order, whatever happens to a page, a tab, a disk or the gateway. */
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Did } from '../src/foundation/records';
+import { encodeMomentsControl } from '../src/foundation/controlMessage';
+import { decodeEnvelope } from '../src/foundation/messageEnvelope';
 import { appIn } from './appInPage';
+import { openThread, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
-
-type Row = { id: number; text: string; status?: string; recalled?: boolean; reactions?: { emoji: string }[] };
 
 let app: TestApp;
 let ada: Person;
@@ -16,55 +16,213 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-const didOf = async (page: Page): Promise<Did> =>
-  (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+/** Everything runs side by side; a busy machine is no failure. */
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
-/** What stands in the conversation with the only friend, without notices. */
-const rows = async (page: Page): Promise<Row[]> =>
-  (await appIn(page)).evaluate(({ store }) => {
+/** What stands in the conversation with the first contact, without notices. */
+async function rows(page: Page) {
+  const thread = await (await appIn(page)).evaluate(({ store }) => {
     const { conversations, contacts } = store.get();
-    return (conversations[contacts[0]!.did] ?? [])
-      .filter(({ isSystem }) => !isSystem)
-      .map(({ id, text, status, recalled, reactions }) => {
-        const body = text.startsWith('__hv:msg:v1:') ? JSON.parse(text.slice(12)).b : text;
-        return { id, text: body, status, recalled, reactions };
-      });
+    return conversations[contacts[0]!.did] ?? [];
   });
+  return thread.flatMap(({ text, ...row }) => (row.isSystem ? [] : [{ ...row, text: decodeEnvelope(text).body }]));
+}
 const texts = async (page: Page) => (await rows(page)).map(({ text }) => text);
+const lastTexts = (page: Page, count: number) => async () => (await texts(page)).slice(-count);
+const numbered = (name: string, count: number) => Array.from({ length: count }, (_, i) => `${name} ${i}`);
 
+/** What became of each. */
 const send = async (page: Page, ...bodies: string[]) =>
-  (await appIn(page)).evaluate(async ({ store, services }, bodies) => {
+  (await appIn(page)).evaluate(({ store, services }, bodies) => {
     const { did } = store.get().contacts[0]!;
     return Promise.all(bodies.map((body) => services.messageSender.send(did, { body })));
   }, bodies);
 
-/** The app has started again with what it had stored. */
-async function reopen(person: Person): Promise<Page> {
+/** Resolves once the app shows what it had stored. */
+const started = (page: Page) => page.getByRole('heading', { name: /^Chats/ }).waitFor();
+async function reopen(person: Person, clockIsAheadMs = 0): Promise<void> {
   person.page = await person.context.newPage();
+  await person.page.addInitScript((ms) => {
+    const now = Date.now.bind(Date);
+    Date.now = () => now() + ms;
+  }, clockIsAheadMs);
   await person.page.goto(app.origin);
-  return started(person.page);
-}
-async function started(page: Page): Promise<Page> {
-  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  return page;
+  await started(person.page);
 }
 
 test('a text written without a gateway outlives a reload at once, and leaves a single time', async () => {
   await send(ada.page, 'first');
-  await expect.poll(() => texts(ben.page)).toEqual(['first']);
+  await eventually(() => texts(ben.page)).toEqual(['first']);
   const { frames, switches } = app.gateway;
   switches.refuseConnections = true;
   app.gateway.cut();
   const before = frames.length;
-  await expect.poll(() => send(ada.page, 'Hi there')).toEqual(['parked']);
+  await eventually(() => send(ada.page, 'Hi there')).toEqual(['parked']);
   await ada.page.reload();
   await started(ada.page);
   expect(await rows(ada.page)).toMatchObject([{ text: 'first' }, { text: 'Hi there', status: 'sending' }]);
 
   switches.refuseConnections = false;
-  await expect.poll(() => texts(ben.page), { timeout: 30_000 }).toEqual(['first', 'Hi there']);
-  await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
+  await eventually(() => texts(ben.page)).toEqual(['first', 'Hi there']);
+  await eventually(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
-  const waiting = (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount());
-  expect(await waiting).toBe(0);
+  expect(await (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount())).toBe(0);
+});
+
+test('two tabs write in turn, the one with the connection is closed: nothing is lost, doubled or out of order', async () => {
+  const first = ada.page;
+  await reopen(ada);
+  const all = numbered('turn', 20);
+  for (const [i, text] of all.entries()) await send(i % 2 ? ada.page : first, text);
+  await send(ben.page, 'answer');
+  await eventually(lastTexts(first, 21)).toEqual([...all, 'answer']);
+  await eventually(lastTexts(ada.page, 21)).toEqual([...all, 'answer']);
+
+  const whole = [...all, 'answer', ...numbered('orphaned', 6)];
+  await Promise.all([first.close(), send(ada.page, ...whole.slice(21))]);
+  await eventually(lastTexts(ben.page, 27)).toEqual(whole);
+  await ada.page.close();
+  await reopen(ada);
+  expect(await lastTexts(ada.page, 27)()).toEqual(whole);
+});
+
+test('sixty texts wait for ten minutes, the last of them unsent; then a wrong clock changes nothing', async () => {
+  await ben.page.close();
+  await send(ada.page, ...numbered('away', 60));
+  const adasApp = await appIn(ada.page);
+  await adasApp.evaluate(async ({ store, services }) => {
+    const { conversations, contacts } = store.get();
+    const { did } = contacts[0]!;
+    await services.messageActions.sendRecall(did, conversations[did]!.findLast(({ isSystem }) => !isSystem)!);
+  });
+  const sent = (await rows(ada.page)).slice(-60);
+
+  // From here on Ada's clock is ten minutes slow.
+  const tenMinutes = 600_000;
+  app.gateway.advance(tenMinutes);
+  await reopen(ben, tenMinutes);
+  await eventually(async () => (await rows(ben.page)).at(-1)?.recalled).toBe(true);
+  const got = (await rows(ben.page)).slice(-60);
+  expect(got.map(({ id, text }) => [id, text])).toEqual(sent.map(({ id, text }) => [id, text]));
+
+  await (await appIn(ben.page)).evaluate(({ store, services }, msgId) => {
+    const { did } = store.get().contacts[0]!;
+    return services.messageActions.sendReaction(did, msgId, '👍');
+  }, sent[0]!.id);
+  await eventually(async () => (await rows(ada.page)).at(-60)?.reactions).toMatchObject([{ emoji: '👍' }]);
+
+  await adasApp.evaluate(({ store, services }) =>
+    services.peerSignals.sendExpireSetting(store.get().contacts[0]!.did, 300),
+  );
+  const talk = ['When?', 'At seven', 'Where?', 'At the lake'];
+  for (const [i, text] of talk.entries()) {
+    const [writer, reader] = i % 2 ? [ben, ada] : [ada, ben];
+    await send(writer.page, text);
+    await eventually(lastTexts(reader.page, i + 1)).toEqual(talk.slice(0, i + 1));
+  }
+  expect(await lastTexts(ada.page, 4)()).toEqual(talk);
+  expect(await lastTexts(ben.page, 4)()).toEqual(talk);
+});
+
+test('a disk that is slow or fails, and a page that dies while messages arrive, lose nothing', async () => {
+  const all = numbered('hard', 6);
+  await ben.page.close();
+  await send(ada.page, all[0]!);
+  const blocker = await ben.context.newPage();
+  await blocker.goto(`${app.origin}/security.html`);
+  const release = await blocker.evaluateHandle(async () => {
+    const request = indexedDB.open('halvex-app-v1');
+    await new Promise((opened) => {
+      request.onsuccess = opened;
+    });
+    const store = request.result.transaction('kv', 'readwrite').objectStore('kv');
+    let isHeld = true;
+    const hold = () => {
+      if (isHeld) store.get('nothing').onsuccess = hold;
+    };
+    hold();
+    return () => {
+      isHeld = false;
+    };
+  });
+  const reopened = reopen(ben);
+  await send(ada.page, all[1]!);
+  await release.evaluate((run) => run());
+  await reopened;
+  await eventually(lastTexts(ben.page, 2)).toEqual(all.slice(0, 2));
+  await blocker.close();
+
+  for (const [i, text] of all.slice(2).entries()) {
+    await send(ada.page, text);
+    if (i % 2) {
+      const devtools = await ben.context.newCDPSession(ben.page);
+      const crashed = ben.page.waitForEvent('crash');
+      devtools.send('Page.crash').catch(() => {});
+      await crashed;
+    }
+    await ben.page.close();
+    await reopen(ben);
+  }
+  await eventually(lastTexts(ben.page, 6)).toEqual(all);
+
+  // Nothing can be read: the app must not start empty and keep that.
+  await ben.context.addInitScript(() => {
+    if (sessionStorage.getItem('healed')) return;
+    IDBObjectStore.prototype.getAllKeys = () => {
+      throw new DOMException('broken', 'UnknownError');
+    };
+  });
+  await ben.page.reload();
+  await ben.page.locator('input[type=password]').waitFor();
+  await ben.page.evaluate(() => sessionStorage.setItem('healed', 'yes'));
+  await ben.page.reload();
+  await started(ben.page);
+  expect(await lastTexts(ben.page, 6)()).toEqual(all);
+});
+
+test('who writes too fast or twice the same is asked to slow down', async () => {
+  await openThread(ada.page, ben.name);
+  for (const text of numbered('fast', 6)) await write(ada.page, text);
+  await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
+  await eventually(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
+  await eventually(async () => {
+    await write(ada.page, 'again');
+    return (await texts(ada.page)).at(-1);
+  }).toBe('again');
+  await write(ada.page, 'again');
+  await ada.page.getByText('Duplicate message blocked').first().waitFor();
+});
+
+test('a stranger gets a row and a pending request, and learns nothing', async () => {
+  const eve = await app.newUser('eve_x');
+  const adasApp = await appIn(ada.page);
+  const did = await adasApp.evaluate(({ store }) => store.get().myIdentity!.did);
+  const before = app.gateway.frames.length;
+  const posts = encodeMomentsControl({ action: 'sync_req', since: 0, at: Date.now() });
+  const eveDid = await (await appIn(eve.page)).evaluate(
+    async ({ store, services }, [did, posts]) => {
+      await services.friendActions.sendFriendRequest(did);
+      await services.sendControl(did, posts);
+      store.set('contacts', [{ did, name: 'Ada', avatarEmoji: '' }]);
+      await services.messageSender.send(did, { body: 'hello' });
+      return store.get().myIdentity!.did;
+    },
+    [did, posts] as const,
+  );
+  const seen = () =>
+    adasApp.evaluate(({ store }, did) => {
+      const { contacts, conversations, friendReqs } = store.get();
+      return {
+        texts: conversations[did]?.length,
+        isFriend: contacts.some((contact) => contact.did === did && !contact.unconfirmed),
+        requests: friendReqs.map(({ direction, status }) => `${direction} ${status}`),
+      };
+    }, eveDid);
+  await eventually(seen).toEqual({ texts: 1, isFriend: false, requests: ['in pending'] });
+  // No more than the word that the message arrived.
+  const answered = () =>
+    app.gateway.frames
+      .slice(before)
+      .flatMap(({ did: from, data }) => (from === did && data.envelope ? [data.envelope] : []));
+  await eventually(answered).toMatchObject([{ type: 'MESSAGE', recipient_did: eveDid, notify: false }]);
 });

@@ -1,6 +1,7 @@
 import { CheckCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, Trash2, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import { copyText } from '../../foundation/copyText';
 import { type HapticKind, Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
@@ -41,7 +42,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const store = useStore();
   const { messageActions, toast } = useServices();
   const close = useCloseLayer();
-  const now = Date.now();
+  const now = sharedNow();
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
   function copy() {
