@@ -278,6 +278,24 @@ describe('messages', () => {
     await expect(read({ ...ciphertext, sender_did: `did:quor:${'0'.repeat(32)}` })).rejects.toThrow();
   });
 
+  test('a text that is still kept cannot be brought up in another place', async () => {
+    const { world, ann, bob, annDid, send } = await twoPeople();
+    const [groupId, elsewhere] = ['did:quor:group:0011223344556677', 'did:quor:group:7766554433221100'];
+    const distribution = await world.value(ann.ask('GROUP_SENDER_DISTRIBUTION', { groupId }));
+    await world.value(bob.ask('GROUP_ACCEPT_DISTRIBUTION', { distribution }));
+    const ciphertext = await world.value(ann.ask('GROUP_ENCRYPT', { groupId, plaintext: 'to all' }));
+    const envelope = await send('for you alone');
+    await world.value(bob.ask('GROUP_DECRYPT', { ciphertext }));
+    await world.value(bob.ask('DECRYPT', { envelope }));
+
+    const forged = { ...envelope, group_id: groupId, sender_did: annDid };
+    await expect(world.value(bob.ask('GROUP_DECRYPT', { ciphertext: forged }))).rejects.toThrow();
+    const moved = { ...ciphertext, group_id: elsewhere };
+    await expect(world.value(bob.ask('GROUP_DECRYPT', { ciphertext: moved }))).rejects.toThrow();
+    const whispered = { ...envelope, id: ciphertext.id as string };
+    await expect(world.value(bob.ask('DECRYPT', { envelope: whispered }))).rejects.toThrow();
+  });
+
   test('a slow key server holds up nobody else', async () => {
     const { world, ann, bob, bobDid, send, holdGateway } = await twoPeople();
     await send('first');

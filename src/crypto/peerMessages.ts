@@ -3,7 +3,7 @@
  * nobody else's messages; whether there is a session by then is asked again inside it.
  */
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
-import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
+import type { CipherEnvelope, Did, GroupId, PrekeyBundle } from '../foundation/records';
 import type { DecryptResult, Payload } from './actions';
 import { type Clock, wait } from './clock';
 import type { CryptoEngine } from './core/CryptoEngine';
@@ -96,13 +96,20 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     throw new Error(/session not established/i.test(failure) ? 'NO_SESSION' : failure);
   }
 
-  /** The text stays stored until the page has saved it, so a repeat of its envelope gives it again. */
-  async function openOnce<T>(id: string, sender: Did, open: (engine: CryptoEngine) => T): Promise<T> {
+  /**
+   * The text stays stored until the page has saved it, so a repeat of its envelope gives it again. Only there: the gateway
+   * could otherwise show in a group what was written to the user alone.
+   */
+  async function openOnce<T>(
+    id: string,
+    { sender, group }: { sender: Did; group: GroupId | null },
+    open: (engine: CryptoEngine) => T,
+  ): Promise<T> {
     try {
       return await scheduler.schedule(
         ({ engine }, { unsaved }) => {
           const result = open(engine);
-          unsaved.set(id, JSON.stringify({ sender, result }));
+          unsaved.set(id, JSON.stringify({ sender, group, result }));
           return result;
         },
         { leads: true, patient: true },
@@ -110,8 +117,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     } catch (error) {
       if (error instanceof LeadershipLost) throw error;
       const kept = await store.findUnsaved(id);
-      const opened = kept ? (JSON.parse(kept) as { sender: Did; result: T }) : null;
-      if (opened?.sender !== sender) throw error;
+      const opened = kept ? (JSON.parse(kept) as { sender: Did; group: GroupId | null; result: T }) : null;
+      if (opened?.sender !== sender || opened.group !== group) throw error;
       return opened.result;
     }
   }
@@ -136,7 +143,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     },
 
     decrypt: ({ envelope }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
-      openOnce(asText(envelope?.id), asText(envelope?.sender_did), (engine) => {
+      openOnce(asText(envelope?.id), { sender: asText(envelope?.sender_did), group: null }, (engine) => {
         const text = engine.decrypt(JSON.stringify(envelope));
         const isFew = engine.opk_count() < FEW_PREKEYS;
         engine.ensure_prekeys();
@@ -152,8 +159,10 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       }),
 
     groupDecrypt: ({ ciphertext }: Payload<'GROUP_DECRYPT'>): Promise<string> =>
-      openOnce(asText(ciphertext?.id), asText(ciphertext?.sender_did), (engine) =>
-        engine.group_decrypt(JSON.stringify(ciphertext)),
+      openOnce(
+        asText(ciphertext?.id),
+        { sender: asText(ciphertext?.sender_did), group: asText(ciphertext?.group_id) },
+        (engine) => engine.group_decrypt(JSON.stringify(ciphertext)),
       ),
 
     async resetSession({ peerDid, reason }: Payload<'RESET_SESSION'>): Promise<CipherEnvelope> {
