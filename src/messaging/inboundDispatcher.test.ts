@@ -90,7 +90,18 @@ describe('what each kind of envelope does', () => {
     ['a notice that only the app may write', BEA, encodeSessionNoticeControl('manual'), {}],
     ['a receipt for a group that does not exist', BEA, encodeReceiptControl(T, GROUP), {}],
     ['group keys', BEA, JSON.stringify({ kind: 'group_sk_dist' }), { took: 'groupPayload' }],
-    ['a message to a group', BEA, { type: 'GROUP_FANOUT', sk: {} }, { took: 'groupFanout' }],
+    [
+      'a message to a group',
+      BEA,
+      { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: GROUP } },
+      { took: 'groupFanout' },
+    ],
+    [
+      'one to another group under this one’s name',
+      BEA,
+      { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: BEA } },
+      {},
+    ],
     ['another person’s device sync', BEA, '__hv:self_sync:v1:{}', {}],
     [
       'text that looks like data',
@@ -298,13 +309,13 @@ test('what one person sent takes effect in order, though some take longer to dec
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
 });
 
-test('a blocked person’s messages are decrypted, so that the session stays in step, and dropped', async () => {
+test('a blocked person’s messages cost nothing and leave nothing', async () => {
   const { store, receive, delivery, settle, sent, world } = open({ blockedPeers: [{ did: CAL, name: '' }] });
   const decrypt = vi.spyOn(world, 'decrypt');
   await receive(delivery(CAL, text(T, 'hi')));
   await receive(delivery(CAL, { type: 'FRIEND_REQUEST', recipient_did: ME, action: 'req' }));
   await settle();
-  expect(decrypt).toHaveBeenCalledOnce();
+  expect(decrypt).not.toHaveBeenCalled();
   expect(store.get()).toMatchObject({ conversations: {}, friendReqs: [], unreadByDid: {}, contacts: [{ did: BEA }] });
   expect(sent).toEqual([]);
 });

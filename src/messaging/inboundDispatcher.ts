@@ -6,7 +6,7 @@ import type { DecryptResult } from '../crypto/actions';
 import { CONTROL_PREFIX } from '../foundation/controlMessage';
 import { isPersonDid, normalizeDid, sameDid } from '../foundation/did';
 import { ENVELOPE_PREFIX } from '../foundation/messageEnvelope';
-import { parseFields, readText } from '../foundation/readers';
+import { parseFields, readFields, readText } from '../foundation/readers';
 import type { CipherEnvelope, Did } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 import { isBlocked } from './contacts/blocklist';
@@ -116,7 +116,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Decrypted all the same: so the session stays in step.
+    // Blocked while this was being decrypted.
     if (isUnwanted(senderDid)) return;
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) republishBundle();
@@ -135,8 +135,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid, fromMe } = arrival;
-    if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid))
-      store.set('contacts', (all) => addUnconfirmed(all, senderDid));
+    // Not even decrypted, or who is blocked could keep this device busy. The session survives what it misses.
+    if (isUnwanted(senderDid)) return;
+    if (!fromMe && isPersonDid(senderDid)) store.set('contacts', (all) => addUnconfirmed(all, senderDid));
     if (!services.session) throw new Error('Not connected');
     const opening = services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
       throw new Unreadable('decrypt failed', { cause });
@@ -154,7 +155,12 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     SESSION_RESET: takeMessage,
     async GROUP_FANOUT(arrival) {
       const { groupFanout } = services.inboundPorts;
-      if (groupFanout) await groupFanout(arrival.delivery.envelope, arrival);
+      const { envelope } = arrival.delivery;
+      // Only the ciphertext proves for which group it was written.
+      const provenGroup = readText(readFields(envelope.sk)?.group_id);
+      if (!sameDid(readText(envelope.group_id), provenGroup))
+        warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
+      else if (groupFanout) await groupFanout(envelope, arrival);
       else warn('dropping a message to a group from:', arrival.senderDid);
     },
     async FRIEND_REQUEST({ delivery, senderDid }) {
