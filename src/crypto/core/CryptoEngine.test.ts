@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createCryptoEngine, generate_backup_passphrase, join_sessions, open_account_export } from './CryptoEngine';
+import { createPrekeys, refresh } from './prekeys';
 import { createChance } from './testing/chance';
 import recorded from './testing/recorded.json';
 
@@ -119,6 +120,14 @@ describe('prekeys', () => {
     time += 7 * DAY;
     ben.engine.ensure_prekeys();
     expect(secrets()).toBe(50);
+  });
+
+  test('a stranger who starts sessions without end does not fill the device', () => {
+    const { prekeys, oneTime } = createPrekeys(chance.bytes, time);
+    const used = Array.from({ length: 5_000 }, (_, n) => ({ ...oneTime[0]!, usedAt: time - 5_000 + n }));
+    const kept = refresh({ prekeys, oneTime: [...oneTime, ...used] }, chance.bytes, time).oneTime;
+    expect(kept).toHaveLength(1_050);
+    expect(kept).toContain(used.at(-1));
   });
 
   test('a bundle proves whose it is, and no part of it can be exchanged', () => {

@@ -107,6 +107,8 @@ export type CryptoEngine = {
 
 /** How often closed sessions are looked through for those that have expired. */
 const SWEEP_MS = 3_600_000;
+/** Anybody may send a key for a group that nobody has heard of. */
+const MAX_GROUPS_OF_ONE_SENDER = 200;
 
 export type CryptoEngineDeps = { random: RandomBytes; now(): number };
 
@@ -149,7 +151,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let sweptAt = 0;
   function sweep() {
     sweptAt = now();
-    for (const [did, peer] of records.peers()) {
+    for (const [did, peer] of records.all('peer')) {
       const kept = forgetExpired(peer, now());
       if (kept !== peer) records.set('peer', did, kept);
     }
@@ -267,10 +269,14 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     },
     group_accept_distribution(text) {
       const distribution = parse(distributionCodec, text);
-      const member = `${distribution.group_id} ${distribution.sender_did}`;
-      const known = records.get('member', member) ?? [];
-      const next = acceptDistribution(known, distribution);
-      if (next !== known) records.set('member', member, next);
+      const { group_id: group, sender_did: sender } = distribution;
+      const known = records.get('member', `${group} ${sender}`);
+      const next = acceptDistribution(known ?? [], distribution);
+      if (next === known) return;
+      records.set('member', `${group} ${sender}`, next);
+      if (known) return;
+      const ofSender = records.all('member').filter(([key]) => key.endsWith(` ${sender}`));
+      for (const [key] of ofSender.slice(0, -MAX_GROUPS_OF_ONE_SENDER)) records.set('member', key, null);
     },
     group_encrypt(id, plaintext) {
       const group = groupId.read(normalizeDid(id));

@@ -11,6 +11,8 @@ const DAY_MS = 86_400_000;
 const REPLACED_KEPT_MS = 30 * DAY_MS;
 /** Bundles are handed out whole, so that others may pick a one-time key that somebody has used already. */
 const USED_KEPT_MS = 7 * DAY_MS;
+/** Strangers may start sessions without end, and each new one costs the storing of all these. */
+const MAX_USED = 1_000;
 const ONE_TIME_KEYS = 50;
 /** Handshakes with one one-time key: more than chance could bring. */
 const MAX_USES = 100;
@@ -53,7 +55,8 @@ export function refresh(old: Prekeys, random: RandomBytes, nowMs: number): Preke
   const prekeys = old.prekeys.filter(
     ({ replacedAt }) => replacedAt === null || isWithin(REPLACED_KEPT_MS, replacedAt, nowMs),
   );
-  const kept = old.oneTime.filter(({ usedAt }) => usedAt === null || isWithin(USED_KEPT_MS, usedAt, nowMs));
+  const used = old.oneTime.filter(({ usedAt }) => usedAt !== null && isWithin(USED_KEPT_MS, usedAt, nowMs));
+  const kept = [...used.slice(-MAX_USED), ...unused(old)];
   const missing = Math.max(0, ONE_TIME_KEYS - unused(old).length);
   if (!missing && prekeys.length === old.prekeys.length && kept.length === old.oneTime.length) return old;
   const added = Array.from({ length: missing }, () => ({ keys: agreementKeys(random(32)), usedAt: null, tags: [] }));

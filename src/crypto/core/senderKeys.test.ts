@@ -128,3 +128,18 @@ test('a key that is handed out late opens the last 200 messages, and none before
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
 });
+
+test('a stranger who hands out keys without end pushes out their own only', () => {
+  const { bytes } = createChance(5);
+  const [reader, stranger, friend] = SEEDS.map((seed) => createEngine(bytes, seed)) as [
+    CryptoEngine,
+    CryptoEngine,
+    CryptoEngine,
+  ];
+  reader.group_accept_distribution(friend.group_sender_distribution(GROUP));
+  const groups = Array.from({ length: 210 }, (_, n) => `did:quor:group:${n}`);
+  for (const group of groups) reader.group_accept_distribution(stranger.group_sender_distribution(group));
+  expect(Object.keys(JSON.parse(reader.export_sessions()).sessions)).toHaveLength(201);
+  expect(reader.group_decrypt(friend.group_encrypt(GROUP, 'still here'))).toBe('still here');
+  expect(reader.group_decrypt(stranger.group_encrypt(groups.at(-1)!, 'the newest too'))).toBe('the newest too');
+});

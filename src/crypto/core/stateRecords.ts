@@ -50,9 +50,9 @@ export function createStateRecords() {
       changed.add(name);
     },
 
-    peers: () =>
-      Array.from(entries).flatMap(([name, { kind, value }]): [did: string, peer: Peer][] =>
-        kind === 'peer' ? [[name.slice('peer '.length), value as Peer]] : [],
+    all: <K extends Kind>(wanted: K) =>
+      Array.from(entries).flatMap(([name, { kind, value }]): [key: string, value: Kinds[K]][] =>
+        kind === wanted ? [[name.slice(kind.length + 1), value as Kinds[K]]] : [],
       ),
 
     /** A record that cannot be read is left out: its peer heals by a new session, and the others are not harmed. */
