@@ -78,6 +78,8 @@ test('signing out reaches every tab and leaves the locked vault; the password br
   const other = await context.newPage();
   await other.goto(app.origin);
   await chats(other).waitFor();
+  // A tab behind another one draws once a second.
+  await page.bringToFront();
 
   await openThread(page, ben.name);
   await write(page, 'blue heron');

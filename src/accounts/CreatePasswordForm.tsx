@@ -3,28 +3,28 @@ import { useT } from '../foundation/LocaleProvider';
 import { Button, Tag, TextField } from '../ui';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
-import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePasswords';
+import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePassword';
 
 export function CreatePasswordForm({ gate }: GateFormProps) {
   const t = useT();
-  const { password, isLoading, change } = gate;
+  const { quorIdInput, nickname, password, isLoading, change } = gate;
   const isReady = password.trim().length >= MIN_PASSWORD_LETTERS && password === gate.confirmPassword;
   return (
     <GateForm onSubmit={gate.handleCompleteCreate}>
       <GateCard
         emoji="💎"
         text={t('vault.quorIdLabel')}
-        title={`@${gate.quorIdInput}`}
+        title={`@${quorIdInput}`}
         side={<Tag tone="success">✓ {t('vault.stepVerify')}</Tag>}
       />
-      <input hidden readOnly autoComplete="username" value={gate.quorIdInput} />
+      <input hidden readOnly autoComplete="username" value={quorIdInput} />
       <TextField
         label={t('vault.nicknameLabel')}
         placeholder={t('vault.nicknamePlaceholder')}
         hint={t('vault.nicknameHint')}
         autoComplete="nickname"
         maxLength={24}
-        value={gate.nickname}
+        value={nickname}
         onChange={(nickname) => change({ nickname })}
       />
       <GatePassword
@@ -52,7 +52,8 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
             <>
               <ArrowLeft size={16} /> {t('vault.back')}
             </>,
-            () => change({ mode: 'create_account' }),
+            // A name that only repeats the handle follows it.
+            () => change({ mode: 'create_account', nickname: nickname === quorIdInput ? '' : nickname }),
           ],
         ]}
       />

@@ -4,7 +4,7 @@ import { useT } from '../foundation/LocaleProvider';
 import { Button, TextArea } from '../ui';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
-import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePasswords';
+import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePassword';
 import { QuorIdField } from './QuorIdField';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';

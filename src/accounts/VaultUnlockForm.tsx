@@ -7,7 +7,7 @@ import { Button, classes, IconButton, Tag } from '../ui';
 import entrance from './entrance.module.css';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
-import { GatePassword } from './GatePasswords';
+import { GatePassword } from './GatePassword';
 import styles from './VaultGate.module.css';
 
 const PROMPT_AFTER_MS = 400;

@@ -78,9 +78,10 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     Haptics.warning();
   }
 
-  async function enter(action: Promise<GateResult>) {
+  async function enter(act: () => Promise<GateResult>) {
+    if (isLoading) return;
     change({ isLoading: true, error: null });
-    const result = await action;
+    const result = await act();
     if ('data' in result) {
       Haptics.trigger('success');
       onSuccess(result.data);
@@ -136,10 +137,8 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
       await takeAccount(text, { smartPasted: true, notice: t('vault.pasteSuccess') }, t('vault.pasteFailed'));
     },
 
-    handleUnlock: () => enter(gateActions.unlock(password)),
-    async handleBiometricUnlock() {
-      if (!isLoading) await enter(gateActions.unlockWithBiometric());
-    },
+    handleUnlock: () => enter(() => gateActions.unlock(password)),
+    handleBiometricUnlock: () => enter(gateActions.unlockWithBiometric),
 
     handleAccountStep() {
       if (!availability.quorIdAvailable) return refuse(availability.quorIdError ?? t('vault.quorIdInvalid'));
@@ -152,10 +151,10 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     },
 
     handleCompleteCreate: () =>
-      enter(gateActions.createAccount({ quorId: quorIdInput, nickname, password, confirmPassword })),
+      enter(() => gateActions.createAccount({ quorId: quorIdInput, nickname, password, confirmPassword })),
 
     handleRestore: () =>
-      enter(
+      enter(() =>
         gateActions.restore({
           text: restoreMnemonic,
           quorId: resolution.resolvedQuorId ?? fields.manualRestoreQuorId,
