@@ -52,7 +52,9 @@ async function readStorage() {
   };
 }
 
-test.concurrent('an idle quarter of an hour locks the vault, while the app stays open and opens again', async () => {
+test.concurrent('an idle quarter of an hour locks the vault, while the app stays open and opens again', async ({
+  expect,
+}) => {
   const { page, context } = await app.newDevice('cal_m');
   await page.clock.install();
   await page.reload();
@@ -73,7 +75,9 @@ test.concurrent('an idle quarter of an hour locks the vault, while the app stays
   await chats(next).waitFor();
 });
 
-test('signing out reaches every tab and leaves the locked vault; the password brings back account and friends', async () => {
+test.concurrent('signing out reaches every tab and leaves the locked vault; the password brings back account and friends', async ({
+  expect,
+}) => {
   const { page, context } = ada;
   const other = await context.newPage();
   await other.goto(app.origin);
@@ -101,9 +105,55 @@ test('signing out reaches every tab and leaves the locked vault; the password br
   await leaveThread(page);
 });
 
+test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async ({ expect }) => {
+  // The only address without a certificate at which browsers offer their authenticators.
+  const { page, context } = await app.newDevice('dee_o', `http://localhost:${app.gateway.port}/`);
+  const devtools = await context.newCDPSession(page);
+  await devtools.send('WebAuthn.enable');
+  const { authenticatorId } = await devtools.send('WebAuthn.addVirtualAuthenticator', {
+    options: { protocol: 'ctap2', transport: 'internal', hasUserVerification: true, isUserVerified: false },
+  });
+  const finger = (isUserVerified: boolean) =>
+    devtools.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified });
+  await signUp(page, 'dee_o');
+
+  await finger(true);
+  const salt = '0f'.repeat(16);
+  const lock = JSON.stringify({ v: 2, salt, hash: await hashAppLockPin('2468', salt) });
+  await page.evaluate(async (lock) => {
+    const credential = (await navigator.credentials.create({
+      publicKey: {
+        challenge: new Uint8Array(32),
+        rp: { name: 'Halvex', id: 'localhost' },
+        user: { id: new Uint8Array(8), name: 'dee', displayName: 'Dee' },
+        pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
+        authenticatorSelection: { authenticatorAttachment: 'platform', userVerification: 'required' },
+      },
+    })) as PublicKeyCredential;
+    const base64 = (bytes: ArrayBuffer) => btoa(String.fromCharCode(...new Uint8Array(bytes)));
+    const key = (credential.response as AuthenticatorAttestationResponse).getPublicKey();
+    localStorage.quor_payment_bio_cred_id_v1 = base64(credential.rawId);
+    localStorage.quor_payment_bio_pubkey_v1 = JSON.stringify({ spkiBase64: base64(key!), alg: -7 });
+    localStorage.halvex_biometric_enabled_v1 = '1';
+    localStorage.halvex_app_lock_v1 = lock;
+    delete localStorage.halvex_app_unlock_until_v1;
+    sessionStorage.clear();
+  }, lock);
+
+  await finger(false);
+  await page.reload();
+  const prompt = page.getByRole('button', { name: 'Please verify biometrics to proceed' });
+  await prompt.waitFor();
+  await expect.poll(() => prompt.isEnabled()).toBe(true);
+  await finger(true);
+  await prompt.click();
+  await page.getByText('App locked').waitFor({ state: 'detached' });
+  await chats(page).waitFor();
+});
+
 test('an empty device opens the account by handle and password, by twelve words, and by a link', async () => {
   const copyOf = () => fetchCloudCopy({ httpBase: app.origin }, ada.name, PASSWORD);
-  await expect.poll(copyOf, { timeout: 10_000 }).toMatchObject({ contacts: [{ name: ben.name }] });
+  await expect.poll(copyOf, { timeout: 10_000, interval: 300 }).toMatchObject({ contacts: [{ name: ben.name }] });
   const { mnemonic, contacts } = (await copyOf()) as Exclude<Awaited<ReturnType<typeof copyOf>>, string>;
   const link = await buildEncryptedMigrationPayload({ mnemonic, quorId: ada.name, contacts, passphrase: PASSWORD });
 
@@ -151,50 +201,4 @@ test('an empty device opens the account by handle and password, by twelve words,
       if (hasFriends) await page.getByRole('main').getByText(ben.name, { exact: true }).first().waitFor();
     }),
   );
-});
-
-test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async () => {
-  // The only address without a certificate at which browsers offer their authenticators.
-  const { page, context } = await app.newDevice('dee_o', `http://localhost:${app.gateway.port}/`);
-  const devtools = await context.newCDPSession(page);
-  await devtools.send('WebAuthn.enable');
-  const { authenticatorId } = await devtools.send('WebAuthn.addVirtualAuthenticator', {
-    options: { protocol: 'ctap2', transport: 'internal', hasUserVerification: true, isUserVerified: false },
-  });
-  const finger = (isUserVerified: boolean) =>
-    devtools.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified });
-  await signUp(page, 'dee_o');
-
-  await finger(true);
-  const salt = '0f'.repeat(16);
-  const lock = JSON.stringify({ v: 2, salt, hash: await hashAppLockPin('2468', salt) });
-  await page.evaluate(async (lock) => {
-    const credential = (await navigator.credentials.create({
-      publicKey: {
-        challenge: new Uint8Array(32),
-        rp: { name: 'Halvex', id: 'localhost' },
-        user: { id: new Uint8Array(8), name: 'dee', displayName: 'Dee' },
-        pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
-        authenticatorSelection: { authenticatorAttachment: 'platform', userVerification: 'required' },
-      },
-    })) as PublicKeyCredential;
-    const base64 = (bytes: ArrayBuffer) => btoa(String.fromCharCode(...new Uint8Array(bytes)));
-    const key = (credential.response as AuthenticatorAttestationResponse).getPublicKey();
-    localStorage.quor_payment_bio_cred_id_v1 = base64(credential.rawId);
-    localStorage.quor_payment_bio_pubkey_v1 = JSON.stringify({ spkiBase64: base64(key!), alg: -7 });
-    localStorage.halvex_biometric_enabled_v1 = '1';
-    localStorage.halvex_app_lock_v1 = lock;
-    delete localStorage.halvex_app_unlock_until_v1;
-    sessionStorage.clear();
-  }, lock);
-
-  await finger(false);
-  await page.reload();
-  const prompt = page.getByRole('button', { name: 'Please verify biometrics to proceed' });
-  await prompt.waitFor();
-  await expect.poll(() => prompt.isEnabled()).toBe(true);
-  await finger(true);
-  await prompt.click();
-  await page.getByText('App locked').waitFor({ state: 'detached' });
-  await chats(page).waitFor();
 });
