@@ -1,5 +1,4 @@
 import { parsePayload } from '../crypto/vault/AccountMigration';
-import { readSecret } from '../crypto/vault/readSecret';
 import type { Services } from '../foundation/app';
 import { QUOR_DID_PREFIX } from '../foundation/did';
 
@@ -15,6 +14,8 @@ export async function resolveQuorId(
   { quorIdService, accountVault }: Deps,
 ): Promise<ResolvedQuorId | null> {
   const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(text)) ?? {};
+  // Brings the word list and the curves, which are not needed to show the gate.
+  const { readSecret } = await import('../crypto/vault/readSecret');
   const keys = await readSecret(mnemonic ?? legacyKeyHex ?? '');
   if (!keys) return null;
   const { did, evmAddress } = keys;
