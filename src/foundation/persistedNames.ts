@@ -45,7 +45,7 @@ export const LOCAL_KEYS = {
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
   halvex_last_receipt_v1: ['messaging: newest receipt sent per thread', 'clear'],
   halvex_friend_reqs_v1: ['messaging: friend requests', 'clear'],
-  halvex_friend_grace_v1: ['messaging: latest friend exchanges', 'keep'],
+  halvex_friend_grace_v1: ['messaging: latest friend exchanges', 'clear'],
   halvex_blocked_v1: ['messaging: blocklist', 'clear'],
   halvex_quorid_registry_v1: ['messaging: known handles', 'clear'],
   halvex_search_history_v1: ['messaging: search history', 'clear'],
