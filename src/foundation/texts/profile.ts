@@ -90,4 +90,13 @@ export const profile = {
     'Your chats on this device will be deleted. You need your password to come back, so make sure you know it.',
   ],
   notifyGranted: ['已开启', 'On'],
+  phrase: ['恢复助记词', 'Recovery words'],
+  phraseHint: [
+    '忘记密码或丢失手机时，用这 12 个词找回账号',
+    'These 12 words bring your account back if you lose your phone or password',
+  ],
+  phraseWarning: [
+    '请抄在纸上并妥善保管。谁拿到它，谁就能完全控制你的账号。',
+    'Write them on paper and keep them safe. Whoever has them controls your account.',
+  ],
 } satisfies Rows;

@@ -11,6 +11,7 @@ import { useThemeMode } from '../theme';
 import { AppLockRow } from './AppLockRow';
 import { BlockedPeopleRow } from './BlockedPeopleRow';
 import styles from './ProfileTab.module.css';
+import { RecoveryPhraseRow } from './RecoveryPhraseRow';
 import { TabScreen } from './TabScreen';
 
 /** The user: how others see them, and how the app looks and keeps its secrets. */
@@ -31,6 +32,7 @@ export function ProfileTab() {
       </Section>
       <Section>
         <AppLockRow />
+        <RecoveryPhraseRow />
         <BlockedPeopleRow />
       </Section>
       <Section>
