@@ -119,6 +119,8 @@ test('a password of 6 digits is the PIN too; another PIN opens the vault through
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790');
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();
   expect(localStorage.getItem('quor_payment_pin_hash_v1')).toHaveLength(64);
+  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'a new password');
+  expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBe(null);
 
   localStorage.clear();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');

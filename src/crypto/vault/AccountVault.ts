@@ -225,6 +225,8 @@ export function createAccountVault({
       const name = nickname.trim() || handle;
       const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
       await storeVault(data, password);
+      // It holds the former password, which people use elsewhere too.
+      removeLocal('halvex_vault_pin_bridge_v1');
       const opened = open(data, password);
       port.registerQuorId(handle, did, name);
       port.saveProfile({ nickname: name });
