@@ -191,6 +191,23 @@ describe('sessions', () => {
     for (const envelope of envelopes) expect(() => thief.decrypt(envelope)).toThrow('decryption failure');
   });
 
+  test('a thief who copied the keys and only listens is shut out by the next exchange', () => {
+    ben.engine.decrypt(greet(ann, ben));
+    ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'hi'));
+    const thief = restarted(ben).engine;
+    const read = (text: string) => {
+      const envelope = ann.engine.encrypt(ben.did, '', text);
+      return [ben.engine, thief].map((engine) => () => engine.decrypt(envelope)) as [() => string, () => string];
+    };
+    for (const open of read('one')) expect(open()).toBe('one');
+    // The thief can only guess the key with which Ben answers.
+    thief.encrypt(ann.did, '', 'answer');
+    ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'answer'));
+    const [benOpens, thiefOpens] = read('two');
+    expect(benOpens()).toBe('two');
+    expect(thiefOpens).toThrow('decryption failure');
+  });
+
   test('a device put back in time uses a message key twice, but not for two texts alike', () => {
     ben.engine.decrypt(greet(ann, ben));
     const twin = restarted(ann).engine;

@@ -6,6 +6,7 @@ import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { CoreError } from './CoreError';
 import { bytes, count, oneOf, parseJson, print, record, SUITE, suite, unreadable, type Value } from './codec';
 import { frame } from './frame';
+import { pbkdf2 } from './pbkdf2';
 import { BOX_LENGTH, hkdf, open, type RandomBytes, seal } from './primitives';
 
 const ROUNDS = 600_000;
@@ -61,15 +62,13 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
   return fromUtf8(open(box, boundTo(kind, items, file.rounds), file.ciphertext)) ?? unreadable();
 }
 
-/** RFC 8018, PBKDF2 with HMAC-SHA-256. The salt is new for every file, and so are key and nonce. */
+/** The salt is new for every file, and so are key and nonce. */
 async function stretch(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CoreError(`handshake rejected: ${kind} passphrase too short (min 8)`);
   if (rounds < ROUNDS || rounds > MAX_ROUNDS) unreadable();
   // Keyboards differ in how they write an accented letter.
-  const text = utf8(passphrase.normalize('NFKC'));
-  const key = await crypto.subtle.importKey('raw', text, 'PBKDF2', false, ['deriveBits']);
-  const bits = await crypto.subtle.deriveBits({ name: 'PBKDF2', hash: 'SHA-256', salt, iterations: rounds }, key, 256);
-  return hkdf(new Uint8Array(bits), undefined, 'halvex/backup/1', BOX_LENGTH);
+  const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);
+  return hkdf(bytes, undefined, 'halvex/backup/1', BOX_LENGTH);
 }
 
 /** For the line "last backup: n messages". */

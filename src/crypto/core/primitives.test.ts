@@ -49,7 +49,15 @@ test.each([
 });
 
 test('keys and points that would make a secret or a signature worthless are refused', () => {
-  expect(() => agree(signer.secret, new Uint8Array(32))).toThrow('decryption failure');
+  // All points of small order (https://cr.yp.to/ecdh.html#validate): 0, 1, two of order 8, p - 1, p and p + 1.
+  const worthless = [
+    '00'.repeat(32),
+    `01${'00'.repeat(31)}`,
+    'e0eb7a7c3b41b8ae1656e3faf19fc46ada098deb9c32b1fd866205165f49b800',
+    '5f9c95bca3508c24b1d0b1559c83ef5b04445cc4581c8e86d8224eddd09f1157',
+    ...['ec', 'ed', 'ee'].map((first) => `${first}${'ff'.repeat(30)}7f`),
+  ];
+  for (const point of worthless) expect(() => agree(signer.secret, hex(point)), point).toThrow('decryption failure');
   const smallOrder = Uint8Array.of(1, ...new Uint8Array(31));
   const fitsAll = Uint8Array.of(...smallOrder, ...new Uint8Array(32));
   expect(verifies(fitsAll, utf8('anything'), smallOrder)).toBe(false);

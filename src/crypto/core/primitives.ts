@@ -1,12 +1,12 @@
 /**
- * The cryptographic building blocks, each with its standard. Nothing else in this folder calls a library, and none of
- * these lets a library's own message out.
+ * The cryptographic building blocks, each with its standard. Nothing else in this folder calls a library, but for the
+ * platform's PBKDF2 in `pbkdf2.ts`, and none of these lets a library's own message out.
  */
 import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { ed25519, x25519 } from '@noble/curves/ed25519.js';
 import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';
 import { hmac as nobleHmac } from '@noble/hashes/hmac.js';
-import { sha256 as nobleSha256 } from '@noble/hashes/sha2.js';
+import { sha256 as nobleSha256, sha512 as nobleSha512 } from '@noble/hashes/sha2.js';
 import { concatBytes } from '@noble/hashes/utils.js';
 import { ml_kem768 } from '@noble/post-quantum/ml-kem.js';
 import { type Bytes, utf8 } from '../../foundation/bytes';
@@ -26,6 +26,7 @@ export const concat = (...parts: readonly Uint8Array[]): Bytes => concatBytes(..
 
 /** FIPS 180-4. */
 export const sha256 = (data: Uint8Array): Bytes => nobleSha256(data);
+export const sha512 = (data: Uint8Array): Bytes => nobleSha512(data);
 
 /** RFC 2104 with SHA-256. */
 export const hmac = (key: Uint8Array, data: Uint8Array): Bytes => nobleHmac(nobleSha256, key, data);

@@ -1,7 +1,6 @@
-import { sha512 } from '@noble/hashes/sha2.js';
 import { utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
-import { concat } from './primitives';
+import { concat, sha512 } from './primitives';
 
 type Person = { did: Did; identityKey: Uint8Array };
 

@@ -1,7 +1,7 @@
 /** A text under a password: the vault, what a PIN opens, and the account on its way to another device. */
 import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../../foundation/bytes';
 import { readFields } from '../../foundation/readers';
-import { pbkdf2 } from './pbkdf2';
+import { pbkdf2 } from '../core/pbkdf2';
 
 export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 

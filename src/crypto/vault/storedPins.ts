@@ -6,8 +6,8 @@ import { type Bytes, fromHex, randomHex, sha256Hex, toHex, utf8 } from '../../fo
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../../foundation/localStore';
 import type { LocalKey } from '../../foundation/persistedNames';
 import { readFields } from '../../foundation/readers';
+import { pbkdf2 } from '../core/pbkdf2';
 import { createAttemptCounter } from './attemptCounter';
-import { pbkdf2 } from './pbkdf2';
 
 export type PinCheck = 'no_record' | 'mismatched' | 'matched';
 
