@@ -92,6 +92,19 @@ test('an account copy opens with its password alone and is replaced by its owner
   expect(await fetchCopy('new')).toMatchObject({ status: 200 });
 });
 
+test('nobody locks somebody else out by guessing', async () => {
+  const gateway = await runGateway({ trustedProxies: ['127.0.0.1'] });
+  const ann = await connectTestClient(gateway.origin);
+  await ann.post('/quorid/vault/put', { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' });
+  const open = async (auth_token: string, from: string) =>
+    (await ann.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token }, { 'X-Forwarded-For': from })).status;
+  for (let i = 0; i < 12; i++) expect(await open('guess', '203.0.113.5')).toBe(i < 10 ? 401 : 429);
+  expect(await open('right', '198.51.100.1')).toBe(200);
+  // Many places together guess no more than a few times each.
+  for (let i = 0; i < 40; i++) await open('guess', `192.0.2.${i}`);
+  expect(await open('guess', '192.0.2.200')).toBe(429);
+});
+
 test('key bundles are served whole, and decoys answered like everybody else', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);

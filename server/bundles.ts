@@ -2,15 +2,16 @@
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
+import type { Disk } from './diskFiles';
 import type { FrameHandlers } from './sockets';
 import type { Store } from './store';
 
 const MOST_BYTES = 512 * 1024;
 const MOST_LOOKED_UP = 16;
 
-type Deps = { store: Store; now(): number };
+type Deps = { store: Store; disk: Disk; now(): number };
 
-export function createBundles({ store, now }: Deps) {
+export function createBundles({ store, disk, now }: Deps) {
   const put = store.write('INSERT OR REPLACE INTO bundles VALUES (?, ?, ?)');
   const get = store.read<{ bundle: string }>('SELECT bundle FROM bundles WHERE did = ?');
 
@@ -24,6 +25,7 @@ export function createBundles({ store, now }: Deps) {
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     if (text.length > MOST_BYTES) return reject('the bundle is too large');
+    if (disk.isFull && !bundleOf(connection.did)) return reject('the gateway has no room left');
     put(connection.did, text, now());
     store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did: connection.did }));
   };

@@ -5,7 +5,9 @@ export function createChores(now: () => number, report: (error: unknown) => void
   const chores: { ms: number; dueAt: number; run: () => void }[] = [];
   const run = () => {
     for (const chore of chores) {
-      if (now() < chore.dueAt) continue;
+      // A wait longer than the pause itself means that the clock was set back.
+      const waitMs = chore.dueAt - now();
+      if (waitMs > 0 && waitMs <= chore.ms) continue;
       chore.dueAt = now() + chore.ms;
       try {
         chore.run();

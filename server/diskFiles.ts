@@ -4,6 +4,9 @@ import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { mkdir, open, rename, rm, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
+/** Looked at every few seconds. On a full one nothing is taken that has to be kept; what is there still goes out. */
+export type Disk = { isFull: boolean };
+
 export function createDiskFiles(dataDir: string, durable = true) {
   const unfinished = join(dataDir, 'unfinished');
   // What a killed process left half written belongs to nobody.

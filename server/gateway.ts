@@ -19,7 +19,7 @@ import { createChores } from './chores';
 import { createTokens, gatewayDid } from './credentials';
 import { createDelivery } from './delivery';
 import { createDirectory } from './directory';
-import { createDiskFiles } from './diskFiles';
+import { createDiskFiles, type Disk } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
 import { createAddressReader, isPrivateAddress, plainAddress } from './limits';
@@ -74,6 +74,9 @@ export type Gateway = {
 };
 
 const NOTICE_EVERY_MS = 5_000;
+const DISK_EVERY_MS = 5_000;
+/** Of the room that uploads leave: without it not even a delivered letter could be removed. */
+const RESERVED_FOR_ITSELF = 1 / 8;
 
 /** Without a data directory everything lies in a temporary one, which goes with the gateway. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
@@ -95,7 +98,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     log(`[gateway] ${event}: ${error instanceof Error ? error.message : String(error)}`);
 
   let sockets!: Sockets;
-  const common = { settings, now, report, sockets: () => sockets, switches: createSwitches() };
+  const disk: Disk = { isFull: false };
+  const common = { settings, disk, now, report, sockets: () => sockets, switches: createSwitches() };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
   const store = createStore({
@@ -111,6 +115,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   });
   const base = { ...common, store, chores };
   const files = createDiskFiles(settings.dataDir, !temporary);
+  const lookAtDisk = async () => {
+    const isFull = (await files.freeBytes()) < settings.reservedBytes * RESERVED_FOR_ITSELF;
+    if (isFull && !disk.isFull) log('[gateway] the disk is full: mail for people who are away is refused');
+    disk.isFull = isFull;
+  };
+  await lookAtDisk();
+  chores.every(DISK_EVERY_MS, () => void lookAtDisk().catch((error) => report('no look at the disk', error)));
   const tokens = createTokens(store, now);
   const did = gatewayDid(store);
   const mailbox = createMailbox(base);
@@ -123,6 +134,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const blobs = createBlobs({ ...base, files });
   const directory = createDirectory(base);
   const frames: ReceivedFrame[] = [];
+
+  const { takeRefused, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
 
   sockets = createSockets(
     {
@@ -140,13 +153,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       },
     },
     {
-      ...createRelay({ ...base, mailbox, delivery, alerts, groups }),
+      ...relay,
       Heartbeat(connection, { client_timestamp, saved }) {
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         // Clients take the pong as the receipt for everything they sent before.
-        const pong = { event: 'HEARTBEAT_PONG', client_timestamp: Number(client_timestamp) } as const;
-        store.afterCommit(() => connection.send({ ...pong, ts: now() }));
+        const pong = { client_timestamp: Number(client_timestamp), refused: takeRefused(connection) };
+        store.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
       },
       PublishBundle: bundles.publish,
       PutBlob: blobs.put,

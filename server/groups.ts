@@ -6,6 +6,7 @@ import { parseFields } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
 import { personDid } from './credentials';
+import type { Disk } from './diskFiles';
 import type { FrameHandlers, Sockets } from './sockets';
 import type { Store } from './store';
 
@@ -21,7 +22,7 @@ const TERM = 1;
 type Roll = { founder: Did; latestSeq: number; members: Set<Did>; banned: Map<Did, number> };
 type CommitRow = { seq: number; sender: Did; payload_hex: string };
 
-type Deps = { store: Store; sockets(): Sockets };
+type Deps = { store: Store; disk: Disk; sockets(): Sockets };
 
 const groupIdOf = (value: unknown): GroupId | undefined => {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
@@ -43,7 +44,7 @@ function readBody(payloadHex: unknown) {
   };
 }
 
-export function createGroups({ store, sockets }: Deps) {
+export function createGroups({ store, disk, sockets }: Deps) {
   const findLog = store.read<{ latest_seq: number; founder: Did }>('SELECT * FROM group_logs WHERE group_id = ?');
   const findRoll = store.read<{ did: Did; banned_by: number | null }>('SELECT * FROM group_roll WHERE group_id = ?');
   const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?, ?)');
@@ -102,7 +103,7 @@ export function createGroups({ store, sockets }: Deps) {
   const commit: FrameHandlers['GroupCommit'] = ({ did }, { group_id, payload_hex }) => {
     const groupId = groupIdOf(group_id);
     const body = readBody(payload_hex);
-    if (!groupId || body?.groupId !== groupId) return;
+    if (!groupId || body?.groupId !== groupId || disk.isFull) return;
     let roll = rollOf(groupId);
     if (roll ? !roll.members.has(did) : !body.members.includes(did)) return;
     roll ??= remember(groupId, {

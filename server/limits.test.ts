@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createChores } from './chores';
 import { createAddressReader, createPace, createQuota } from './limits';
 import { settingsFromEnvironment } from './settings';
 import { runGateway } from './testing/runGateway';
@@ -30,6 +31,22 @@ test('pace and quotas recover with time', () => {
   expect([quota.take('a'), quota.take('a'), quota.take('a'), quota.take('b')]).toEqual([true, true, false, true]);
   time += 1_000;
   expect(quota.take('a')).toBe(true);
+});
+
+test('a clock that is set back an hour stops nothing for an hour', () => {
+  let time = 7_200_000;
+  const [pace, quota] = [createPace(50, () => time), createQuota(1, 1_000, () => time)];
+  const chores = createChores(() => time, console.error);
+  let runs = 0;
+  chores.every(1_000, () => runs++);
+  quota.take('a');
+  time -= 3_600_000;
+  expect([pace.take(), quota.take('a')]).toEqual([0, true]);
+  chores.run();
+  time += 1_000;
+  chores.run();
+  expect(runs).toBeGreaterThan(0);
+  chores.stop();
 });
 
 test('who sends too fast is slowed down, and loses nothing', async () => {

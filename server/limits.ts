@@ -12,7 +12,7 @@ export function createPace(perSecond: number, now: () => number) {
   return {
     /** Milliseconds to wait before the next one; 0 while there is room. */
     take(cost = 1): number {
-      tokens = Math.min(burst, tokens + ((now() - at) * perSecond) / 1_000) - cost;
+      tokens = Math.min(burst, tokens + (Math.max(0, now() - at) * perSecond) / 1_000) - cost;
       tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
       at = now();
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
@@ -30,7 +30,8 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
-    return entry && now() - entry.since < windowMs ? entry : undefined;
+    // One that is still to come was counted before the clock was set back.
+    return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
   const isSpent = (key: string) => (current(key)?.count ?? 0) >= most;
 

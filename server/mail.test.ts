@@ -180,6 +180,38 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   expect(texts(client).slice(20)).toEqual(Array.from({ length: 20 }, () => 'late'));
 });
 
+test('a stranger who fills a mailbox keeps no friend out, and nobody is told that a refused text is there', async () => {
+  const gateway = await runGateway({ mailboxCount: 20 });
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const bob = await connectTestClient(gateway.origin);
+  bob.send({ action: 'Presence', data: { mode: 'mutual', allow: [ann.did] } });
+  await bob.receipt();
+  await bob.close();
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'before' }));
+  await ann.receipt();
+  const flood = numbered(eve.did, bob.did, 30);
+  for (const envelope of flood) eve.relay(envelope);
+  expect(await eve.receipt()).toEqual(flood.slice(19).map(({ id }) => id));
+  expect(await eve.receipt()).toBeUndefined();
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'after' }));
+  expect(await ann.receipt()).toBeUndefined();
+
+  const client = await connectTestClient(gateway.origin, { identity: bob.identity });
+  await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
+  expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
+});
+
+test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
+  const gateway = await runGateway({ reservedBytes: Number.MAX_SAFE_INTEGER });
+  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
+  await bob.next('INCOMING_MESSAGE');
+  bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
+  expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
+});
+
 test('signals of a call are soon worthless, its invitation is a missed call', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);

@@ -5,6 +5,7 @@
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import { sha256 } from './credentials';
+import type { Disk } from './diskFiles';
 import type { Settings } from './settings';
 import type { Store } from './store';
 
@@ -34,18 +35,19 @@ const MOST_REMEMBERED = 1_000_000;
 
 /**
  * Made from sender, envelope and recipient, so that an envelope sent again after a crash keeps its id even if the
- * gateway has no trace of the first one: the recipient's client recognises it.
+ * gateway has no trace of the first one: the recipient's client recognises it. Half of the DID is more than anybody can find
+ * a key for, who would take the place of another member in a letter to both.
  */
-export const deliveryId = (letter: { key: string }, recipient: Did) => letter.key + recipient.slice(-8);
+export const deliveryId = (letter: { key: string }, recipient: Did) => letter.key + recipient.slice(-16);
 
 export const letterKey = (sender: Did, id: unknown, envelope: string) =>
   sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
     .digest('base64url')
     .slice(0, 22);
 
-type Deps = { store: Store; settings: Settings; chores: Chores; now(): number };
+type Deps = { store: Store; settings: Settings; disk: Disk; chores: Chores; now(): number };
 
-export function createMailbox({ store, settings, chores, now }: Deps) {
+export function createMailbox({ store, settings, disk, chores, now }: Deps) {
   const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?)');
   const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?)');
   const insertAccepted = store.write('INSERT INTO accepted VALUES (?, ?)');
@@ -60,6 +62,11 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
     FROM mail JOIN letters ON n = letter WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE}`);
   const quietMail = store.read<MailRow>(`
     SELECT * FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
+  const isFriend = store.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
+  const strangersMail = store.read<MailRow>(`
+    SELECT mail.* FROM mail JOIN letters ON n = letter WHERE recipient = ? AND NOT EXISTS (
+      SELECT 1 FROM visible WHERE did = recipient AND viewer = lower(trim(envelope ->> 'sender_did')))
+    ORDER BY letter DESC`);
 
   // Numbers go on after the highest letter, so nothing may still point to one that is gone.
   store.write('DELETE FROM mail WHERE letter NOT IN (SELECT n FROM letters)')();
@@ -118,20 +125,26 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
   }
 
   const hasRoom = (box: Box, size: number, share = 1) =>
-    box.count + 1 <= settings.mailboxCount * share && box.bytes + size <= settings.mailboxBytes * share;
+    !disk.isFull && box.count + 1 <= settings.mailboxCount * share && box.bytes + size <= settings.mailboxBytes * share;
 
   /**
-   * Receipts, signals and pieces of files must never push out what people wrote to each other. A twentieth of the
-   * room is freed at once, so that a flood does not search for every single envelope.
+   * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers keep
+   * out the friends: whom the recipient lets see them. A twentieth of the room is freed at once, so that a flood does not
+   * search for every single envelope.
    */
-  function makeRoom(recipient: Did, box: Box, size: number): number {
+  function makeRoom(sender: Did, recipient: Did, box: Box, size: number, quiet: boolean): number {
+    if (disk.isFull) return 0;
     let dropped = 0;
+    const drop = (rows: MailRow[]) => {
+      for (const row of rows) {
+        if (hasRoom(box, size, 0.95)) return;
+        remove(recipient, row.letter);
+        dropped++;
+      }
+    };
     writeHeld();
-    for (const row of quietMail.all(recipient)) {
-      if (hasRoom(box, size, 0.95)) break;
-      remove(recipient, row.letter);
-      dropped++;
-    }
+    if (box.quiet) drop(quietMail.all(recipient));
+    if (!quiet && !hasRoom(box, size) && isFriend.one(recipient, sender)) drop(strangersMail.all(recipient));
     return dropped;
   }
 
@@ -165,12 +178,12 @@ export function createMailbox({ store, settings, chores, now }: Deps) {
       readers: 0,
     }),
 
-    file(letter: Letter, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
+    file(letter: Letter, sender: Did, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
       const size = letter.envelope.length;
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         if (accepted.has(deliveryId(letter, recipient))) return [recipient, 'repeat'];
         const box = boxOf(recipient);
-        const dropped = !hasRoom(box, size) && box.quiet ? makeRoom(recipient, box, size) : 0;
+        const dropped = hasRoom(box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
         return [recipient, { stored: hasRoom(box, size), dropped }];
       });
       // Held back all together, since a letter is written with the number of its readers.

@@ -15,6 +15,8 @@ const MOST_RECIPIENTS = 250;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
+/** Named in one answer; clients ask many times before that. */
+const MOST_REFUSED = 10_000;
 
 type Deps = {
   mailbox: Mailbox;
@@ -34,6 +36,13 @@ function callOf(envelope: Fields): Call | undefined {
 
 export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
+  const refused = new WeakMap<Connection, string[]>();
+
+  function noteRefused(from: Connection, id: string) {
+    const ids = refused.get(from) ?? [];
+    refused.set(from, ids);
+    if (ids.length < MOST_REFUSED) ids.push(id);
+  }
 
   /** No answer exists for a refused envelope, so it is dropped silently. */
   function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
@@ -56,7 +65,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     const text = JSON.stringify(envelope);
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
 
-    const results = mailbox.file(letter, recipients as Set<Did>, quiet);
+    const results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
     // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
     // long queue would never get further than this.
     if (results.every(([, filed]) => filed === 'repeat')) from.giveBack();
@@ -64,6 +73,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
       if (filed === 'repeat') continue;
       const isOnline = sockets().isOnline(recipient);
       if (isOnline) delivery.deliver(letter, recipient);
+      if (single && !filed.stored && typeof envelope.id === 'string') noteRefused(from, envelope.id);
       const isNews = !filed.stored || (filed.dropped && !isOnline);
       if (isNews && fullNotices.take(`${from.did} ${recipient}`))
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
@@ -79,5 +89,11 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     Relay: (from, data) => accept(from, data, (envelope) => [envelope.recipient_did], true),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
-  } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'>;
+    /** Ids of the envelopes to one person that found no room since the last call. */
+    takeRefused(connection: Connection): string[] | undefined {
+      const ids = refused.get(connection);
+      refused.delete(connection);
+      return ids;
+    },
+  } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'> & Record<string, unknown>;
 }

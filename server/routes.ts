@@ -7,6 +7,7 @@ import type { Blobs } from './blobs';
 import type { Bundles } from './bundles';
 import { personDid } from './credentials';
 import { type Directory, type Entry, handleOf } from './directory';
+import type { Disk } from './diskFiles';
 import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import { createQuota } from './limits';
 import type { Push } from './push';
@@ -22,6 +23,7 @@ const MOST_UNPROVEN_COPIES = 30;
 
 type Deps = {
   settings: Settings;
+  disk: Disk;
   switches: Switches;
   store: Store;
   gatewayDid: Did;
@@ -121,6 +123,7 @@ export function createRoutes(deps: Deps): Route[] {
     const did = personDid(body.did);
     if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
       return refuse(400, 'incomplete');
+    if (deps.disk.isFull) return refuse(507, 'no room left');
     const filed = vaultCopies.put({ handle, did, nickname, authToken, blob }, bearer);
     return filed === 'filed' ? done() : refuse(filed === 'taken' ? 409 : 401, filed);
   }

@@ -17,9 +17,9 @@ test('when the disk is full nobody hears that something was written', async () =
     },
   });
   const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), now: Date.now });
+  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), disk: { isFull: false }, now: Date.now });
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
-  const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), [bob], false);
+  const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
 
   send('small', '{}');
   await store.committed();
@@ -40,10 +40,11 @@ test('when the disk is full nobody hears that something was written', async () =
 test('a letter to many is kept until the last of them has it', async () => {
   const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: () => {} });
   const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), now: Date.now });
-  const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(32)}`);
+  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), disk: { isFull: false }, now: Date.now });
+  // A member who searched for a key could end like another, and must not take the place of that one.
+  const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
-  mailbox.file(letter, people, false);
+  mailbox.file(letter, people[0]!, people, false);
   const settle = (at: number) => mailbox.settle(people[at]!, letter.n, deliveryId(letter, people[at]!));
   // One before it was written, the others after.
   settle(0);

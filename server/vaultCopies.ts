@@ -15,7 +15,10 @@ export type VaultUpload = { handle: string; did: Did; nickname: unknown; authTok
 export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'wrong token' | 'too many tries';
 
 const KEPT_MS = 30 * 86_400_000;
+/** From one address. */
 const MOST_WRONG = 10;
+/** For one handle: more than one address may use up, so that nobody keeps the owner out by guessing. */
+const MOST_WRONG_FROM_ALL = 50;
 const WRONG_WINDOW_MS = 15 * 60_000;
 
 type Deps = { store: Store; directory: Directory; chores: Chores; now(): number };
@@ -31,7 +34,8 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
   const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)');
   const forget = store.write('DELETE FROM vault_copies WHERE replaced_at <= ?');
   // Half the tokens' worth lies in this limit: they are made from passwords.
-  const wrong = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+  const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+  const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
 
   // The token stands for the password, so only its hash is kept.
   const hashOf = (token: string) => sha256(token).digest('hex');
@@ -61,15 +65,15 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
     },
 
     fetch(handle: string, authToken: string, address: string): Fetched {
-      const keys = [`handle ${handle}`, `address ${address}`];
-      if (keys.some(wrong.isSpent)) return 'too many tries';
+      if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
       const newest = current.one(handle);
       if (!newest) return 'none';
       // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
       const others = replaced.all(handle, now() - KEPT_MS).filter((copy) => copy.did !== newest.did);
       const found = [newest, ...others].find((copy) => matches(copy, authToken));
       if (found) return { encrypted_blob: found.encrypted_blob, nickname: found.nickname };
-      for (const key of keys) wrong.add(key);
+      wrongFrom.add(address);
+      wrongFor.add(handle);
       return 'wrong token';
     },
   };

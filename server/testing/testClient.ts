@@ -106,11 +106,14 @@ export async function connectTestClient(
     token,
     relay: (envelope: CipherEnvelope) =>
       line.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
-    /** Resolves when everything sent so far is stored or delivered. `saved` names deliveries as the app does. */
+    /**
+     * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved`
+     * names deliveries as the app does.
+     */
     async receipt(saved?: string[]) {
       const client_timestamp = Math.random();
       line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
-      await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp);
+      return (await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
     },
     mail: () => line.events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : [])),
     async close() {

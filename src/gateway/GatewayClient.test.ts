@@ -125,6 +125,17 @@ describe('receipts', () => {
     line.close();
   });
 
+  test('what found no room at the gateway never counts as sent', async () => {
+    const full = await startGateway({ mailboxCount: 1 });
+    const [alice, bob] = [createPerson(), createPerson()];
+    const client = connected(tabs.open(alice, `ws://127.0.0.1:${full.port}/ws`));
+    await client.waitForAuth();
+    const answers = ['one', 'two', 'three'].map((text) => client.deliverEnvelope(alice.write(bob.did, text)));
+    expect(await Promise.all(answers)).toEqual([true, false, false]);
+    client.dispose();
+    await full.stop();
+  });
+
   test('a delivery comes again after each login until it is reported as saved', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const writer = connected(tabs.open(alice, url));

@@ -24,7 +24,10 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'AUTH_OK', did, daemon_token: 'token' }, ['onAuthOk', 'token']],
   [{ event: 'AUTH_OK', daemon_token: 7 }, ['onAuthOk', '']],
   [{ event: 'AUTH_FAIL', reason: 'no' }, null],
-  [{ event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5 }, ['onPong', 4, 5]],
+  [
+    { event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5, refused: ['a', 7] },
+    ['onPong', { clientTimestamp: 4, gatewayTime: 5, refused: ['a'] }],
+  ],
   [
     { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },
     ['onIncomingMessage', { envelope, relayed_at: 3, delivery_id: 'd' }],

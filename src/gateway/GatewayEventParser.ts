@@ -14,6 +14,9 @@ import type { GatewayEvent, GroupCommit, InboundDelivery, PeerPresence, RelayEnv
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
+/** `refused` are the ids of envelopes for which the gateway had no room. */
+export type Pong = { clientTimestamp: number; gatewayTime?: number; refused: readonly string[] };
+
 /** What the connection does itself; the rest goes straight to the app's callbacks. */
 export type GatewayEventContext = {
   callbacks: GatewayCallbacks;
@@ -23,7 +26,7 @@ export type GatewayEventContext = {
   onGatewayTime(time: number): void;
   onAuthChallenge(proof: AuthProof): void;
   onAuthOk(token: string): void;
-  onPong(clientTimestamp: number, gatewayTime?: number): void;
+  onPong(pong: Pong): void;
   onIncomingMessage(delivery: InboundDelivery): void;
   onBlobStored(cid: string, sha256?: string): void;
   onBlobRejected(reason: string, sha256?: string): void;
@@ -61,8 +64,12 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
   AUTH_OK: ({ daemon_token }, context) => context.onAuthOk(readText(daemon_token) ?? ''),
   AUTH_FAIL: ({ reason }) => console.warn('[GatewayClient] auth failed', reason),
-  HEARTBEAT_PONG: ({ client_timestamp, ts }, context) =>
-    context.onPong(readNumber(client_timestamp) ?? 0, readNumber(ts)),
+  HEARTBEAT_PONG: ({ client_timestamp, ts, refused }, context) =>
+    context.onPong({
+      clientTimestamp: readNumber(client_timestamp) ?? 0,
+      gatewayTime: readNumber(ts),
+      refused: readList(refused, MOST_ENTRIES, (id) => readText(id)) ?? [],
+    }),
 
   INCOMING_MESSAGE({ data }, context) {
     const delivery = readFields(data);

@@ -201,11 +201,11 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
       },
       onGatewayTime: (time) => ports.learnTime(time, openedAt),
       onAuthOk,
-      onPong(clientTimestamp, gatewayTime) {
+      onPong({ clientTimestamp, gatewayTime, refused }) {
         const askedAt = reconnect.getAskedAt();
         if (gatewayTime && askedAt !== null) ports.learnTime(gatewayTime, askedAt);
         reconnect.recordPong();
-        receipts.pong(clientTimestamp);
+        receipts.pong(clientTimestamp, refused);
         callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));
       },
       onIncomingMessage: inbound.add,

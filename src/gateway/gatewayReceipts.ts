@@ -53,11 +53,12 @@ export function createGatewayReceipts({ now, setTimer }: Pick<GatewayPorts, 'now
       if (deliveryIds.length) ask();
     },
 
-    pong(stamp: number) {
+    pong(stamp: number, refused: readonly string[] = []) {
       const arrived = unconfirmed.filter(({ after }) => after < stamp);
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
-      for (const { mail } of arrived) mail.settle?.(true);
+      for (const { mail } of arrived)
+        mail.settle?.(mail.request.kind !== 'relay' || !refused.includes(String(mail.request.envelope.id)));
     },
 
     /** The socket is gone: nothing that it carried counts as named any more. */

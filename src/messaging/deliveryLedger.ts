@@ -32,7 +32,10 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   const guard = createReplayGuard(now);
   /** Being dealt with, each with the repeats that came meanwhile. */
   const underWay = new Map<string, InboundDelivery[]>();
-  const keyOf = (delivery: InboundDelivery) => envelopeIdOf(delivery) || delivery.delivery_id || '';
+  const keyOf = (delivery: InboundDelivery) => {
+    const id = envelopeIdOf(delivery);
+    return id ? `${delivery.envelope.sender_did} ${id}` : (delivery.delivery_id ?? '');
+  };
 
   function take(delivery: InboundDelivery): InboundDelivery[] {
     const all = underWay.get(keyOf(delivery)) ?? [delivery];

@@ -20,6 +20,12 @@ test.each(cases)('%s', (_what, envelope, expected) => {
   expect(verdict.accepted ? 'accepted' : verdict.reason).toBe(expected);
 });
 
+test('nobody uses up the id of somebody else’s envelope', () => {
+  const guard = createReplayGuard(() => T);
+  const verdicts = ['eve', 'ann', 'ann'].map((sender_did) => guard.checkEnvelope({ sender_did, id: 'a' }).accepted);
+  expect(verdicts).toEqual([true, true, false]);
+});
+
 test('an id is remembered for seven minutes, unless what came with it failed', () => {
   let now = T;
   const guard = createReplayGuard(() => now);

@@ -13,7 +13,12 @@ const refused = (reason: Extract<ReplayVerdict, { accepted: false }>['reason']):
   reason,
 });
 
-const idOf = (envelope: unknown, deliveryId = '') => readText(readFields(envelope)?.id) || deliveryId;
+/** Senders choose the ids, and members of a group see those of the others. */
+function idOf(envelope: unknown, deliveryId = ''): string {
+  const { id, sender_did } = readFields(envelope) ?? {};
+  const own = readText(id);
+  return own ? (readText(sender_did) ?? '') + own : deliveryId;
+}
 
 export function createReplayGuard(clock: () => number) {
   /** Envelope id to the time at which it was accepted, oldest first. */

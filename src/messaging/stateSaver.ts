@@ -35,7 +35,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   function schedule() {
     clearTimeout(timer);
     // Timers of hidden pages come late, and the page may be ended meanwhile.
-    if (document.hidden) return void save();
+    if (globalThis.document?.hidden) return void save();
     timer = setTimeout(save, lastPassAt + PAUSE_MS - performance.now());
   }
 
