@@ -4,6 +4,8 @@ import {
   decodeEnvelope,
   ENVELOPE_PREFIX,
   encodeRichMessage,
+  limitText,
+  MAX_TEXT_LENGTH,
   type RichMessage,
   withinRecallWindow,
 } from './messageEnvelope';
@@ -24,6 +26,19 @@ test.each<[message: RichMessage, text: string]>([
     `${ENVELOPE_PREFIX}{"b":"hi","r":{"id":4,"sd":"did:quor:a","sn":"Bo","t":"${'x'.repeat(160)}"},"m":["did:quor:b"],"f":{"sn":"${'y'.repeat(64)}"}}`,
   ],
 ])('writes %j', (message, text) => expect(encodeRichMessage(message)).toBe(text));
+
+test('too long a text is cut, and keeps its id', () => {
+  const [long, whole] = [
+    '漢'.repeat(1_000_000),
+    encodeRichMessage({ body: 'x'.repeat(MAX_TEXT_LENGTH), id: 7, reply }),
+  ];
+  expect(limitText(whole)).toBe(whole);
+  for (const text of [long, encodeRichMessage({ body: long, id: 7, expireAt: 9, reply })]) {
+    const { body, ...rest } = decodeEnvelope(limitText(text));
+    expect(body).toBe(`${long.slice(0, MAX_TEXT_LENGTH)}…`);
+    expect(rest).toEqual(text === long ? {} : { id: 7, expireAt: 9 });
+  }
+});
 
 const decode = (fields: unknown) => decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(fields));
 

@@ -22,6 +22,12 @@ export const MESSAGE_ID_SKEW_MS = 300_000;
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
+/**
+ * Longer ones cannot be written, and are cut when somebody sends them all the same. A conversation is one record of the
+ * database, of 127 MB at most: a thousand of the longest have to fit, or nothing would be saved any more.
+ */
+export const MAX_TEXT_LENGTH = 16_000;
+
 /** More than any group has members; a longer list is somebody's prank. */
 const MAX_MENTIONS = 1_000;
 
@@ -80,6 +86,14 @@ export function decodeEnvelope(text: string): RichMessage {
       .filter(Boolean),
     forward: forwardedFrom ? { senderName: forwardedFrom } : undefined,
   };
+}
+
+/** A text as it came from a peer, made short enough to be kept. */
+export function limitText(text: string): string {
+  // Quotes, mentions and escapes take some room too.
+  if (text.length <= 2 * MAX_TEXT_LENGTH) return text;
+  const { body, id, expireAt } = decodeEnvelope(text);
+  return encodeRichMessage({ body: `${body.slice(0, MAX_TEXT_LENGTH)}…`, id, expireAt });
 }
 
 export const envelopeBody = (text: string): string => decodeEnvelope(text).body;

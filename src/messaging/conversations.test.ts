@@ -89,6 +89,12 @@ test('only the sender edits or unsends, and never an unsent message', () => {
     { text: 'hello', editedAt: T + 10 },
   ]);
 
+  const often = Array.from({ length: 99 }, (_, i) => `version ${i}`).reduce<readonly ChatMessage[]>(
+    (all, text) => applyMessageEdit(all, T, text, T, BEA),
+    list,
+  );
+  expect(often[0]?.editHistory?.map(({ text }) => text)).toEqual([93, 94, 95, 96, 97].map((n) => `version ${n}`));
+
   const reply = { id: T - 1, senderDid: ME, senderName: 'Me', text: 'how?' };
   const answer = message(T, encodeRichMessage({ body: 'lik so', id: T, reply }));
   const [edited] = applyMessageEdit([answer], T, 'like so', T + 10, BEA);

@@ -161,6 +161,19 @@ describe('what each kind of envelope does', () => {
   });
 });
 
+test('strangers who ask again and again do not bring up the sheet each time', async () => {
+  const { store, receive, delivery, told } = open();
+  const openings: boolean[] = [];
+  for (const waitMs of [0, 1_000, 60_000]) {
+    vi.setSystemTime(Date.now() + waitMs);
+    const request = { type: 'FRIEND_REQUEST', sender_did: CAL, recipient_did: ME, action: 'req' } as const;
+    await receive(delivery(CAL, request));
+    openings.push(store.get().showFriendReqs);
+    store.set('showFriendReqs', false);
+  }
+  expect([openings, told.length]).toEqual([[true, false, true], 3]);
+});
+
 test('signals change the same in the tab that receives them and in the one that follows', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({

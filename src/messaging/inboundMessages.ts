@@ -2,7 +2,7 @@
 import type { Store } from '../foundation/app';
 import { normalizeDid, sameDid } from '../foundation/did';
 import { senderDisplayName } from '../foundation/displayNames';
-import { clampMessageId, decodeEnvelope } from '../foundation/messageEnvelope';
+import { clampMessageId, decodeEnvelope, limitText } from '../foundation/messageEnvelope';
 import type { Did, MessageId } from '../foundation/records';
 import type { Arrival } from './inboundPorts';
 import type { InboxChannel } from './inboxChannel';
@@ -65,7 +65,8 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
     flush: show.flush,
 
     /** A text that disappeared on its way leaves no trace. */
-    add(text: string, { senderDid, fromMe, relayedAt }: Arrival): void {
+    add(sent: string, { senderDid, fromMe, relayedAt }: Arrival): void {
+      const text = limitText(sent);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
       if (expireAt !== undefined && expireAt <= now()) return;
       const { contacts, myIdentity } = store.get();

@@ -50,6 +50,9 @@ export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, e
   );
 }
 
+/** Of one message: nobody may fill the others' devices by editing. */
+const MOST_VERSIONS = 5;
+
 const isOpenTo = (editor: Did) => (message: ChatMessage) => !message.recalled && sameDid(message.senderDid, editor);
 
 /** Only the sender's own message, and never an unsent one. What else it carries, such as the message it answers, stays. */
@@ -73,7 +76,7 @@ export const applyMessageEdit = (
       text: encodeRichMessage({ ...envelope, body: newText }),
       isEdited: true,
       editedAt: editedAt || sharedNow(),
-      editHistory: editHistory.length ? editHistory : undefined,
+      editHistory: editHistory.length ? editHistory.slice(-MOST_VERSIONS) : undefined,
     };
   });
 

@@ -6,6 +6,7 @@ import { sharedNow } from '../foundation/clock';
 import { MAX_EDIT_LENGTH } from '../foundation/controlMessage';
 import { includesDid, sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
+import { MAX_TEXT_LENGTH } from '../foundation/messageEnvelope';
 import type { Contact, Did, Identity, MessageId } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { findGroup } from '../messaging/contactList';
@@ -103,7 +104,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           value={text}
           onChange={change}
           maxRows={4}
-          maxLength={editing ? MAX_EDIT_LENGTH : undefined}
+          maxLength={editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH}
           disabled={isMuted}
           onKeyDown={onKeyDown}
           onBlur={actions.pause}

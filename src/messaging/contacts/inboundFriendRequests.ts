@@ -20,6 +20,8 @@ import type { QuorIdService } from './quorIdService';
 
 const PERSON = /^did:quor:[0-9a-f]{32}$/;
 const TOAST_MS = 6_000;
+/** The sheet covers the app, so strangers bring it up only so often. */
+const OPENING_PAUSE_MS = 60_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -41,6 +43,7 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
+  let openedAt = Number.NEGATIVE_INFINITY;
   const openRequests = () => store.set('showFriendReqs', true);
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
@@ -68,6 +71,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
     store.set('friendReqs', (list) => upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }));
     services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS);
+    if (Math.abs(now() - openedAt) < OPENING_PAUSE_MS) return;
+    openedAt = now();
     openRequests();
     const body = translate('addFriend.friendRequestNotif');
     services.platformPush?.showNotification({ title: 'Tillwick', body, onClick: openRequests });
