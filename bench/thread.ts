@@ -1,10 +1,9 @@
-/** The open conversation in a phone-sized window, built as people get it: React is far slower in its development form. */
-import { join } from 'node:path';
+/** The open conversation in a phone-sized window. */
 import { chromium, type Page } from 'playwright';
-import { build, preview } from 'vite';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { busyMs } from './busyMs';
 import type { ThreadBenchPage } from './page/thread';
+import { servePage } from './servePage';
 
 const OPENINGS = 15;
 const KEYS = 'The quick brown fox jumps over the lazy dog';
@@ -13,16 +12,7 @@ const WHEEL_STEPS = 120;
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const threadBench: ThreadBenchPage;
 
-const root = join(import.meta.dirname, '..');
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
-
-async function servePage() {
-  const outDir = join(root, 'build', 'bench-thread');
-  const page = { root: join(root, 'bench/page'), configFile: join(root, 'vite.config.ts'), publicDir: false } as const;
-  const input = join(root, 'bench/page/thread.html');
-  await build({ ...page, logLevel: 'error', build: { outDir, rolldownOptions: { input } } });
-  return preview({ ...page, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } });
-}
 
 /** Up through hundreds of messages, as with a quick finger. */
 async function scrollUp(page: Page) {
@@ -33,11 +23,11 @@ async function scrollUp(page: Page) {
 }
 
 export default async function bench(report: Report): Promise<void> {
-  const server = await servePage();
+  const { server, url } = await servePage('thread');
   const browser = await chromium.launch(launchOptions());
   try {
     const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
-    await page.goto(new URL('thread.html', server.resolvedUrls?.local[0]).href);
+    await page.goto(url);
     await page.getByRole('log').waitFor();
     const unit = 'ms of the page’s thread';
 

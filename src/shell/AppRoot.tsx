@@ -9,8 +9,9 @@ import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
 import { lazyScreen } from './lazyScreen';
 import { OfflineBanner } from './OfflineBanner';
+import { Preload } from './Preload';
 import { PrivacyShield } from './PrivacyShield';
-import { preloadWhenIdle } from './preloadWhenIdle';
+import { sessionScript } from './session/sessionRunner';
 
 const VaultGate = lazyScreen(() => import('../accounts/VaultGate').then((module) => module.VaultGate));
 const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home));
@@ -24,7 +25,7 @@ export function AppRoot() {
   const isSignedIn = useApp((state) => state.myIdentity !== null);
 
   useEffect(() => {
-    if (!isUnlocked) return preloadWhenIdle([VaultGate, questionDialogs, sessionRunner, Home]);
+    if (!isUnlocked) return;
     sessionRunner.start();
     // Arrives while the keys are being loaded.
     void Home.preload();
@@ -49,32 +50,47 @@ export function AppRoot() {
 
 function Screen(): ReactNode {
   const t = useT();
-  const store = useStore();
   const services = useServices();
   const isSignedIn = useApp((state) => state.myIdentity !== null);
-  const isUnlocked = useApp((state) => state.vaultUnlocked);
   const hasEntered = useApp((state) => state.splashEntered);
+  const isUnlocked = useApp((state) => state.vaultUnlocked);
   const bootError = useApp((state) => state.bootError);
 
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
   const waiting = <BootSplash statusText={t('splash.syncing')} error={bootError} onRetry={() => location.reload()} />;
-  const gate = (
-    <VaultGate
-      onSuccess={() => {
-        store.set('appLockOn', isAppLockEnabled());
-        store.set('appLocked', false);
-        store.set('vaultUnlocked', true);
-      }}
-    />
-  );
-  return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : gate}</Suspense>;
+  return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : <Gate />}</Suspense>;
 }
+
+const NEXT_SCREENS = [questionDialogs, sessionScript, Home];
+
+function Gate() {
+  const store = useStore();
+  return (
+    <>
+      <VaultGate
+        onSuccess={() => {
+          store.set('appLockOn', isAppLockEnabled());
+          store.set('appLocked', false);
+          store.set('vaultUnlocked', true);
+        }}
+      />
+      <Preload screens={NEXT_SCREENS} />
+    </>
+  );
+}
+
+const GATE = [VaultGate];
 
 function Welcome() {
   const t = useT();
   const store = useStore();
   const enter = useCallback(() => store.set('splashEntered', true), [store]);
-  return <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />;
+  return (
+    <>
+      <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />
+      <Preload screens={GATE} />
+    </>
+  );
 }
 
 function Lock() {

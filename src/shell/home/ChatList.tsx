@@ -15,6 +15,7 @@ import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasNobody } from './friends';
+import { LongList } from './LongList';
 import { useIsOnline } from './useIsOnline';
 
 type Props = { showArchived: boolean; onShowArchived(showArchived: boolean): void };
@@ -95,8 +96,8 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
           <Button onClick={() => setOnlyUnread(false)}>{t('chats.viewAll')}</Button>
         </EmptyState>
       ) : (
-        <ul>
-          {shown.map((row) => (
+        <LongList items={shown}>
+          {(row) => (
             <ChatListRow
               key={normalizeDid(row.contact.did)}
               row={row}
@@ -104,8 +105,8 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
               onOpen={open}
               onMenu={openMenu}
             />
-          ))}
-        </ul>
+          )}
+        </LongList>
       )}
       {(archived > 0 || showArchived) && (
         <ListRow

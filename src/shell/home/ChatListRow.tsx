@@ -22,7 +22,7 @@ export const ChatListRow = memo(function ChatListRow({ row, isOnline, onOpen, on
   const { contact, unread, time } = row;
   const { did, muted, pinned, isGroup } = contact;
   return (
-    <li className={styles.row}>
+    <li>
       <ListRow
         avatar={<ContactAvatar contact={contact} size={52} online={isOnline} />}
         title={contactDisplayName(contact)}

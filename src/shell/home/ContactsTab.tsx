@@ -10,6 +10,7 @@ import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } f
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
+import { LongList } from './LongList';
 import { TabScreen } from './TabScreen';
 import { useIsOnline } from './useIsOnline';
 
@@ -50,21 +51,24 @@ export function ContactsTab() {
           {wanted ? t('contacts.searchResults', { n: found.length }) : t('contacts.section')}
         </h2>
       )}
-      {found.map((contact) => {
-        const did = normalizeDid(contact.did);
-        return (
-          <ContactRow
-            key={did}
-            contact={contact}
-            handle={handles[did]}
-            isOnline={isOnline(contact)}
-            onOpen={() => {
-              setQuery('');
-              threads.openThread(did);
-            }}
-          />
-        );
-      })}
+      <LongList items={found}>
+        {(contact) => {
+          const did = normalizeDid(contact.did);
+          return (
+            <li key={did}>
+              <ContactRow
+                contact={contact}
+                handle={handles[did]}
+                isOnline={isOnline(contact)}
+                onOpen={() => {
+                  setQuery('');
+                  threads.openThread(did);
+                }}
+              />
+            </li>
+          );
+        }}
+      </LongList>
       {!people.length && (
         <EmptyState icon={<UsersRound size={30} />} title={t('contacts.empty')} text={t('contacts.emptyHint')}>
           <Button variant="primary" onClick={addFriend}>

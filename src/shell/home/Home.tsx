@@ -1,5 +1,5 @@
 import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
-import { Activity, Suspense, useEffect } from 'react';
+import { Activity, Suspense } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { questionDialogs, TabBar } from '../../ui';
@@ -7,7 +7,7 @@ import { selectTotalUnread } from '../effects/unreadCount';
 import { lazyScreen } from '../lazyScreen';
 import { OverlayHost } from '../overlays/OverlayHost';
 import { overlayTable } from '../overlays/overlayTable';
-import { preloadWhenIdle } from '../preloadWhenIdle';
+import { Preload } from '../Preload';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
 import { countRequests } from './friends';
@@ -17,18 +17,12 @@ import { MaintenanceBanner } from './MaintenanceBanner';
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
 const ProfileTab = lazyScreen(() => import('./ProfileTab').then((module) => module.ProfileTab));
 
+const LATER_SCREENS = [ThreadView, questionDialogs, ...overlayTable, ProfileTab, GlobalSearchPanel];
+
 /** The signed-in app: one of the tabs or the open conversation, and the sheets above. */
 export function Home() {
   const tab = useApp((state) => (state.inThread ? 'thread' : state.activeTab));
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
-
-  useEffect(
-    () =>
-      isConnected
-        ? preloadWhenIdle([ThreadView, questionDialogs, ...overlayTable, ProfileTab, GlobalSearchPanel])
-        : undefined,
-    [isConnected],
-  );
 
   return (
     <>
@@ -46,6 +40,7 @@ export function Home() {
       </Suspense>
       {tab !== 'thread' && <HomeTabs />}
       <OverlayHost />
+      {isConnected && <Preload screens={LATER_SCREENS} />}
     </>
   );
 }

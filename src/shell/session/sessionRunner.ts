@@ -7,7 +7,7 @@ import { emptyMessagingState } from '../../messaging/state';
 import type { App } from '../services';
 
 /** Needed only once an account is open. */
-const loadSession = () => import('./startSession');
+export const sessionScript = { preload: () => import('./startSession') };
 
 export type SessionRunner = ReturnType<typeof createSessionRunner>;
 
@@ -42,7 +42,7 @@ export function createSessionRunner(app: App) {
     const current = new AbortController();
     running = current;
     const run = async () => {
-      const { startSession } = await loadSession();
+      const { startSession } = await sessionScript.preload();
       if (!current.signal.aborted) await startSession(app, wsUrl, current.signal);
     };
     run().catch((error: unknown) => {
@@ -55,7 +55,6 @@ export function createSessionRunner(app: App) {
 
   return {
     start,
-    preload: loadSession,
 
     /** Stores what there is to store and ends the session. The answer starts one again, if one ran. */
     async stop(): Promise<() => void> {

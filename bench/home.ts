@@ -1,0 +1,101 @@
+/** From the first visit to the list of chats: what has to be fetched, how long it takes, and what a message costs there. */
+import { type Browser, chromium } from 'playwright';
+import { signUp } from '../e2e/steps';
+import { buildAll } from '../scripts/build.mjs';
+import { launchOptions } from '../scripts/chromium.mjs';
+import { startGateway } from '../server/gateway';
+import { busyMs } from './busyMs';
+import type { ChatsBenchPage } from './page/chats';
+import { servePage } from './servePage';
+
+const FRIENDS = 100;
+const STARTS = 5;
+const RECEIVED = 100;
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+declare const chatsBench: ChatsBenchPage;
+
+/** The gateway packs its files best a few seconds after it has started. */
+async function untilPacked(origin: string) {
+  const page = await (await fetch(origin)).text();
+  const script = new URL(/src="([^"]*\/index-[^"]+)"/.exec(page)?.[1] ?? '', origin);
+  for (let encoding: string | null = null; encoding !== 'br'; await new Promise((next) => setTimeout(next, 200)))
+    encoding = (await fetch(script, { headers: { 'Accept-Encoding': 'br' } })).headers.get('content-encoding');
+}
+
+async function measureFirstLoad(browser: Browser, origin: string, report: Report) {
+  await untilPacked(origin);
+  const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
+  await page.goto(origin);
+  await page.getByRole('button', { name: 'Create your identity' }).waitFor();
+  // Whatever the page fetches afterwards for the time to come does not count.
+  const bytes = await page.evaluate(async () => {
+    document.querySelector('button')?.click();
+    while (!document.querySelector('input')) await new Promise(requestAnimationFrame);
+    const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+    return files.filter(({ name }) => name.endsWith('.js')).reduce((sum, file) => sum + file.encodedBodySize, 0);
+  });
+  report('script before the gate shows', bytes / 1_000, 'kB, compressed', '< 200');
+  await page.close();
+}
+
+/** Someone with 100 friends taps the icon. */
+async function measureColdStart(browser: Browser, origin: string, report: Report) {
+  const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
+  await page.goto(origin);
+  await signUp(page, 'ada_l');
+  await page.evaluate(async (count) => {
+    const opening = indexedDB.open('halvex-app-v1');
+    await new Promise((done) => opening.addEventListener('success', done));
+    const records = opening.result.transaction('kv', 'readwrite');
+    const dids = Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+    const friends = dids.map((did, i) => ({ did, name: `Friend ${i}` }));
+    records.objectStore('kv').put(friends, 'halvex_contacts_v1');
+    for (const [i, did] of dids.entries()) {
+      const message = (_: unknown, n: number) => ({
+        id: 1_767_254_400_000 + i + n * 60_000,
+        ...{ sender: 'Friend', senderDid: did, text: `Shall we meet at ${n}?`, time: '10:00', isSelf: false },
+      });
+      records.objectStore('kv').put(Array.from({ length: 200 }, message), `halvex_history_v1:${did}`);
+    }
+    await new Promise((done) => records.addEventListener('complete', done));
+  }, FRIENDS);
+
+  const starts: number[] = [];
+  for (let i = 0; i < STARTS; i++) {
+    await page.reload();
+    starts.push(
+      await page.evaluate(async () => {
+        while (!document.querySelector('main li')) await new Promise(requestAnimationFrame);
+        return performance.now();
+      }),
+    );
+  }
+  report(`from the tap to a list of ${FRIENDS} chats`, Math.min(...starts), 'ms', '< 1000');
+  await page.close();
+}
+
+export default async function bench(report: Report): Promise<void> {
+  await buildAll();
+  const gateway = await startGateway({ host: '127.0.0.1', packBest: true });
+  const browser = await chromium.launch(launchOptions());
+  const { server, url } = await servePage('chats');
+  try {
+    const origin = `http://localhost:${gateway.port}`;
+    await measureFirstLoad(browser, origin, report);
+    await measureColdStart(browser, origin, report);
+
+    const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
+    await page.goto(url);
+    await page
+      .getByText(/^Friend/)
+      .first()
+      .waitFor();
+    const receiving = await busyMs(page, () => page.evaluate((count) => chatsBench.receive(count), RECEIVED));
+    report('a message into a list of 100 chats', receiving / RECEIVED, 'ms of the page’s thread', '< 16');
+  } finally {
+    await browser.close();
+    await server.close();
+    await gateway.stop();
+  }
+}

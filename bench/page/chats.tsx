@@ -1,0 +1,67 @@
+/** Runs in a page: the list of 100 chats, into which messages come. */
+import { createRoot } from 'react-dom/client';
+import { AppContext, type Services } from '../../src/foundation/app';
+import { LocaleProvider } from '../../src/foundation/LocaleProvider';
+import { appendMessages } from '../../src/messaging/conversations';
+import { message, person } from '../../src/messaging/testing/fixtures';
+import { ChatsTab } from '../../src/shell/home/ChatsTab';
+import { shellStore } from '../../src/shell/testing/shellStore';
+import { createOverlays, OverlayRoot } from '../../src/ui';
+
+const FIRST_ID = 1_767_254_400_000;
+const CHATS = 100;
+const MESSAGES = 200;
+
+const didOf = (chat: number) => `did:quor:${chat.toString(16).padStart(32, '0')}`;
+const chats = Array.from({ length: CHATS }, (_, chat) => chat);
+const textsOf = (chat: number) =>
+  Array.from({ length: MESSAGES }, (_, i) =>
+    message(FIRST_ID + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, { senderDid: didOf(chat) }),
+  );
+
+const store = shellStore({
+  gatewayStatus: 'ok',
+  contacts: chats.map((chat) => person(didOf(chat), `Friend ${chat}`)),
+  conversations: Object.fromEntries(chats.map((chat) => [didOf(chat), textsOf(chat)])),
+});
+const overlays = createOverlays();
+const services = { overlays } as Services;
+
+/** Resolves when what was done can be seen. */
+const painted = () =>
+  new Promise<void>((resolve) =>
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve();
+      port2.postMessage(null);
+    }),
+  );
+
+let lastId = FIRST_ID + MESSAGES * 60_000;
+
+const page = {
+  /** One message after the other, each for another friend and each seen before the next. */
+  async receive(count: number) {
+    for (let i = 0; i < count; i++) {
+      const did = didOf((i * 37) % CHATS);
+      const news = message(++lastId, 'Running late, ten minutes', { senderDid: did });
+      store.set('conversations', (all) => appendMessages(all, did, news));
+      store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 }));
+      await painted();
+    }
+  },
+};
+export type ChatsBenchPage = typeof page;
+Object.assign(globalThis, { chatsBench: page });
+
+const root = document.getElementById('root');
+if (root)
+  createRoot(root).render(
+    <LocaleProvider>
+      <AppContext value={{ store, services }}>
+        <OverlayRoot overlays={overlays}>
+          <ChatsTab />
+        </OverlayRoot>
+      </AppContext>
+    </LocaleProvider>,
+  );
