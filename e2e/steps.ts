@@ -10,7 +10,8 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
-  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  // Of whoever came by an invite link, a sheet asks already.
+  await page.locator('h1', { hasText: /^Chats/ }).waitFor();
 }
 
 /** Everything of the account leaves this device but the locked vault. */
@@ -57,3 +58,11 @@ export async function write(page: Page, text: string): Promise<void> {
 
 /** The texts that the open thread shows, in order. */
 export const rowsOf = (page: Page): Promise<string[]> => page.locator('[data-msg-id] span[dir=auto]').allInnerTexts();
+
+/** From what a long press, or the right mouse button, offers for a chat. */
+export async function inMenuOf(page: Page, name: string, entry: string): Promise<void> {
+  await page.getByRole('main').getByText(name, { exact: true }).first().click({ button: 'right' });
+  const menu = page.getByRole('dialog', { name });
+  await menu.getByRole('button', { name: entry }).click();
+  await menu.waitFor({ state: 'detached' });
+}

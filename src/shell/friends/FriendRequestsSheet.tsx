@@ -1,5 +1,5 @@
 import { Check, RotateCw, UserPlus, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
@@ -58,10 +58,19 @@ function Nobody() {
   );
 }
 
-const useHandle = ({ did, quorId }: FriendRequest) => {
+/** By the directory's word: anybody may claim a handle in a request. */
+function useHandle({ did }: FriendRequest): string | null {
   const { quorIdService } = useServices();
-  return quorId ?? quorIdService.lookupQuorIdByDid(did);
-};
+  const [handle, setHandle] = useState(() => quorIdService.lookupQuorIdByDid(did));
+  useEffect(() => {
+    let isShown = true;
+    void quorIdService.lookupQuorIdByDidRemote(did).then((entry) => entry && isShown && setHandle(entry.quorId));
+    return () => {
+      isShown = false;
+    };
+  }, [quorIdService, did]);
+  return handle;
+}
 
 type RowProps = { request: FriendRequest; second: ReactNode; actions: ReactNode };
 

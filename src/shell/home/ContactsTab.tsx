@@ -1,11 +1,11 @@
 import { UserPlus, UserRoundX, UsersRound } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode, normalizeDid, sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import { presenceLabel } from '../../foundation/presence';
-import type { Contact } from '../../foundation/records';
+import type { Contact, Did } from '../../foundation/records';
 import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
@@ -27,8 +27,9 @@ export function ContactsTab() {
   const contacts = useApp((state) => state.contacts);
   const blockedPeers = useApp((state) => state.blockedPeers);
   const people = useMemo(() => humanContacts({ contacts, blockedPeers }), [contacts, blockedPeers]);
-  // Read once for all rows, and again when the people change.
-  const handles = useMemo(() => people && quorIdService.loadRegistry().byDid, [people, quorIdService]);
+  const [handles, setHandles] = useState<Readonly<Record<Did, string>>>({});
+  // Read once for all rows, and again whenever the tab is shown.
+  useEffect(() => setHandles(people.length ? quorIdService.loadRegistry().byDid : {}), [people, quorIdService]);
   const wanted = query.trim();
   const found = wanted ? people.filter((contact) => isHit(contact, wanted.toLowerCase())) : people;
   const addFriend = () => store.set('showAddFriend', true);

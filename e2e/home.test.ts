@@ -1,0 +1,143 @@
+/** From the first friend to a full list: links, marks, drafts, the lock. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { inMenuOf, leaveThread, openThread, signUp, write } from './steps';
+import { startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const didOf = (digit: string) => `did:quor:${digit.repeat(32)}`;
+/** Friends as if they had been there for long. */
+async function remember(page: Page, names: string[]): Promise<void> {
+  const friends = names.map((name, i) => ({ did: didOf(String(i)), name }));
+  await (await appIn(page)).evaluate(({ store }, friends) => store.set('contacts', friends), friends);
+  await page.getByRole('main').getByText(names[0]!).first().waitFor();
+}
+const list = (page: Page) => page.getByRole('main').getByRole('listitem').allInnerTexts();
+const go = (page: Page, tab: 'Chats' | 'Contacts' | 'Me') =>
+  page.getByRole('navigation').getByRole('button', { name: tab }).click();
+
+test.concurrent('an invite link makes two people friends, and each finds the other and can let go again', async ({
+  expect,
+}) => {
+  const ada = await app.newUser('ada_l');
+  await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await ada.page.getByRole('button', { name: 'Share my link' }).click();
+  await ada.page.getByRole('button', { name: 'Link copied' }).waitFor();
+  const [, link = ''] = (await ada.page.evaluate(() => navigator.clipboard.readText())).split('\n');
+
+  const ben = await app.newDevice('ben_k', link.slice(link.indexOf('/?')));
+  await signUp(ben.page, 'ben_k');
+  await ada.page.getByRole('button', { name: 'Accept' }).click();
+  await write(ada.page, 'so quick');
+  await leaveThread(ada.page);
+  await ben.page
+    .getByRole('button', { name: 'Close' })
+    .click({ timeout: 5_000 })
+    .catch(() => {});
+  await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?ada_l\nso quick/)]);
+  // Followed once: a reload must not ask again.
+  expect(new URL(ben.page.url()).search).toBe('');
+
+  for (const { page } of [ada, ben]) {
+    await go(page, 'Contacts');
+    await page
+      .getByRole('main')
+      .getByText(/@(ada_l|ben_k)/)
+      .waitFor();
+    await go(page, 'Chats');
+  }
+  const { page } = ben;
+  await inMenuOf(page, 'ada_l', 'Pin');
+  await inMenuOf(page, 'ada_l', 'Mute');
+  await page.getByRole('img', { name: 'Pinned' }).waitFor();
+  await page.getByRole('img', { name: '1 unread (muted)' }).waitFor();
+  await inMenuOf(page, 'ada_l', 'Archive');
+  expect(await list(page)).toEqual([]);
+  await page.getByRole('button', { name: /^Archived/ }).click();
+  await inMenuOf(page, 'ada_l', 'Unarchive');
+  await page.getByRole('button', { name: /^Back to chats/ }).click();
+
+  await page.getByLabel('Search chats and contacts').fill('quick');
+  await page.getByRole('button', { name: /so quick/ }).click();
+  await page.getByRole('log').getByText('so quick').waitFor();
+  await leaveThread(page);
+  await page.getByRole('main').getByText('ada_l').first().click({ button: 'right' });
+  await page.getByRole('button', { name: 'Delete chat (this device)' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('No chats yet').waitFor();
+});
+
+test.concurrent('a link opens the chat with a friend, and the requests for a stranger, however slow the disk', async () => {
+  const { page, context } = await app.newUser('cal_m');
+  await remember(page, ['Old friend']);
+  await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
+  await context.addInitScript(() => {
+    const { open } = indexedDB;
+    indexedDB.open = (...name) => {
+      const request = open.apply(indexedDB, name);
+      const late = (handler: IDBRequest['onsuccess']) =>
+        request.addEventListener('success', (event) => setTimeout(() => handler?.call(request, event), 700));
+      return Object.defineProperty(request, 'onsuccess', { set: late });
+    };
+  });
+  await page.goto(`${app.origin}/?chatWith=${didOf('0')}&tab=2`);
+  await page.getByRole('heading', { name: 'Old friend' }).waitFor();
+  expect(new URL(page.url()).search).toBe('?tab=2');
+  await page.goto(`${app.origin}/?chatWith=${didOf('9')}`);
+  await page.getByRole('dialog', { name: 'New friends' }).waitFor();
+  const { contacts } = await (await appIn(page)).evaluate(({ store }) => store.get());
+  expect(contacts.map(({ name }) => name)).toEqual(['Old friend']);
+});
+
+test.concurrent('what was written for one shows in that row alone, whatever is opened next', async () => {
+  const { page } = await app.newUser('dee_o');
+  await remember(page, ['Ann', 'Bob', 'Cem']);
+  await openThread(page, 'Ann');
+  await page.getByLabel('Message…').fill('for Ann');
+  await leaveThread(page);
+  await inMenuOf(page, 'Bob', 'Set remark');
+  await page.getByRole('dialog').getByRole('textbox').fill('Bobby');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await openThread(page, 'Cem');
+  expect(await page.getByLabel('Message…').inputValue()).toBe('');
+  await leaveThread(page);
+  const rows = await list(page);
+  expect(rows.filter((row) => row.includes('Draft:'))).toEqual([expect.stringContaining('Ann')]);
+  expect(rows.some((row) => row.includes('Bobby'))).toBe(true);
+});
+
+test.concurrent('after a quarter of an hour away only the lock can be seen and reached, but not after 14 minutes', async () => {
+  const { page } = await app.newDevice('eve_r');
+  await page.clock.install();
+  await page.reload();
+  await signUp(page, 'eve_r');
+  await go(page, 'Me');
+  await page.getByRole('button', { name: 'App lock' }).click();
+  await page.getByLabel('New PIN, 4–6 digits').fill('2468');
+  await page.getByRole('button', { name: 'Turn on app lock' }).click();
+  await page.getByRole('button', { name: 'App lock On' }).waitFor();
+  const away = async (minutes: number) => {
+    const look = (state: string) =>
+      page.evaluate((state) => {
+        Object.defineProperty(document, 'hidden', { value: state === 'hidden', configurable: true });
+        Object.defineProperty(document, 'visibilityState', { value: state, configurable: true });
+        document.dispatchEvent(new Event('visibilitychange'));
+      }, state);
+    await look('hidden');
+    await page.clock.fastForward(minutes * 60_000);
+    await look('visible');
+    await page.clock.runFor(1_000);
+  };
+  await away(14);
+  await page.getByRole('heading', { name: 'Me' }).waitFor();
+  await away(15);
+  await page.getByText('App locked').waitFor();
+  expect(await page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
+  expect(await page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
+});
