@@ -43,6 +43,6 @@ export function seedFromText(text: string): Bytes {
   return seed;
 }
 
-/** Proves to a gateway whose account this is. Naming the gateway keeps another one from using the signature. */
+/** Proves whose account this is, to the gateway of that DID only. That a gateway bears its DID rightly is not checked here. */
 export const signLogin = (identity: Identity, challenge: string, gatewayDid: string, timeMs: number): string =>
   toHex(sign(identity.signing, frame('halvex/auth/1', challenge, gatewayDid, timeMs)));
