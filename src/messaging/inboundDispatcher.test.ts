@@ -322,13 +322,13 @@ test('what one person sent takes effect in order, though some take longer to dec
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
 });
 
-test('a blocked person’s messages cost nothing and leave nothing', async () => {
+test('a blocked person’s messages are decrypted, so that the session stays in step, and leave nothing', async () => {
   const { store, receive, delivery, settle, sent, world } = open({ blockedPeers: [{ did: CAL, name: '' }] });
   const decrypt = vi.spyOn(world, 'decrypt');
   await receive(delivery(CAL, text(T, 'hi')));
   await receive(delivery(CAL, { type: 'FRIEND_REQUEST', recipient_did: ME, action: 'req' }));
   await settle();
-  expect(decrypt).not.toHaveBeenCalled();
+  expect(decrypt).toHaveBeenCalledOnce();
   expect(store.get()).toMatchObject({ conversations: {}, friendReqs: [], unreadByDid: {}, contacts: [{ did: BEA }] });
   expect(sent).toEqual([]);
 });

@@ -116,7 +116,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Blocked while this was being decrypted.
+    // Decrypted all the same: the session stays in step for the day they are unblocked.
     if (isUnwanted(senderDid)) return;
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) republishBundle();
@@ -135,9 +135,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid, fromMe } = arrival;
-    // Not even decrypted, or who is blocked could keep this device busy. The session survives what it misses.
-    if (isUnwanted(senderDid)) return;
-    if (!fromMe && isPersonDid(senderDid)) store.set('contacts', (all) => addUnconfirmed(all, senderDid));
+    if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid))
+      store.set('contacts', (all) => addUnconfirmed(all, senderDid));
     if (!services.session) throw new Error('Not connected');
     const opening = services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
       throw new Unreadable('decrypt failed', { cause });

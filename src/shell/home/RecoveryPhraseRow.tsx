@@ -15,7 +15,7 @@ export function RecoveryPhraseRow() {
     const question = {
       title: t('profile.phrase'),
       text: t('profile.phraseHint'),
-      placeholder: t('account.password'),
+      placeholder: t('vault.passwordLabel'),
     };
     const password = await overlays.prompt({ ...question, masked: true });
     if (password === null) return;
