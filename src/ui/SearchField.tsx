@@ -6,7 +6,7 @@ import { TextField, type TextFieldProps } from './TextField';
 
 export type SearchFieldProps = Pick<
   TextFieldProps,
-  'value' | 'onChange' | 'autoFocus' | 'onFocus' | 'onKeyDown' | 'className'
+  'value' | 'onChange' | 'autoFocus' | 'onClick' | 'onKeyDown' | 'className'
 > & {
   /** Also the placeholder. */
   label: string;

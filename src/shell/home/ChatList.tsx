@@ -55,7 +55,10 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
 
   // Coming back from a conversation, the keyboard goes on where it left.
   const opened = useRef<HTMLElement | null>(null);
-  useEffect(() => opened.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    opened.current?.focus({ preventScroll: true });
+    opened.current = null;
+  }, []);
   const open = useCallback(
     (did: Did) => {
       opened.current = document.activeElement as HTMLElement | null;

@@ -22,13 +22,13 @@ export function ChatsTab() {
   const hasUnread = useApp((state) => Object.values(state.unreadByDid).some((count) => count > 0));
   const isAlone = useApp(hasNobody);
   const [query, setQuery] = useState('');
-  const [hasFocused, setFocused] = useState(false);
+  const [isOpen, setOpen] = useState(false);
   const [showArchived, setShowArchived] = useState(false);
-  const isSearching = hasFocused || query.trim() !== '';
+  const isSearching = isOpen || query.trim() !== '';
 
   function leaveSearch() {
     setQuery('');
-    setFocused(false);
+    setOpen(false);
     (document.activeElement as HTMLElement | null)?.blur();
   }
   useEscape(leaveSearch, isSearching);
@@ -61,7 +61,9 @@ export function ChatsTab() {
               label={t('chats.searchPlaceholder')}
               value={query}
               onChange={setQuery}
-              onFocus={() => setFocused(true)}
+              // Not when it gets the focus: the keyboard passes here on its way to the list.
+              onClick={() => setOpen(true)}
+              onKeyDown={(event) => event.key === 'Enter' && setOpen(true)}
             />
             {isSearching && (
               <button type="button" className={styles.cancel} onClick={leaveSearch}>

@@ -5,7 +5,7 @@ import { didShortCode } from '../../foundation/did';
 import { contactDisplayName, contactOrDidName } from '../../foundation/displayNames';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
-import type { Contact, Did, MessageId } from '../../foundation/records';
+import type { Contact, Conversations, Did, MessageId } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import {
   GlobalSearch,
@@ -21,6 +21,7 @@ import styles from './GlobalSearchPanel.module.css';
 
 const MOST_HITS = 60;
 const NAME_LENGTH = 40;
+const NO_CONVERSATIONS: Conversations = {};
 const SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
@@ -63,11 +64,15 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const t = useT();
   const { threads } = useServices();
   const contacts = useApp((state) => state.contacts);
-  const conversations = useApp((state) => state.conversations);
+  // The panel is there before a long history was looked through, and typing goes on meanwhile.
+  const conversations = useDeferredValue(
+    useApp((state) => state.conversations),
+    NO_CONVERSATIONS,
+  );
   const [category, setCategory] = useState<SearchCategory>('all');
   const [timeRange, setTimeRange] = useState<SearchTimeRange>('all');
-  // Typing goes on while a long history is looked through.
   const wanted = useDeferredValue(query).trim();
+  const isAsked = wanted !== '' || category !== 'all' || timeRange !== 'all';
   const result = useMemo(
     () => GlobalSearch.search(conversations, contacts, { query: wanted, category, timeRange, limit: MOST_HITS }),
     [conversations, contacts, wanted, category, timeRange],
@@ -102,11 +107,10 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
         active={timeRange}
         onSelect={withTap((id: SearchTimeRange) => setTimeRange(id))}
       />
-      {wanted || category !== 'all' || timeRange !== 'all' ? (
+      {isAsked && conversations !== NO_CONVERSATIONS && (
         <Results result={result} query={wanted} category={category} onOpen={open} />
-      ) : (
-        <Guide onCategory={setCategory} onQuery={onQueryChange} />
       )}
+      {!isAsked && <Guide onCategory={setCategory} onQuery={onQueryChange} />}
     </>
   );
 }

@@ -2,7 +2,7 @@ import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
 import { Activity, Suspense } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { questionDialogs, TabBar } from '../../ui';
+import { questionDialogs, Spinner, TabBar } from '../../ui';
 import { selectTotalUnread } from '../effects/unreadCount';
 import { lazyScreen } from '../lazyScreen';
 import { OverlayHost } from '../overlays/OverlayHost';
@@ -34,7 +34,7 @@ export function Home() {
       <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
         <ContactsTab />
       </Activity>
-      <Suspense>
+      <Suspense fallback={<Coming />}>
         {tab === 'profile' && <ProfileTab />}
         {tab === 'thread' && <ThreadView />}
       </Suspense>
@@ -44,6 +44,13 @@ export function Home() {
     </>
   );
 }
+
+/** On a slow network a screen may take a while the first time. */
+const Coming = () => (
+  <main className={styles.coming} aria-busy="true">
+    <Spinner size={28} />
+  </main>
+);
 
 function HomeTabs() {
   const t = useT();

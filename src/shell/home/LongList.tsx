@@ -1,9 +1,19 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 
 /** Fills a phone's screen twice. */
 const FIRST_ROWS = 20;
 const MORE_ROWS = 40;
 const AHEAD = '1000px 0px';
+
+/** The arrow keys go from row to row. */
+function moveFocus(event: KeyboardEvent<HTMLUListElement>) {
+  const row = (event.target as HTMLElement).closest('li');
+  const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+  const button = next?.querySelector('button');
+  if (!button) return;
+  event.preventDefault();
+  button.focus();
+}
 
 type LongListProps<T> = { items: readonly T[]; children(item: T): ReactNode };
 
@@ -24,7 +34,7 @@ export function LongList<T>({ items, children }: LongListProps<T>) {
   }, [hasMore, drawn]);
 
   return (
-    <ul>
+    <ul onKeyDown={moveFocus}>
       {items.slice(0, drawn).map(children)}
       {hasMore && <li ref={end} aria-hidden="true" />}
     </ul>
