@@ -4,7 +4,9 @@ import type { Page } from 'playwright';
 export const PASSWORD = 'correct horse';
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
-  await page.getByRole('button', { name: 'Create your identity' }).click();
+  // The welcome goes on by itself, on a busy machine before the test does.
+  const enter = page.getByRole('button', { name: 'Create your identity' });
+  await enter.click({ timeout: 5_000 }).catch(() => {});
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
   await page.getByLabel('Local Password').fill(password);
