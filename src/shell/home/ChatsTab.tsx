@@ -55,7 +55,7 @@ export function ChatsTab() {
         </>
       }
       search={
-        !isAlone && (
+        (!isAlone || isSearching) && (
           <>
             <SearchField
               label={t('chats.searchPlaceholder')}
