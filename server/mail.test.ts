@@ -206,8 +206,10 @@ test('on a full disk people who are there still reach each other, and the others
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   ann.relay(testEnvelope(ann.did, createTestIdentity().did));
   expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+  expect(await ann.receipt()).toHaveLength(1);
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
   await bob.next('INCOMING_MESSAGE');
+  expect(await ann.receipt()).toBeUndefined();
   bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
   expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });

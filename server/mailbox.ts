@@ -7,6 +7,7 @@ import type { Chores } from './chores';
 import { sha256 } from './credentials';
 import type { Disk } from './diskFiles';
 import type { Settings } from './settings';
+import type { Sockets } from './sockets';
 import type { Store } from './store';
 
 export type Letter = {
@@ -45,9 +46,16 @@ export const letterKey = (sender: Did, id: unknown, envelope: string) =>
     .digest('base64url')
     .slice(0, 22);
 
-type Deps = { store: Store; settings: Settings; disk: Disk; chores: Chores; now(): number };
+type Deps = {
+  store: Store;
+  settings: Settings;
+  disk: Disk;
+  chores: Chores;
+  sockets(): Pick<Sockets, 'isOnline'>;
+  now(): number;
+};
 
-export function createMailbox({ store, settings, disk, chores, now }: Deps) {
+export function createMailbox({ store, settings, disk, chores, sockets, now }: Deps) {
   const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?)');
   const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?)');
   const insertAccepted = store.write('INSERT INTO accepted VALUES (?, ?)');
@@ -125,7 +133,7 @@ export function createMailbox({ store, settings, disk, chores, now }: Deps) {
   }
 
   const hasRoom = (box: Box, size: number, share = 1) =>
-    !disk.isFull && box.count + 1 <= settings.mailboxCount * share && box.bytes + size <= settings.mailboxBytes * share;
+    box.count + 1 <= settings.mailboxCount * share && box.bytes + size <= settings.mailboxBytes * share;
 
   /**
    * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers keep
@@ -133,7 +141,6 @@ export function createMailbox({ store, settings, disk, chores, now }: Deps) {
    * search for every single envelope.
    */
   function makeRoom(sender: Did, recipient: Did, box: Box, size: number, quiet: boolean): number {
-    if (disk.isFull) return 0;
     let dropped = 0;
     const drop = (rows: MailRow[]) => {
       for (const row of rows) {
@@ -182,6 +189,8 @@ export function createMailbox({ store, settings, disk, chores, now }: Deps) {
       const size = letter.envelope.length;
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         if (accepted.has(deliveryId(letter, recipient))) return [recipient, 'repeat'];
+        // What somebody takes at once hardly touches the disk.
+        if (disk.isFull && !sockets().isOnline(recipient)) return [recipient, { stored: false, dropped: 0 }];
         const box = boxOf(recipient);
         const dropped = hasRoom(box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
         return [recipient, { stored: hasRoom(box, size), dropped }];

@@ -6,6 +6,8 @@ import { defaultSettings } from './settings';
 import { createStore } from './store';
 import { temporaryFolder } from './testing/runGateway';
 
+const nobody = () => ({ isOnline: () => false });
+
 test('when the disk is full nobody hears that something was written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
@@ -17,7 +19,14 @@ test('when the disk is full nobody hears that something was written', async () =
     },
   });
   const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), disk: { isFull: false }, now: Date.now });
+  const mailbox = createMailbox({
+    store,
+    chores,
+    settings: defaultSettings(),
+    disk: { isFull: false },
+    sockets: nobody,
+    now: Date.now,
+  });
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
   const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
 
@@ -40,7 +49,14 @@ test('when the disk is full nobody hears that something was written', async () =
 test('a letter to many is kept until the last of them has it', async () => {
   const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: () => {} });
   const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), disk: { isFull: false }, now: Date.now });
+  const mailbox = createMailbox({
+    store,
+    chores,
+    settings: defaultSettings(),
+    disk: { isFull: false },
+    sockets: nobody,
+    now: Date.now,
+  });
   // A member who searched for a key could end like another, and must not take the place of that one.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
