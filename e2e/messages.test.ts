@@ -193,6 +193,28 @@ test('who writes too fast or twice the same is asked to slow down', async () => 
   await ada.page.getByText('Duplicate message blocked').first().waitFor();
 });
 
+test('when the tab with the connection is frozen, the one that somebody looks at takes over', async () => {
+  const frozen = ada.page;
+  await reopen(ada);
+  const devtools = await ada.context.newCDPSession(frozen);
+  await devtools.send('Debugger.enable');
+  frozen
+    .workers()[0]!
+    .evaluate(() => {
+      for (;;);
+    })
+    .catch(() => {});
+  const paused = new Promise((done) => devtools.once('Debugger.paused', done));
+  devtools.send('Debugger.pause').catch(() => {});
+  frozen.evaluate(() => {}).catch(() => {});
+  await paused;
+
+  await send(ben.page, 'still there?');
+  await ada.page.evaluate(() => dispatchEvent(new Event('focus')));
+  await eventually(lastTexts(ada.page, 1)).toEqual(['still there?']);
+  await frozen.close();
+});
+
 test('a stranger gets a row and a pending request, and learns nothing', async () => {
   const eve = await app.newUser('eve_x');
   const adasApp = await appIn(ada.page);

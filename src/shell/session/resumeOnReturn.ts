@@ -3,17 +3,19 @@ import { KeepAliveBridge } from '../../foundation/keepAliveBridge';
 import { nativeBridge } from '../../foundation/nativeBridge';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import type { App } from '../services';
+import { keepInTouch } from './keepInTouch';
 
 const MERGE_MS = 100;
 
 /** Returns the undo. */
-export function resumeOnReturn({ services }: App): () => void {
+export function resumeOnReturn(app: App): () => void {
+  const { services } = app;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const resume = () => {
     timer ??= setTimeout(() => {
       timer = undefined;
       services.session?.gateway.resume();
-      services.session?.gateway.requestOnlinePeers();
+      keepInTouch(app);
       services.outboxSync.scheduleOutboxFlush();
     }, MERGE_MS);
   };

@@ -12,11 +12,12 @@ import { clearBootReloadFlag } from '../bootReloadGuard';
 import { ownQuorId } from '../ownQuorId';
 import type { App } from '../services';
 import { followGateway } from './followGateway';
+import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
 import { resumeOnReturn } from './resumeOnReturn';
 
-const ONLINE_LIST_EVERY_MS = 15_000;
+const TOUCH_EVERY_MS = 15_000;
 
 /** What the steps after the login need to know of this run. */
 export type Run = {
@@ -91,8 +92,8 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));
-  const onlineList = setInterval(() => document.hidden || gateway.requestOnlinePeers(), ONLINE_LIST_EVERY_MS);
-  undo.push(() => clearInterval(onlineList));
+  const touch = setInterval(() => keepInTouch(app), TOUCH_EVERY_MS);
+  undo.push(() => clearInterval(touch));
   if (link) followOpeningLink(app, link);
 }
 
