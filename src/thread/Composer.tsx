@@ -1,7 +1,7 @@
 /** Where a message is written: the text field, and above it what the text answers or changes. */
 import { Check, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, memo, type RefObject, useEffect, useReducer, useRef, useState } from 'react';
-import { useApp, useServices, useStore } from '../foundation/app';
+import { useApp, useServices } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { MAX_EDIT_LENGTH } from '../foundation/controlMessage';
 import { includesDid, sameDid } from '../foundation/did';
@@ -16,6 +16,7 @@ import { IconButton, TextArea, useEscape } from '../ui';
 import styles from './Composer.module.css';
 import { EditBar, ReplyBar } from './ComposerBars';
 import { asksForMention, type ComposerActions } from './composerActions';
+import { hasKeyboard } from './hasKeyboard';
 import { MentionPopover } from './MentionPopover';
 import { useThreadContact } from './useThreadContact';
 
@@ -40,8 +41,6 @@ function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
   const mayPublish = me && (sameDid(contact.channelCreatorDid, me.did) || includesDid(contact.channelAdmins, me.did));
   return contact.isChannel && !mayPublish ? 'channel.readOnly' : null;
 }
-
-const hasKeyboard = () => !matchMedia('(pointer: coarse)').matches;
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
@@ -152,10 +151,9 @@ function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
 
 /** With a keyboard one writes at once. `target` is the message that is answered or edited: beginning that is a wish to write. */
 function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
-  const store = useStore();
   useEffect(() => {
-    if (hasKeyboard() && store.get().focusMsgId === null) field.current?.focus({ preventScroll: true });
-  }, [store, field]);
+    if (hasKeyboard()) field.current?.focus({ preventScroll: true });
+  }, [field]);
 
   // Letters that nothing else waits for are meant for the field: the key's own work then follows there.
   useEffect(() => {

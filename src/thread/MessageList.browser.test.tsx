@@ -106,6 +106,12 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.poll(() => isInView(next(1))).toBe(true);
   await expect.element(jumpButton).not.toBeInTheDocument();
 
+  // A keyboard comes, and covers nothing of what stood above the composer.
+  list().scrollTop = -20;
+  document.getElementById('root')!.style.height = '300px';
+  await new Promise(requestAnimationFrame);
+  expect(list().scrollTop).toBe(-20);
+
   list().scrollTop = -1_500;
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   const seen = many.findLast(isInView)!;
@@ -189,7 +195,7 @@ test('a press means the row while messages are being selected', async () => {
     page
       .getByRole('checkbox')
       .elements()
-      .map((check) => (check as HTMLInputElement).checked);
+      .map((check) => check.ariaChecked === 'true');
   await expect.poll(checks).toEqual([true, false]);
   row(both[1]!)!.focus();
   await userEvent.keyboard(' ');

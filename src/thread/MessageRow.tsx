@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import { messageContent } from '../foundation/messageContent';
 import type { ChatMessage } from '../foundation/records';
+import { messagePreviewText } from '../messaging/messagePreviewText';
 import { dayDividerLabel } from '../messaging/timeLabels';
 import { classes } from '../ui';
 import { useNow } from '../ui/useNow';
@@ -12,6 +13,7 @@ import { ReactionBar } from './ReactionBar';
 import { isNotice, type RowPlacement } from './rowPlacement';
 import { SenderAvatarSlot, SenderLabel } from './SenderSlots';
 import { SystemRow } from './SystemRow';
+import { senderVisualFor } from './senderVisual';
 import { isOnlyEmoji } from './splitRichText';
 import { useThreadScene } from './threadScene';
 
@@ -51,11 +53,15 @@ function DayDivider({ ms }: { ms: number }) {
 
 function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: MessageRowProps) {
   const t = useT();
-  const { isSelf, isAi, status, expireAt } = message;
-  // One time for a cluster, under its last bubble.
-  const hasMeta = !leads || expireAt !== undefined || status === 'failed';
+  const { isSelf, isAi, isEdited, status, expireAt } = message;
+  // One time for a cluster, under its last bubble. What is special about another one is never hidden.
+  const hasMeta = !leads || isEdited || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
   const isBare = !forward && !reply && isOnlyEmoji(body);
+  const scene = useThreadScene();
+  const { contact, contacts, me } = scene;
+  const sender = isSelf ? t('common.me') : senderVisualFor(message, scene).name;
+  const text = messagePreviewText(message, { isGroup: contact.isGroup, contacts, me });
   return (
     <div
       className={classes(
@@ -67,17 +73,14 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: Me
       data-msg-id={message.id}
       data-focused={isFocused || undefined}
       tabIndex={-1}
+      // Names and times are drawn once for a cluster, but here every message stands for itself.
+      {...{
+        role: isSelected === undefined ? 'article' : 'checkbox',
+        'aria-checked': isSelected,
+        'aria-label': `${sender}: ${text}, ${message.time}`,
+      }}
     >
-      {isSelected !== undefined && (
-        <input
-          type="checkbox"
-          className={styles.check}
-          aria-label={t('msg.selectMultiple')}
-          checked={isSelected}
-          readOnly
-          tabIndex={-1}
-        />
-      )}
+      {isSelected !== undefined && <span className={styles.check} />}
       {follows ? <span className={styles.noAvatar} /> : <SenderAvatarSlot message={message} />}
       <div className={styles.column}>
         {!isSelf && !follows && <SenderLabel message={message} />}

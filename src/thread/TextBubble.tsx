@@ -1,5 +1,6 @@
 import { Link } from 'lucide-react';
-import { useState } from 'react';
+import { type MouseEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useT } from '../foundation/LocaleProvider';
 import { Highlight } from '../ui';
 import { firstHttpLink, linkDisplayParts } from './splitLinks';
@@ -21,6 +22,15 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
   const isCut = whole.length > MAX_LENGTH && !showsAll;
   const text = isCut ? `${whole.slice(0, MAX_LENGTH)}…` : whole;
   const link = firstHttpLink(text);
+
+  /** Reading goes on where the text was cut, though the list grows upwards. */
+  function showAll({ currentTarget }: MouseEvent) {
+    const row = currentTarget.closest('[data-msg-id]')!;
+    const before = row.clientHeight;
+    flushSync(() => setShowsAll(true));
+    row.closest('[role=log]')!.scrollTop -= row.clientHeight - before;
+  }
+
   return (
     <>
       {/* A card says it all when there is nothing but the link. */}
@@ -32,7 +42,7 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
         </span>
       )}
       {isCut && (
-        <button type="button" className={styles.more} tabIndex={-1} onClick={() => setShowsAll(true)}>
+        <button type="button" className={styles.more} tabIndex={-1} onClick={showAll}>
           {t('chats.viewAll')}
         </button>
       )}

@@ -6,6 +6,7 @@ import type { Did, MessageId } from '../foundation/records';
 import { Composer } from './Composer';
 import { createComposerActions } from './composerActions';
 import { FriendRequestStrip } from './FriendRequestStrip';
+import { hasKeyboard } from './hasKeyboard';
 import { MessageList } from './MessageList';
 import { MultiSelectBar } from './MultiSelectBar';
 import { ThreadHeader } from './ThreadHeader';
@@ -34,6 +35,10 @@ function OpenThread({ did }: { did: Did }) {
     [store],
   );
 
+  const search = useCallback((next: string | null) => {
+    setQuery(next);
+    if (next === null && hasKeyboard()) field.current?.focus({ preventScroll: true });
+  }, []);
   const toggleSelect = useCallback(
     (id: MessageId) =>
       store.set('selection', (old) => {
@@ -60,7 +65,7 @@ function OpenThread({ did }: { did: Did }) {
 
   return (
     <main className={styles.thread}>
-      <ThreadHeader did={did} query={query} onQuery={setQuery} />
+      <ThreadHeader did={did} query={query} onQuery={search} />
       <FriendRequestStrip did={did} />
       <MessageList
         did={did}

@@ -99,9 +99,11 @@ function createGestures({ find, openMenu, react, reply }: Options) {
         const touch = touches[0];
         if (touch && touched) step({ type: 'move', x: touch.clientX, y: touch.clientY }, touched);
       },
-      onTouchEnd() {
+      onTouchEnd(event: TouchEvent) {
         clearTimeout(timer);
         if (!touched) return;
+        // Else some browsers click what has just opened under the finger.
+        if (state.touch?.mode === 'held') event.preventDefault();
         const { message, isControl } = touched;
         step({ type: 'end', msgId: message.id, at: Date.now(), canReact: !isControl && !message.isAi }, touched);
         touched = null;

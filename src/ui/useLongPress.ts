@@ -1,4 +1,4 @@
-import { type MouseEvent, type PointerEvent, useEffect, useMemo, useRef } from 'react';
+import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useMemo, useRef } from 'react';
 
 const HOLD_MS = 480;
 /** Beyond this a finger is scrolling. */
@@ -45,6 +45,10 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
         onPointerUp: cancel,
         onPointerLeave: cancel,
         onPointerCancel: cancel,
+        onTouchEnd(event: TouchEvent) {
+          // Else some browsers click what has just opened under the finger.
+          if (held) event.preventDefault();
+        },
         onContextMenu(event: MouseEvent) {
           event.preventDefault();
           // Phones send this at the end of a hold, too.
