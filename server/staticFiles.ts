@@ -99,4 +99,3 @@ export function createStaticFiles(appDir: string, best: boolean) {
     },
   };
 }
-export type StaticFiles = ReturnType<typeof createStaticFiles>;

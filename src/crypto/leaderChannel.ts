@@ -34,8 +34,6 @@ export class LeadingNow extends Error {}
 
 type Forward = { message: object; resolve(result: unknown): void; reject(error: Error): void; stopTimer(): void };
 
-export type LeaderChannel = ReturnType<typeof createLeaderChannel>;
-
 export function createLeaderChannel(deps: Deps) {
   const { clock, tabId } = deps;
   const channel = deps.open(CRYPTO_CHANNEL);

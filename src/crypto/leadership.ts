@@ -25,8 +25,6 @@ type Deps = {
   onDecided(leads: boolean): void;
 };
 
-export type Leadership = ReturnType<typeof createLeadership>;
-
 export function createLeadership({ locks, clock, claim, announce, onDecided }: Deps) {
   let term: Term | null = null;
   let ownEpoch = 0;

@@ -17,8 +17,6 @@ const MOST_FRAME_CHARS = 2_000_000;
 /** For opening, and again for logging in. */
 const LOGIN_LIMIT_MS = 15_000;
 
-export type GatewayConnection = ReturnType<typeof createGatewayConnection>;
-
 export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, callbacks: GatewayCallbacks) {
   const pool = createGatewayPool(homeUrl, ports);
   const inbound = createInboundQueue((delivery) => callbacks.onIncomingMessage?.(delivery), ports);

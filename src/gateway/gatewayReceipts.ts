@@ -9,8 +9,6 @@ import type { Mail } from './gatewayRequest';
 /** One heartbeat serves everything written within this time. */
 const SHARED_MS = 100;
 
-export type GatewayReceipts = ReturnType<typeof createGatewayReceipts>;
-
 export function createGatewayReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
   /** In the order written, each with the last heartbeat before it. */
   let unconfirmed: { mail: Mail; after: number }[] = [];

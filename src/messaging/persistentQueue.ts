@@ -17,7 +17,6 @@ export type QueueJob = {
 
 type Jobs<J> = Record<string, J>;
 export type NewJob<J extends QueueJob> = Omit<J, 'attempts' | 'createdAt' | 'lastAttemptAt'>;
-export type PersistentQueue<J extends QueueJob> = ReturnType<typeof createPersistentQueue<J>>;
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
 

@@ -1,6 +1,6 @@
 /** The people whom the user blocked. Plain operations over the list; the state holds it. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
-import { readLocalJson, removeLocal, writeLocalJson } from '../../foundation/localStore';
+import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
 import type { LocalKey } from '../../foundation/persistedNames';
 import { readFields, readList, readText } from '../../foundation/readers';
 import type { BlockedPeer, Did } from '../../foundation/records';
@@ -34,5 +34,3 @@ export function loadBlocklist(): Blocklist {
 }
 
 export const saveBlocklist = (list: Blocklist): void => void writeLocalJson(BLOCKLIST_KEY, list);
-
-export const clearBlocklist = (): void => removeLocal(BLOCKLIST_KEY);
