@@ -36,6 +36,7 @@ export { Tag, type TagProps } from './Tag';
 export { TextArea, type TextAreaProps } from './TextArea';
 export { TextField, type TextFieldProps } from './TextField';
 export { Toast, type ToastProps } from './Toast';
+export { useBriefly } from './useBriefly';
 export { useEscape } from './useEscape';
 export { useCloseLayer } from './useLayer';
 export { useLongPress } from './useLongPress';

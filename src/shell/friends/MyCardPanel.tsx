@@ -1,10 +1,10 @@
 import { Check, Copy, QrCode, Share2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useServices } from '../../foundation/app';
 import { copyText } from '../../foundation/copyText';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
-import { Avatar, Button, IconButton, QrImage } from '../../ui';
+import { Avatar, Button, IconButton, QrImage, useBriefly } from '../../ui';
 import styles from './MyCardPanel.module.css';
 import { shareInvite } from './shareInvite';
 import { useMyCard } from './useMyCard';
@@ -17,13 +17,7 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
   const { toast } = useServices();
   const card = useMyCard();
   const [isCodeOpen, setCodeOpen] = useState(showsCode);
-  const [copied, setCopied] = useState<'id' | 'link' | null>(null);
-
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(null), MARK_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const [copied, setCopied] = useBriefly<'id' | 'link'>(MARK_MS);
 
   const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('toast.copyFail')));
 

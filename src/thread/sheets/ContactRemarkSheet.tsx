@@ -1,5 +1,5 @@
 import { Ban, Check, Copy, ShieldCheck, ShieldQuestion } from 'lucide-react';
-import { type FormEvent, useEffect, useId, useState } from 'react';
+import { type FormEvent, useId, useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { copyText } from '../../foundation/copyText';
 import { didShortCode } from '../../foundation/did';
@@ -9,7 +9,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { findContact, updateContact } from '../../messaging/contactList';
 import { verifiedRecordFor } from '../../messaging/contactStore';
-import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer } from '../../ui';
+import { BottomSheet, Button, SettingsRow, TextField, useBriefly, useCloseLayer } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 
 const SHOWN_CODE_LENGTH = 10;
@@ -82,12 +82,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 
 function CopyRow({ code }: { code: string }) {
   const t = useT();
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
+  const [isCopied, setCopied] = useBriefly<true>(COPIED_MS);
 
   async function copy() {
     try {

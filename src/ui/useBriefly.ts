@@ -1,0 +1,12 @@
+import { useEffect, useState } from 'react';
+
+/** A state that passes by itself after `ms`: "Copied" on a button. */
+export function useBriefly<T>(ms: number): [now: T | null, show: (value: T | null) => void] {
+  const [value, show] = useState<T | null>(null);
+  useEffect(() => {
+    if (value === null) return;
+    const timer = setTimeout(() => show(null), ms);
+    return () => clearTimeout(timer);
+  }, [value, ms]);
+  return [value, show];
+}
