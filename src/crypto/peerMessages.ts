@@ -123,9 +123,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     }
   }
 
-  async function findIdentityKey(did: Did, { peerIdentityKey, peerBundle }: Payload<'SAFETY_NUMBER'>): Promise<string> {
-    const given = asText(peerIdentityKey) || asText(peerBundle?.identity_key);
-    if (given) return given;
+  async function findIdentityKey(did: Did): Promise<string> {
     const json =
       cache.get(did) ?? (await lookup.fetchPeerBundle(did).catch(() => lookup.lookupPeerBundle(did).catch(() => null)));
     return json ? asText((JSON.parse(json) as PrekeyBundle).identity_key) : '';
@@ -175,16 +173,21 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       );
     },
 
-    async safetyNumber(payload: Payload<'SAFETY_NUMBER'>): Promise<string> {
-      const did = didOf(payload.peerDid);
-      const key = await findIdentityKey(did, payload);
-      return scheduler.schedule(
-        ({ engine }) => {
-          if (key) engine.note_peer_identity(did, key);
-          return engine.safety_number(did, key);
-        },
-        { leads: true },
-      );
+    async safetyNumber({ peerDid, peerIdentityKey, peerBundle }: Payload<'SAFETY_NUMBER'>): Promise<string> {
+      const did = didOf(peerDid);
+      const numberWith = (key: string) =>
+        scheduler.schedule(
+          ({ engine }) => {
+            if (key) engine.note_peer_identity(did, key);
+            return engine.safety_number(did, key);
+          },
+          { leads: true },
+        );
+      // A key proves its DID, so one that is known already gives the same digits, without a network too.
+      return numberWith(asText(peerIdentityKey) || asText(peerBundle?.identity_key)).catch(async (error) => {
+        if (error instanceof LeadershipLost) throw error;
+        return numberWith(await findIdentityKey(did));
+      });
     },
 
     /** Slowly, so that the gateway cannot tell the contact list from a burst. */
