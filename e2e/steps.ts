@@ -61,6 +61,16 @@ export async function write(page: Page, text: string): Promise<void> {
 /** The texts that the open thread shows, in order. */
 export const rowsOf = (page: Page): Promise<string[]> => page.locator('[data-msg-id] span[dir=auto]').allInnerTexts();
 
+/** From the menu of the open thread; resolves with the number that the sheet shows. */
+export async function openSafetyNumber(page: Page): Promise<string> {
+  await page.getByRole('button', { name: 'More', exact: true }).click();
+  await page.getByRole('button', { name: /^(Verify safety number|Safety number verified)$/ }).click();
+  return page
+    .getByRole('dialog', { name: 'Safety number' })
+    .getByText(/^(\d{5} ?){12}$/)
+    .innerText();
+}
+
 /** From what a long press, or the right mouse button, offers for a chat. */
 export async function inMenuOf(page: Page, name: string, entry: string): Promise<void> {
   await page.getByRole('main').getByText(name, { exact: true }).first().click({ button: 'right' });

@@ -2,6 +2,8 @@
 export interface WindowEvents {
   /** The contact list was written. */
   'halvex:contacts:saved': undefined;
+  /** The safety numbers that the user compared were written. */
+  'halvex:verified:saved': undefined;
   /** A gateway issued a token for its HTTPS interface. */
   'halvex:daemon-token:saved': undefined;
   'halvex:scheduled_changed': { count: number };

@@ -90,12 +90,17 @@ export function createContactStore({ kv }: { kv: Kv }) {
       }),
 
     loadVerified: verified.load,
-    saveVerified: verified.save,
-    clearVerified: (did: Did): Promise<unknown> =>
-      kv.update(VERIFIED_KEY, (stored) => {
+    async saveVerified(peers: VerifiedPeers): Promise<void> {
+      await verified.save(peers);
+      dispatchWindowEvent('halvex:verified:saved');
+    },
+    async clearVerified(did: Did): Promise<void> {
+      await kv.update(VERIFIED_KEY, (stored) => {
         const { [normalizeDid(did)]: peer, ...others } = normalizeVerifiedPeers(stored);
         return peer ? others : undefined;
-      }),
+      });
+      dispatchWindowEvent('halvex:verified:saved');
+    },
 
     forget() {
       known = null;

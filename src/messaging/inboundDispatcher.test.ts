@@ -357,7 +357,7 @@ describe('an unreadable message', () => {
     await settle();
     expect(relayed).toMatchObject([{ type: 'SESSION_RESET', recipient_did: BEA, notify: false }]);
     expect(store.get().conversations[BEA]).toMatchObject([
-      { text: encodeSessionNoticeControl('auto'), isSystem: true },
+      { text: encodeSessionNoticeControl('auto'), isSystem: true, needsSafetyCheck: true },
     ]);
     expect(store.get().verifiedPeers).toEqual({});
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));

@@ -8,13 +8,15 @@ import { encodeSessionNoticeControl, type SessionNotice } from '../foundation/co
 import { normalizeDid } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
-import { messagesOf, removeDidEntry } from './conversations';
+import { verifiedRecordFor } from './contactStore';
+import { messagesOf } from './conversations';
 import type { HistoryStore } from './historyStore';
 import type { MessageOutbox } from './messageOutbox';
 import type { PeerBundleCache } from './peerBundleCache';
 import { placeMessages } from './placeMessages';
 import type { Session } from './session';
 import { systemRow } from './systemRow';
+import { unmarkVerified } from './verifiedMarks';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
@@ -28,7 +30,7 @@ type Deps = {
       crypto: Pick<Session['crypto'], 'resetSession' | 'evictBundle'>;
       gateway: Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
     } | null;
-    historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset'>;
+    historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     peerBundleCache: Pick<PeerBundleCache, 'remove'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
   };
@@ -55,24 +57,29 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** Another device with the same phrase is connected: each would take the session from the other, for ever. */
   let isShared = false;
 
-  /** The last row says it already when several messages met the same fault. */
+  /**
+   * The last row says it already when several messages met the same fault. Whoever had compared the safety number hears that it
+   * has to be done again; nobody else is troubled with it.
+   */
   function appendSessionNotice(peerDid: Did, variant: SessionNotice): void {
-    services.historyStore
-      .clearVerified(peerDid)
-      .catch((error) => console.warn('[SessionRecovery] still verified', error));
-    store.set('verifiedPeers', (all) => removeDidEntry(all, peerDid));
+    const needsSafetyCheck = verifiedRecordFor(store.get().verifiedPeers, peerDid) !== undefined;
+    unmarkVerified({ store, services }, peerDid).catch((error) =>
+      console.warn('[SessionRecovery] still verified', error),
+    );
     const text = encodeSessionNoticeControl(variant);
     store.set('conversations', (all) => {
       const last = messagesOf(all, peerDid).at(-1);
-      if (last?.isSystem && last.text === text) return all;
-      return placeMessages(all, peerDid, [systemRow(peerDid, nextMessageId(), text)]);
+      if (last?.isSystem && last.text === text && !needsSafetyCheck) return all;
+      const row = systemRow(peerDid, nextMessageId(), text);
+      return placeMessages(all, peerDid, [needsSafetyCheck ? { ...row, needsSafetyCheck } : row]);
     });
   }
 
   /** Fails when the peer's keys cannot be had or the gateway does not take the envelope. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
-    const { session, peerBundleCache, messageOutbox } = services;
+    const { session, peerBundleCache, messageOutbox, historyStore } = services;
     if (!session) throw new Error('Not connected');
+    if (variant === 'manual') await historyStore.clearAutoReset(peerDid);
     peerBundleCache.remove(peerDid);
     const reason = variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL';
     const envelope = await session.crypto.resetSession(peerDid, reason);

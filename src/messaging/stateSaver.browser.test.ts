@@ -7,6 +7,7 @@ import { createHistoryStore } from './historyStore';
 import { createStateSaver } from './stateSaver';
 import { joinConversations } from './storedConversations';
 import { BEA, message, messagingStore, person, T } from './testing/fixtures';
+import { markVerified, unmarkVerified } from './verifiedMarks';
 
 const undo: (() => void)[] = [];
 afterEach(async () => {
@@ -26,6 +27,7 @@ async function openTab() {
     const [contacts, conversations] = await Promise.all([
       historyStore.loadContacts(),
       historyStore.loadConversations(),
+      historyStore.loadVerified(),
     ]);
     store.set('contacts', contacts);
     store.set('conversations', (arrived) => joinConversations({}, conversations, arrived));
@@ -34,7 +36,7 @@ async function openTab() {
   const append = (id: number) => store.set('conversations', (all) => appendMessages(all, BEA, message(id)));
   const saved = () => new Promise<void>((done) => saver.onSaved(done));
   const ids = () => store.get().conversations[BEA]?.map(({ id }) => id);
-  return { store, saver, load, append, saved, ids };
+  return { store, services: { historyStore }, saver, load, append, saved, ids };
 }
 
 const stored = async () => {
@@ -77,6 +79,12 @@ test('two tabs show the same, whoever writes', async () => {
   const all = Array.from({ length: 10 }, (_, i) => T + i);
   await vi.waitFor(() => expect([a.ids(), b.ids(), b.store.get().contacts[0]?.muted]).toEqual([all, all, true]), 3_000);
   expect(await stored()).toEqual(all);
+
+  const verified = () => [a, b].map(({ store }) => store.get().verifiedPeers[BEA]?.digits);
+  await markVerified(a, BEA.toUpperCase(), '12345');
+  await vi.waitFor(() => expect(verified()).toEqual(['12345', '12345']));
+  await unmarkVerified(b, BEA);
+  await vi.waitFor(() => expect(verified()).toEqual([undefined, undefined]));
 });
 
 test('a save that fails is tried again, and confirms nothing until then', async () => {

@@ -16,11 +16,11 @@ const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
 /** What another tab has just written. */
-type Written = { threads?: Did[]; contacts?: true };
+type Written = { threads?: Did[]; contacts?: true; verified?: true };
 
 type Deps = {
   store: Store;
-  historyStore: Pick<HistoryStore, 'saveConversations' | 'saveContacts' | 'onThreadsWritten'>;
+  historyStore: Pick<HistoryStore, 'saveConversations' | 'saveContacts' | 'onThreadsWritten' | 'loadVerified'>;
 };
 
 export function createStateSaver({ store, historyStore }: Deps) {
@@ -104,6 +104,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
         for (const did of data.threads ?? []) staleThreads.add(did);
         staleContacts ||= data.contacts === true;
         schedule();
+        if (data.verified) void historyStore.loadVerified().then((verified) => store.set('verifiedPeers', verified));
       };
       const whenHidden = () => void (document.hidden && save());
       const whenClosed = () => void save();
@@ -112,6 +113,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       const undo = [
         historyStore.onThreadsWritten((threads) => tell({ threads: Object.keys(threads) })),
         onWindowEvent('halvex:contacts:saved', () => tell({ contacts: true })),
+        onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
         store.subscribe(() => {
           const { conversations, contacts, storedStateLoaded } = store.get();
           const isChanged = conversations !== savedConversations || contacts !== savedContacts;

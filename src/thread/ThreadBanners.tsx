@@ -9,7 +9,7 @@ import type { ChatMessage, Contact } from '../foundation/records';
 import { connectionStatusLabel } from '../messaging/connectionStatusLabel';
 import { findGroup } from '../messaging/contactList';
 import { verifiedRecordFor } from '../messaging/contactStore';
-import { messagesOf } from '../messaging/conversations';
+import { messagesOf, updateMessages } from '../messaging/conversations';
 import { messagePreviewText } from '../messaging/messagePreviewText';
 import { sharedIdOf } from '../messaging/messageReducers';
 import { selectWaiting } from '../messaging/waitingMessages';
@@ -55,12 +55,20 @@ function ConnectionHint() {
 function SessionResetBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
+  /** Whoever does not mind is not asked for ever. */
+  const dismiss = () =>
+    store.set('conversations', (all) =>
+      updateMessages(all, contact.did, (messages) =>
+        messages.map((message) => (message.needsSafetyCheck ? { ...message, needsSafetyCheck: undefined } : message)),
+      ),
+    );
   return (
     <Banner
       tone="danger"
       icon={<ShieldAlert size={20} />}
       title={t('reset.title')}
       action={{ label: t('reset.cta'), onPress: () => store.set('showSafetyFor', contact.did) }}
+      onClose={dismiss}
     >
       {t('reset.body', { name: contactDisplayName(contact) })}
     </Banner>

@@ -1,4 +1,4 @@
-import { BellOff, Flame, MicOff, MoreVertical, Phone, Pin, Search, Video } from 'lucide-react';
+import { BellOff, Flame, MicOff, MoreVertical, Phone, Pin, Search, ShieldCheck, Video } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
@@ -9,6 +9,7 @@ import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
 import { findContact, groupMemberCount } from '../messaging/contactList';
+import { verifiedRecordFor } from '../messaging/contactStore';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
 import { ThreadBanners } from './ThreadBanners';
 import styles from './ThreadHeader.module.css';
@@ -123,8 +124,9 @@ function useStatusLine(contact: Contact, isOnline: boolean): string {
   return isTyping ? t('thread.typing') : presenceLabel(presence, isOnline, { lastSeenPrefix: true });
 }
 
-function Marks({ contact: { muted, pinned, muteAll } }: { contact: Contact }) {
+function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {
   const t = useT();
+  const isVerified = useApp((state) => verifiedRecordFor(state.verifiedPeers, did) !== undefined);
   const mark = (label: string, icon: ReactNode) => (
     <span className={styles.mark} role="img" aria-label={label} title={label}>
       {icon}
@@ -132,6 +134,7 @@ function Marks({ contact: { muted, pinned, muteAll } }: { contact: Contact }) {
   );
   return (
     <>
+      {isVerified && mark(t('sessionMenu.safetyOk'), <ShieldCheck size={14} className={styles.verified} />)}
       {muted && mark(t('thread.flagMuted'), <BellOff size={14} />)}
       {pinned && mark(t('thread.flagPinned'), <Pin size={14} />)}
       {muteAll && mark(t('group.muteAllActive'), <MicOff size={14} className={styles.warning} />)}

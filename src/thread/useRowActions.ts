@@ -3,7 +3,7 @@ import { useServices, useStore } from '../foundation/app';
 import { Haptics } from '../foundation/haptics';
 import type { Did } from '../foundation/records';
 import { findContact } from '../messaging/contactList';
-import { handleResetSession } from './handleResetSession';
+import { handleResetSession } from '../messaging/handleResetSession';
 import type { MessageListProps } from './MessageList';
 import type { RowActions } from './threadScene';
 
@@ -21,7 +21,8 @@ export function useRowActions(did: Did, props: MessageListProps): RowActions {
       react: (message, emoji) => void services.messageActions.sendReaction(did, message.id, emoji),
       jumpTo: (msgId) => services.messageActions.jumpToMessage(msgId),
       resend: (message) => void services.messageSender.handleResend(message),
-      resetSession: (peerDid) => void handleResetSession({ store, services }, peerDid),
+      resetSession: (peerDid) =>
+        void handleResetSession(services, peerDid).then((problem) => store.set('sendError', problem)),
       showSafety(peerDid) {
         const contact = findContact(store.get().contacts, peerDid);
         if (contact) store.set('showSafetyFor', contact.did);

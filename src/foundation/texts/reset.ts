@@ -13,6 +13,10 @@ export const reset = {
     '今天与对方的加密通道已自动修复太多次。确认后将重新加密。如果双方都没有换手机，请先核对安全码。',
     'The encrypted channel with this peer was auto-repaired too many times today. Confirming will re-encrypt. If neither of you got a new phone, verify the safety number first.',
   ],
+  manualAsk: [
+    '你和 {name} 会换用新的加密密钥。聊天记录会保留，安全码需要重新核对。',
+    'You and {name} get new encryption keys. Your messages stay, and the safety number has to be compared again.',
+  ],
   manualConfirm: ['确认重新连接', 'Confirm reconnect'],
   manualWorking: ['正在重建加密…', 'Rebuilding encryption…'],
 } satisfies Rows;

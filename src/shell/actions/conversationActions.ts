@@ -9,6 +9,7 @@ import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { clearConversation, removeDidEntry } from '../../messaging/conversations';
 import { unreadCountFor } from '../../messaging/historyStore';
 import { emptyComposer } from '../../messaging/state';
+import { unmarkVerified } from '../../messaging/verifiedMarks';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -52,12 +53,11 @@ export function createConversationActions({ store, services }: Deps) {
     }
     store.set('conversations', (conversations) => removeDidEntry(conversations, did));
     store.set('contacts', (contacts) => contacts.filter((contact) => contact.isAi || !sameDid(contact.did, did)));
-    store.set('verifiedPeers', (verified) => removeDidEntry(verified, did));
     clearUnread(did);
     clearDraft(did);
     await Promise.allSettled([
       services.messageOutbox.dropConversation(did),
-      services.historyStore.clearVerified(did),
+      unmarkVerified({ store, services }, did),
       dropSession && isPersonDid(did) ? services.session?.crypto.dropSession(did) : undefined,
     ]);
   }

@@ -56,6 +56,11 @@ export const overlayTable: readonly Overlay[] = [
     () => import('./ExpireTimerSheet').then((module) => module.ExpireTimerSheet),
     (did) => ({ did }),
   ),
+  overlay(
+    'showSafetyFor',
+    () => import('../../accounts/safety/SafetyNumberSheet').then((module) => module.SafetyNumberSheet),
+    (did) => ({ did }),
+  ),
   overlay('showAddFriend', () => import('../friends/AddFriendSheet').then((module) => module.AddFriendSheet), none),
   overlay(
     'showFriendReqs',

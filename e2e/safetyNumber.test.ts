@@ -1,0 +1,67 @@
+/** Two people make sure that nobody stands between them, and hear when they have to do it again. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { acceptFriend, askToBeFriend, leaveThread, openSafetyNumber, openThread, rowsOf, write } from './steps';
+import { startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety number' });
+const mark = (page: Page) => page.getByRole('img', { name: 'Safety number verified' });
+
+test('both see the same number; comparing it marks the chat until the encryption is set up anew', async () => {
+  const [[ada, ben], other] = await Promise.all([app.twoUsers(), app.newUser('ben_k2')]);
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+  const number = await openSafetyNumber(ada.page);
+  expect(await openSafetyNumber(ben.page)).toBe(number);
+
+  const theirs = sheet(ada.page).getByLabel('Compare with their number');
+  const confirm = sheet(ada.page).getByRole('button', { name: /Mark as verified|Confirm match/ });
+  await theirs.fill(number.replace(/\d$/, (digit) => String(9 - Number(digit))));
+  await sheet(ada.page).getByText('Safety numbers do not match.').waitFor();
+  expect(await confirm.isDisabled()).toBe(true);
+  await theirs.fill(`hv-sn:v1:${number.replaceAll(' ', '')}`);
+  await sheet(ada.page).getByText('Numbers match').waitFor();
+  await confirm.click();
+  await sheet(ada.page).getByRole('button', { name: 'Verified' }).waitFor();
+  await ada.page.keyboard.press('Escape');
+  await mark(ada.page).waitFor();
+  await ada.page.reload();
+  await openThread(ada.page, ben.name);
+  await mark(ada.page).waitFor();
+
+  // Somebody who begins again without the old account is a new person, whatever the name.
+  await askToBeFriend(other.page, ada.name);
+  await acceptFriend(ada.page, other.name);
+  await ada.page.getByRole('heading', { name: other.name }).waitFor();
+  expect(await mark(ada.page).count()).toBe(0);
+  expect(await openSafetyNumber(ada.page)).not.toBe(number);
+  await sheet(ada.page).getByRole('button', { name: 'Close' }).click();
+  await leaveThread(ada.page);
+  await openThread(ada.page, ben.name);
+  await mark(ada.page).waitFor();
+
+  await sheet(ben.page).getByRole('button', { name: 'Re-calibrate Private Channel' }).click();
+  await ben.page.getByRole('alertdialog').getByRole('button', { name: 'Confirm reconnect' }).click();
+  await sheet(ben.page).waitFor({ state: 'detached' });
+  await ben.page
+    .getByRole('log')
+    .getByText(/Encrypted session rebuilt/)
+    .waitFor();
+  const warning = ada.page.getByRole('alert').filter({ hasText: 'Safety number changed' });
+  await warning.getByRole('button', { name: 'Verify now' }).click();
+  await sheet(ada.page).getByText(number).waitFor();
+  await sheet(ada.page).getByRole('checkbox').check();
+  await confirm.click();
+  await sheet(ada.page).getByRole('button', { name: 'Close' }).click();
+  await warning.waitFor({ state: 'detached' });
+  await mark(ada.page).waitFor();
+
+  await write(ada.page, 'still us');
+  await expect.poll(() => rowsOf(ben.page), { timeout: 10_000 }).toContain('still us');
+});
