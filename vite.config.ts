@@ -26,6 +26,8 @@ export default defineConfig({
     outDir: 'build/app',
     emptyOutDir: true,
     target: 'es2022',
+    // What people wait for is the compressed size: `npm run bench -- home` watches it.
+    chunkSizeWarningLimit: 700,
     // Nothing of ours runs when it is imported, but for the page's beginning and the styles. So a screen that is loaded late
     // keeps its components for itself, though they share an index with those of the first screen.
     rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] } },
