@@ -37,9 +37,10 @@ const MOST_REMEMBERED = 1_000_000;
 /**
  * Made from sender, envelope and recipient, so that an envelope sent again after a crash keeps its id even if the
  * gateway has no trace of the first one: the recipient's client recognises it. Half of the DID is more than anybody can find
- * a key for, who would take the place of another member in a letter to both.
+ * a key for, who would take the place of another member in a letter to both. Joined, not added: of hundreds of thousands that
+ * are remembered each would keep its parts in memory.
  */
-export const deliveryId = (letter: { key: string }, recipient: Did) => letter.key + recipient.slice(-16);
+export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-16)].join('');
 
 export const letterKey = (sender: Did, id: unknown, envelope: string) =>
   sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
