@@ -60,6 +60,19 @@ test('who sends too fast is slowed down, and loses nothing', async () => {
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
 
+test('a message to many counts for more than one to a friend', async () => {
+  const gateway = await runGateway({ framesPerSecond: 100 });
+  const ann = await connectTestClient(gateway.origin);
+  const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
+  const startedAt = performance.now();
+  for (let id = 0; id < 41; id++) {
+    const envelope = { type: 'GROUP_FANOUT', sender_did: ann.did, id: String(id) } as const;
+    ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: false } });
+  }
+  await ann.receipt();
+  expect(performance.now() - startedAt).toBeGreaterThan(400);
+});
+
 test('who has to send a long queue again is not slowed down by what is here already', async () => {
   const gateway = await runGateway({ framesPerSecond: 10 });
   const ann = await connectTestClient(gateway.origin);

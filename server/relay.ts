@@ -12,6 +12,8 @@ import type { Connection, FrameHandlers, Sockets } from './sockets';
 const KINDS = new Set(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
 const MOST_RECIPIENTS = 250;
+/** So many are as much work as another frame. */
+const RECIPIENTS_AS_A_FRAME = 10;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
@@ -68,7 +70,9 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     const results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
     // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
     // long queue would never get further than this.
-    if (results.every(([, filed]) => filed === 'repeat')) from.giveBack();
+    const news = results.filter(([, filed]) => filed !== 'repeat').length;
+    if (news) from.spend((news - 1) / RECIPIENTS_AS_A_FRAME);
+    else from.giveBack();
     for (const [recipient, filed] of results) {
       if (filed === 'repeat') continue;
       const isOnline = sockets().isOnline(recipient);

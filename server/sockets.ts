@@ -23,6 +23,8 @@ export type Connection = {
   sendText(text: string): void;
   /** `then` runs when a WebSocket ping sent now has been answered. */
   ping(then: () => void): void;
+  /** The frame at hand is as much work as so many more. */
+  spend(frames: number): void;
   /** The frame at hand was a mere repeat. */
   giveBack(): void;
   /** Bytes that the other side has not taken yet. */
@@ -129,6 +131,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         ...proof,
         send,
         sendText,
+        spend,
         giveBack: pace.giveBack,
         backlog: () => socket.bufferedAmount,
         ping(then) {
@@ -147,15 +150,19 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       deps.onLogin(connection);
     }
 
+    /** Reads no further while too much was asked for. */
+    function spend(frames: number) {
+      const wait = pace.take(frames);
+      if (!wait || pause) return;
+      socket.pause();
+      pause = setTimeout(() => {
+        pause = undefined;
+        socket.resume();
+      }, wait);
+    }
+
     function receive(raw: RawData) {
-      const wait = pace.take(1 + (raw as Buffer).length / BYTES_AS_A_FRAME);
-      if (wait && !pause) {
-        socket.pause();
-        pause = setTimeout(() => {
-          pause = undefined;
-          socket.resume();
-        }, wait);
-      }
+      spend(1 + (raw as Buffer).length / BYTES_AS_A_FRAME);
       const frame = parseFields(raw.toString());
       if (typeof frame?.action !== 'string') return;
       const data = readFields(frame.data) ?? {};
