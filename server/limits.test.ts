@@ -3,7 +3,7 @@ import { createChores } from './chores';
 import { createAddressReader, createPace, createQuota } from './limits';
 import { settingsFromEnvironment } from './settings';
 import { runGateway } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, testEnvelope } from './testing/testClient';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
 
 test('only a trusted proxy says whom a request is for', () => {
   const read = createAddressReader(['127.0.0.1', '::1', '10.1.0.0/16']);
@@ -49,13 +49,18 @@ test('a clock that is set back an hour stops nothing for an hour', () => {
   chores.stop();
 });
 
+/** What arrived together with the last frame that was read is still answered at once. */
+async function slowed(client: TestClient) {
+  for (let i = 0; i < 3; i++) await client.receipt();
+}
+
 test('who sends too fast is slowed down, and loses nothing', async () => {
   const gateway = await runGateway({ framesPerSecond: 100 });
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin);
   const startedAt = performance.now();
   for (let i = 0; i < 1_020; i++) ann.relay(testEnvelope(ann.did, bob.did));
-  await ann.receipt();
+  await slowed(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(150);
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
@@ -65,11 +70,11 @@ test('a message to many counts for more than one to a friend', async () => {
   const ann = await connectTestClient(gateway.origin);
   const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
   const startedAt = performance.now();
-  for (let id = 0; id < 41; id++) {
+  for (let id = 0; id < 45; id++) {
     const envelope = { type: 'GROUP_FANOUT', sender_did: ann.did, id: String(id) } as const;
     ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: false } });
   }
-  await ann.receipt();
+  await slowed(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(400);
 });
 
