@@ -78,6 +78,16 @@ test('a message to many counts for more than one to a friend', async () => {
   expect(performance.now() - startedAt).toBeGreaterThan(400);
 });
 
+test('whoever keeps changing a long list of friends is slowed down', async () => {
+  const gateway = await runGateway({ framesPerSecond: 20 });
+  const ann = await connectTestClient(gateway.origin);
+  const lists = [0, 1].map(() => Array.from({ length: 2_000 }, () => createTestIdentity().did));
+  const startedAt = performance.now();
+  for (let i = 0; i < 4; i++) ann.send({ action: 'Presence', data: { mode: 'mutual', allow: lists[i % 2]! } });
+  await slowed(ann);
+  expect(performance.now() - startedAt).toBeGreaterThan(1_000);
+});
+
 test('who has to send a long queue again is not slowed down by what is here already', async () => {
   const gateway = await runGateway({ framesPerSecond: 10 });
   const ann = await connectTestClient(gateway.origin);

@@ -10,6 +10,8 @@ import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Store } from './store';
 
 const MOST_ALLOWED = 5_000;
+/** So many are as much work as another frame. */
+const CHANGES_AS_A_FRAME = 50;
 const HOUR_MS = 3_600_000;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
@@ -57,8 +59,11 @@ export function createPresence({ store, chores, sockets, now }: Deps) {
     const text = JSON.stringify([...next]);
     if (old?.allow !== text) {
       const previous = new Set<Did>(JSON.parse(old?.allow ?? '[]'));
-      for (const viewer of previous) if (!next.has(viewer)) disallow(viewer, did);
-      for (const viewer of next) if (!previous.has(viewer)) allow(viewer, did);
+      const gone = [...previous].filter((viewer) => !next.has(viewer));
+      const added = [...next].filter((viewer) => !previous.has(viewer));
+      for (const viewer of gone) disallow(viewer, did);
+      for (const viewer of added) allow(viewer, did);
+      connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME);
     }
     put(did, mode, text, now());
     shown.add(connection);
