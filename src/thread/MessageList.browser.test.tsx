@@ -132,6 +132,23 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.poll(() => isInView(next(200, mine))).toBe(true);
 });
 
+test('a jump ends at its message, though rows are drawn on the way, and lets the reader go back at once', async () => {
+  const { store } = open(many);
+  const goal = many.at(-20)!;
+  await expect.element(page.getByText('number 299.')).toBeVisible();
+  const drawn = list().querySelectorAll('[data-msg-id]').length;
+  store.set('focusMsgId', goal.id);
+  await expect.poll(() => list().querySelectorAll('[data-msg-id]').length).toBeGreaterThan(drawn);
+  await Promise.all(
+    list()
+      .firstElementChild!.getAnimations()
+      .map(({ finished }) => finished),
+  );
+  expect(isInView(goal)).toBe(true);
+  await jumpButton.click();
+  await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
+});
+
 test('scrolling up reaches the beginning', async () => {
   const [first] = open(many.slice(0, 100)).store.get().conversations[BEA]!;
   await expect.element(page.getByText('number 99.')).toBeVisible();

@@ -3,6 +3,7 @@
  * reader comes near. A long thread therefore opens, and jumps, as quickly as a short one.
  */
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { ChatMessage, MessageId } from '../foundation/records';
 
 /** Fills a phone's screen. */
@@ -64,12 +65,17 @@ export function useDrawnMessages(
     const ahead = SCREENS_AHEAD * list.clientHeight;
     const needsOlder = first > 0 && list.scrollHeight - list.clientHeight + list.scrollTop < ahead;
     const needsNewer = end < messages.length && -list.scrollTop < ahead;
-    if (needsOlder || needsNewer)
-      setRange(rangeOf(messages, needsOlder ? first - MORE_ROWS : first, needsNewer ? end + MORE_ROWS : end));
+    if (!needsOlder && !needsNewer) return;
+    const range = rangeOf(messages, needsOlder ? first - MORE_ROWS : first, needsNewer ? end + MORE_ROWS : end);
+    // Within the frame: rows that come between two of them throw a finger's scrolling as far as they are tall (Chromium).
+    flushSync(() => setRange(range));
   }, [scroller]);
 
   // Once more after every step, for a tall screen or a very quick finger.
-  useEffect(drawMoreAhead, [first, end, drawMoreAhead]);
+  useEffect(() => {
+    const frame = requestAnimationFrame(drawMoreAhead);
+    return () => cancelAnimationFrame(frame);
+  }, [first, end, drawMoreAhead]);
 
   return { first, end, drawAround, drawNewest, drawMoreAhead };
 }

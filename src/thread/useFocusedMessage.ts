@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useStore } from '../foundation/app';
 import type { ChatMessage, MessageId } from '../foundation/records';
+import { glide } from './glide';
 
 const FLASH_MS = 2_500;
 
@@ -19,19 +20,22 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
   const store = useStore();
   /** A thread is opened at its message, and not on the way to it. */
   const isOpen = useRef(false);
+  /** From there the reader may go elsewhere at once. */
+  const reached = useRef<MessageId | null>(null);
   const index = focusMsgId === null ? -1 : messages.findIndex(({ id }) => id === focusMsgId);
   const isDrawn = index >= first && index < end;
 
   useLayoutEffect(() => {
-    if (index < 0) return;
+    if (focusMsgId === null) reached.current = null;
+    if (index < 0 || reached.current === focusMsgId) return;
     if (!isDrawn) return drawAround(index);
     const list = scroller.current;
     const row = list?.querySelector(`[data-msg-id="${focusMsgId}"]`);
     if (!list || !row) return;
-    // From far away the way there is only a blur, and rows that are drawn below on the way would end it.
-    const distance = Math.abs(row.getBoundingClientRect().top - list.getBoundingClientRect().top);
-    const isSmooth = isOpen.current && end === messages.length && distance < 3 * list.clientHeight;
-    row.scrollIntoView({ block: 'center', behavior: isSmooth ? 'smooth' : 'instant' });
+    reached.current = focusMsgId;
+    const toRow = () => row.scrollIntoView({ block: 'center', behavior: 'instant' });
+    if (isOpen.current) glide(list, toRow);
+    else toRow();
   }, [focusMsgId, index >= 0, isDrawn, scroller, drawAround]);
 
   useEffect(() => {

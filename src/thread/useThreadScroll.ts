@@ -5,6 +5,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '../foundation/records';
 import { arrivals } from './arrivals';
+import { glide } from './glide';
 
 /** The reader counts as being at the bottom. */
 export const STICK_TO_BOTTOM_PX = 96;
@@ -22,22 +23,17 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
   const [pendingBelow, setPendingBelow] = useState(0);
   const isAtBottom = useRef(true);
   const seen = useRef(messages);
-  /** On the way down by itself, unless the reader turns back. */
-  const isReturning = useRef(false);
-  const lastTop = useRef(0);
 
   const scrollMsgsToBottom = useCallback(
     (smooth = false) => {
       isAtBottom.current = true;
-      isReturning.current = smooth;
       setShowJumpBottom(false);
       setPendingBelow(0);
       drawNewest();
       const list = scroller.current;
-      if (!list) return;
-      // From far away the way there would only be a blur, and a long one.
-      if (smooth) list.scrollTop = Math.max(list.scrollTop, -2 * list.clientHeight);
-      list.scrollTo({ top: 0, behavior: smooth ? 'smooth' : 'instant' });
+      const toEnd = () => list?.scrollTo({ top: 0, behavior: 'instant' });
+      if (list && smooth) glide(list, toEnd);
+      else toEnd();
     },
     [scroller, drawNewest],
   );
@@ -46,9 +42,6 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     // Zero at the bottom, and negative above it.
     const top = scroller.current?.scrollTop ?? 0;
     const isNear = hasEnd && -top <= STICK_TO_BOTTOM_PX;
-    isReturning.current &&= !isNear && top >= lastTop.current;
-    lastTop.current = top;
-    if (isReturning.current) return;
     isAtBottom.current = isNear;
     setShowJumpBottom(!isNear);
     if (isNear) setPendingBelow(0);
