@@ -81,3 +81,24 @@ test('whom a member names in a message belongs to the group, whom a commit bans 
   // The founder cannot be banned.
   expect((await log(ann!)).latest_seq).toBe(3);
 });
+
+test('no member makes a group grow without end', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  commit(ann, [ann.did]);
+  const crowd = (from: number) =>
+    Array.from({ length: 250 }, (_, i) => `did:quor:${(from * 250 + i).toString(16).padStart(32, '0')}`);
+  const name = (members: Did[]) =>
+    ann.send({
+      action: 'RelayFanout',
+      data: {
+        recipients: [eve.did],
+        envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id: GROUP, members },
+        notify: false,
+      },
+    });
+  for (let i = 0; i < 20; i++) name(crowd(i));
+  name([eve.did]);
+  await ann.receipt();
+  expect((await log(eve)).latest_seq).toBe(0);
+});

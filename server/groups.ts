@@ -13,6 +13,8 @@ import type { Store } from './store';
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
 const MOST_HEX_DIGITS = 512 * 1024;
 const MOST_MEMBERS = 250;
+/** By messages alone. Whoever leaves stays on the roll, so it holds more than a group ever has. */
+const MOST_ON_ROLL = 5_000;
 const COMMITS_PER_ANSWER = 100;
 const ROLLS_IN_MEMORY = 2_000;
 /** Only one gateway orders the log, so the term never changes; 0 would mean something else to clients. */
@@ -146,7 +148,7 @@ export function createGroups({ store, disk, sockets }: Deps) {
     noteMembers(sender: Did, group: unknown, members: unknown) {
       const groupId = groupIdOf(group);
       const roll = groupId ? rollOf(groupId) : undefined;
-      if (roll?.members.has(sender)) admit(groupId!, roll, didsOf(members));
+      if (roll?.members.has(sender) && roll.members.size < MOST_ON_ROLL) admit(groupId!, roll, didsOf(members));
     },
     forget: () => rolls.clear(),
   };
