@@ -69,7 +69,10 @@ export default defineConfig({
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          testTimeout: 60_000,
+          // Several browsers and a gateway each: after all others, and few at a time.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 3,
+          testTimeout: 180_000,
           hookTimeout: 60_000,
           globalSetup: ['./e2e/build.ts'],
         },
