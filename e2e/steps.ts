@@ -1,5 +1,5 @@
 /** What people do in the app, as tests say it. Whoever changes a screen changes its steps here. */
-import type { Page } from 'playwright';
+import type { Locator, Page } from 'playwright';
 
 export const PASSWORD = 'correct horse';
 
@@ -56,6 +56,18 @@ export async function leaveThread(page: Page): Promise<void> {
 export async function write(page: Page, text: string): Promise<void> {
   await page.getByLabel('Message…').fill(text);
   await page.keyboard.press('Enter');
+}
+
+/** In the open thread, and not where it is quoted. */
+export const message = (page: Page, text: string): Locator =>
+  page.getByRole('log').getByText(text, { exact: true }).and(page.locator('[dir=auto]'));
+
+/** From what the right mouse button offers for a message. */
+export async function inMessageMenu(page: Page, text: string, entry: string): Promise<void> {
+  await message(page, text).click({ button: 'right' });
+  const menu = page.getByRole('dialog', { name: 'Message actions' });
+  await menu.getByRole('button', { name: entry, exact: true }).click();
+  await menu.waitFor({ state: 'detached' });
 }
 
 /** The texts that the open thread shows, in order. */

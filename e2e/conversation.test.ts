@@ -1,0 +1,164 @@
+/** Reading and writing between friends, with a finger, with the mouse and with the keyboard alone. */
+import type { CDPSession, Locator } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { acceptFriend, askToBeFriend, inMessageMenu, message, openThread, rowsOf, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let cleo: Person;
+beforeAll(async () => {
+  app = await startTestApp();
+  [[ada, ben], cleo] = await Promise.all([app.twoUsers(), app.newUser('cleo_m')]);
+  await askToBeFriend(ada.page, cleo.name);
+  await acceptFriend(cleo.page, ada.name);
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+});
+afterAll(() => app?.stop());
+
+const field = ({ page }: Person) => page.getByLabel('Message…');
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
+
+test('an edit shows on both sides with the former text; an unsent text can be written anew', async () => {
+  await write(ada.page, 'helo');
+  await write(ada.page, 'are you there?');
+  await inMessageMenu(ada.page, 'helo', 'Edit');
+  await eventually(() => field(ada).inputValue()).toBe('helo');
+  await write(ada.page, 'hello');
+  await message(ben.page, 'hello').waitFor();
+  for (const { page } of [ada, ben]) {
+    await page.getByRole('button', { name: 'Edited' }).click();
+    const history = page.getByRole('dialog', { name: 'Edit history' });
+    expect(await history.getByRole('listitem').allInnerTexts()).toEqual([expect.stringMatching(/^#1 · .*\nhelo$/)]);
+    await page.keyboard.press('Escape');
+    await history.waitFor({ state: 'detached' });
+  }
+
+  await inMessageMenu(ada.page, 'hello', 'Unsend');
+  await ben.page.getByText('ada_l unsent a message').waitFor();
+  expect(await rowsOf(ben.page)).toEqual(['are you there?']);
+  await ada.page.getByRole('button', { name: 'Re-edit' }).click();
+  expect(await field(ada).inputValue()).toBe('hello');
+  await field(ada).fill('');
+});
+
+test('what is typed after another conversation has opened belongs there, though an edit had begun', async () => {
+  const adasApp = await appIn(ada.page);
+  /** As a notification does. */
+  const jumpTo = ({ name }: Person) =>
+    adasApp.evaluate(({ store, services }, name) => {
+      services.threads.openThread(store.get().contacts.find((contact) => contact.name === name)!.did);
+    }, name);
+
+  await inMessageMenu(ada.page, 'are you there?', 'Edit');
+  await eventually(() => field(ada).inputValue()).toBe('are you there?');
+  await jumpTo(cleo);
+  await ada.page.getByText('Say hello to cleo_m').waitFor();
+  await ada.page.keyboard.type('Dinner?');
+  await ada.page.keyboard.press('Enter');
+  await message(cleo.page, 'Dinner?').waitFor();
+  await jumpTo(ben);
+  await message(ada.page, 'are you there?').waitFor();
+  expect(await field(ada).inputValue()).toBe('');
+  for (const { page } of [ada, ben]) expect(await rowsOf(page)).toEqual(['are you there?']);
+});
+
+test('what a friend writes stays text, but for its web address', async () => {
+  const text = '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).';
+  await write(ben.page, text);
+  await eventually(() => rowsOf(ada.page)).toContain(text.replace('HTTP://EXAMPLE.com', 'http://example.com'));
+  const links = ada.page.getByRole('log').getByRole('link');
+  expect(await links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).href))).toEqual([
+    'http://example.com/a',
+    'http://example.com/a',
+  ]);
+  expect(await links.last().innerText()).toBe('example.com\n/a\nOpen link');
+  expect(await ada.page.getByRole('log').locator('img').count()).toBe(0);
+});
+
+/** A real one: the browser itself makes taps, clicks and scrolling of it. */
+function finger(devtools: CDPSession) {
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', x = 0, y = 0) =>
+    devtools.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x, y }] });
+  return {
+    /** `then` is what happens before the finger lets go. */
+    async press(target: Locator, then: () => Promise<unknown>, right = 0) {
+      const { x, y, width, height } = (await target.boundingBox())!;
+      const [from, top] = [x + width / 2, y + height / 2];
+      await touch('touchStart', from, top);
+      for (let step = 1; right && step <= 4; step++) await touch('touchMove', from + (right * step) / 4, top);
+      await then();
+      await touch('touchEnd');
+    },
+    scroll: (yDistance: number) =>
+      devtools.send('Input.synthesizeScrollGesture', { x: 200, y: 300, yDistance, speed: 6_000 }),
+  };
+}
+
+test('by touch: a swipe replies, holding opens the menu, and the list follows the finger', async () => {
+  const { press, scroll } = finger(await ada.context.newCDPSession(ada.page));
+  await write(ben.page, 'Tea or coffee?');
+  const question = message(ada.page, 'Tea or coffee?');
+  await question.waitFor();
+  await press(question, async () => {}, 80);
+  await ada.page.getByText('Reply to ben_k').waitFor();
+  await write(ada.page, 'Tea');
+  await ben.page.getByRole('article', { name: 'ada_l: Tea' }).getByRole('button', { name: 'ben_k Tea or' }).waitFor();
+
+  const menu = ada.page.getByRole('dialog', { name: 'Message actions' });
+  await press(question, () => menu.getByRole('button', { name: 'Copy' }).click({ trial: true }));
+  await menu.getByRole('button', { name: '❤️' }).click();
+  await ben.page.getByRole('button', { name: '❤️' }).waitFor();
+
+  await (await appIn(ada.page)).evaluate(({ store }) => {
+    const did = store.get().activeContactDid;
+    store.set('conversations', (all) => {
+      const [first] = all[did]!;
+      const older = Array.from({ length: 300 }, (_, i) => ({ ...first!, id: first!.id - (300 - i) * 200_000 }));
+      return { ...all, [did]: [...older, ...all[did]!] };
+    });
+  });
+  await scroll(4_000);
+  const top = () => ada.page.getByRole('log').evaluate((list) => Math.abs(Math.round(list.scrollTop / 100)));
+  await eventually(top).toBe(40);
+  await ada.page.getByRole('button', { name: 'Jump to latest' }).click();
+  await eventually(top).toBe(0);
+});
+
+test('by mouse: a double click reacts, and selected messages are forwarded in their order', async () => {
+  await message(ben.page, 'Tea').dblclick();
+  await ada.page.getByRole('button', { name: '👍' }).waitFor();
+  await inMessageMenu(ada.page, 'Tea', 'Select Multiple');
+  await message(ada.page, 'Tea or coffee?').click();
+  await ada.page.getByRole('button', { name: 'Forward' }).click();
+  await ada.page.getByRole('dialog', { name: 'Forward to' }).getByRole('button', { name: 'cleo_m' }).click();
+  await eventually(() => rowsOf(cleo.page)).toEqual(['Dinner?', 'Tea or coffee?', 'Tea']);
+  await cleo.page.getByText('Forwarded from ben_k').waitFor();
+});
+
+test('by keyboard alone: search, and answer what was found', async () => {
+  const { page } = ben;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await field(ben).focus();
+  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
+  await page.keyboard.type('COFFEE');
+  await page.getByText('1/1').waitFor();
+  expect(await page.locator('mark').allInnerTexts()).toEqual(['coffee']);
+  await press('Escape', 'Escape');
+  await page.getByRole('search').waitFor({ state: 'detached' });
+
+  await press('Shift+Tab', 'ArrowUp', 'Enter');
+  const menu = page.getByRole('dialog', { name: 'Message actions' });
+  await menu.getByText('Tea', { exact: true }).waitFor();
+  await press(...Array(8).fill('Tab'), 'Enter');
+  await page.getByText('Reply to ada_l').waitFor();
+  await menu.waitFor({ state: 'detached' });
+  await page.keyboard.type('Green?');
+  await press('Enter');
+  await ada.page.getByRole('article', { name: 'ben_k: Green?' }).getByRole('button', { name: 'ada_l Tea' }).waitFor();
+});
