@@ -1,6 +1,15 @@
 /** Where a message is written: the text field, and above it what the text answers or changes. */
 import { Check, SendHorizontal } from 'lucide-react';
-import { type KeyboardEvent, memo, type RefObject, useEffect, useReducer, useRef, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
 import { useApp, useServices } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { MAX_EDIT_LENGTH } from '../foundation/controlMessage';
@@ -44,13 +53,14 @@ function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
-  const { messageSender, threadPorts } = useServices();
+  const { messageSender, threadPorts, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   const { AttachButton, VoiceButton } = threadPorts ?? {};
+  const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
   useFieldFocus(field, replyTo?.id ?? editing?.id);
   useEscape(actions.cancelReply, replyTo !== null);
@@ -75,6 +85,13 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
     if (!hasKeyboard()) return;
     event.preventDefault();
     send();
+  }
+
+  /** The browser cuts a long text without a word, and the end of it lies out of sight. */
+  function onPaste({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) {
+    const { value, selectionStart, selectionEnd } = currentTarget;
+    const length = value.length - (selectionEnd - selectionStart) + clipboardData.getData('text').length;
+    if (length > maxLength) toast(t('sendErr.textCut', { n: maxLength }));
   }
 
   return (
@@ -103,9 +120,10 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           value={text}
           onChange={change}
           maxRows={4}
-          maxLength={editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH}
+          maxLength={maxLength}
           disabled={isMuted}
           onKeyDown={onKeyDown}
+          onPaste={onPaste}
           onBlur={actions.pause}
         />
         {VoiceButton && !contact.isAi && !isMuted && !text.trim() ? (

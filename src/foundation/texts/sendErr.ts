@@ -48,5 +48,6 @@ export const sendErr = {
   fileTooLarge: ['文件大小超出限制', 'File size exceeds limit'],
   duplicateBlocked: ['已拦截重复消息', 'Duplicate message blocked'],
   outboxSaturated: ['待发送消息过多，请稍后重试', 'Outbox queue full, please retry shortly'],
+  textCut: ['文字过长，已截取 {n} 字', 'Text cut at {n} characters'],
   rateLimited: ['发送太快，请慢一点', 'Sending too fast, please slow down'],
 } satisfies Rows;
