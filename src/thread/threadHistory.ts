@@ -11,3 +11,8 @@ export function pushThreadHistoryState(): void {
     // Some browsers refuse many entries in a short time: Back then leaves the app, and nothing else is lost.
   }
 }
+
+/** After a thread was left in another way than by Back, or the page was loaded anew: else the next Back would do nothing. */
+export function dropThreadHistoryState(): void {
+  if (isThreadHistoryState(globalThis.history?.state)) history.back();
+}

@@ -10,6 +10,7 @@ import { clearConversation, removeDidEntry } from '../../messaging/conversations
 import { unreadCountFor } from '../../messaging/historyStore';
 import { emptyComposer } from '../../messaging/state';
 import { unmarkVerified } from '../../messaging/verifiedMarks';
+import { dropThreadHistoryState } from '../../thread/threadHistory';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -50,6 +51,7 @@ export function createConversationActions({ store, services }: Deps) {
     if (sameDid(store.get().activeContactDid, did)) {
       store.set('inThread', false);
       store.set('activeContactDid', '');
+      dropThreadHistoryState();
     }
     store.set('conversations', (conversations) => removeDidEntry(conversations, did));
     store.set('contacts', (contacts) => contacts.filter((contact) => contact.isAi || !sameDid(contact.did, did)));
