@@ -155,7 +155,7 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await press('Shift+Tab', 'ArrowUp', 'Enter');
   const menu = page.getByRole('dialog', { name: 'Message actions' });
   await menu.getByText('Tea', { exact: true }).waitFor();
-  await press(...Array(8).fill('Tab'), 'Enter');
+  await press('ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter');
   await page.getByText('Reply to ada_l').waitFor();
   await menu.waitFor({ state: 'detached' });
   await page.keyboard.type('Green?');

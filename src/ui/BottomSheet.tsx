@@ -5,6 +5,7 @@ import { useT } from '../foundation/LocaleProvider';
 import styles from './BottomSheet.module.css';
 import { classes } from './classes';
 import { IconButton } from './IconButton';
+import { moveByArrows } from './moveByArrows';
 import { CloseLayerContext, useLayer } from './useLayer';
 
 export type BottomSheetProps = {
@@ -34,7 +35,13 @@ export function BottomSheet({ title, second, actions, children, footer, tall, fl
         <Drawer.Portal {...layer.portal}>
           <Drawer.Backdrop className={styles.backdrop} forceRender />
           <Drawer.Viewport className={styles.viewport}>
-            <Drawer.Popup ref={layer.popup} className={styles.popup} data-tall={tall || undefined} finalFocus={false}>
+            <Drawer.Popup
+              ref={layer.popup}
+              className={styles.popup}
+              data-tall={tall || undefined}
+              finalFocus={false}
+              onKeyDown={moveByArrows}
+            >
               <div className={styles.grip} aria-hidden="true" />
               <header className={styles.header}>
                 <div className={styles.heading}>

@@ -1,0 +1,22 @@
+import type { KeyboardEvent } from 'react';
+
+/** Arrow keys go through the buttons of a sheet: up and down from line to line, sideways within one. Fields keep theirs. */
+export function moveByArrows(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target, currentTarget } = event;
+  const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[key];
+  if (!step || event.defaultPrevented || !(target instanceof HTMLElement)) return;
+  if (target.matches('input, textarea, select, [role=radio]')) return;
+  const stops = [...currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled, header *), a')];
+  const at = stops.indexOf(target);
+  const line = target.getBoundingClientRect();
+  const isOnOtherLine = (stop: HTMLElement) => {
+    const { top, bottom } = stop.getBoundingClientRect();
+    return top >= line.bottom || bottom <= line.top;
+  };
+  const ahead = step > 0 ? stops.slice(at + 1) : stops.slice(0, Math.max(at, 0)).reverse();
+  // At first the sheet itself has the focus.
+  const next = at < 0 || key === 'ArrowRight' || key === 'ArrowLeft' ? ahead[0] : ahead.find(isOnOtherLine);
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
