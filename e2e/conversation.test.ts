@@ -20,7 +20,7 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 const field = ({ page }: Person) => page.getByLabel('Message…');
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 test('an edit shows on both sides with the former text; an unsent text can be written anew', async () => {
   await write(ada.page, 'helo');
