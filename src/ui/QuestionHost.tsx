@@ -48,6 +48,7 @@ function QuestionForm({ question: { options, hasField, answer } }: { question: Q
           placeholder={options.placeholder}
           autoComplete="off"
           autoFocus
+          onFocus={({ target }) => target.select()}
           value={text}
           onChange={setText}
         />

@@ -7,7 +7,7 @@ export type ToastProps = {
   action?: { label: string; onPress(): void };
 };
 
-/** One line at the top of the frame, above everything but the privacy shield. */
+/** A word at the top of the frame, above everything but the privacy shield. */
 export function Toast({ text, action }: ToastProps) {
   if (!text) return null;
   return (

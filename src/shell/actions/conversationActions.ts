@@ -66,8 +66,10 @@ export function createConversationActions({ store, services }: Deps) {
 
   const nameOf = (did: Did) => displayNameForDid(store.get().contacts, did);
 
-  async function agrees(text: string, confirmLabel: string): Promise<boolean> {
-    const agreed = await services.overlays.confirm({ title: text, confirmLabel, danger: true });
+  /** The question about somebody stands out; what it would do follows in plain letters. */
+  async function agrees(question: string, confirmLabel: string): Promise<boolean> {
+    const [, title = question, text] = /^(.*”.*?[?？])\s*(.*)$/s.exec(question) ?? [];
+    const agreed = await services.overlays.confirm({ title, text, confirmLabel, danger: true });
     if (agreed) Haptics.warning();
     return agreed;
   }

@@ -19,6 +19,7 @@ export function BlockedPeopleRow() {
       onPress={() => setOpen(!isOpen)}
     >
       {isOpen &&
+        blocked.length > 0 &&
         blocked.map(({ did, name }) => (
           <ListRow
             key={did}

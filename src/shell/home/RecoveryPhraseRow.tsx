@@ -19,7 +19,12 @@ export function RecoveryPhraseRow() {
     };
     const password = await overlays.prompt({ ...question, masked: true });
     if (password === null) return;
-    await accountVault.revealMnemonic(password).then(setPhrase, () => toast(t('vault.unlockIncorrectPwd')));
+    try {
+      setPhrase(await accountVault.revealMnemonic(password));
+    } catch {
+      toast(t('vault.unlockIncorrectPwd'));
+      void reveal();
+    }
   }
 
   async function copy(text: string) {
