@@ -71,6 +71,14 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await page.getByRole('button', { name: 'Delete chat (this device)' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No chats yet').waitFor();
+
+  // Over there the chat is still open to her. What her app says by itself brings nothing back; what she writes does.
+  await openThread(ada.page, 'ben_k');
+  const strangers = async () => (await appIn(page)).evaluate(({ store }) => store.get().contacts.length);
+  await expect.poll(strangers).toBe(1);
+  await page.getByText('No chats yet').waitFor();
+  await write(ada.page, 'still there?');
+  await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?ada_l\nstill there/)]);
 });
 
 test.concurrent('a link opens the chat with a friend, and the requests for a stranger, however slow the disk', async () => {
@@ -107,6 +115,15 @@ test.concurrent('what was written for one shows in that row alone, whatever is o
   await openThread(page, 'Cem');
   expect(await page.getByLabel('Message…').inputValue()).toBe('');
   await leaveThread(page);
+  // Back means what lies on top.
+  await openThread(page, 'Ann');
+  await page.getByRole('button', { name: 'More' }).click();
+  const menu = page.getByRole('dialog', { name: 'Ann' });
+  await menu.waitFor();
+  await page.goBack();
+  await menu.waitFor({ state: 'detached' });
+  expect(await page.getByLabel('Message…').inputValue()).toBe('for Ann');
+  await page.goBack();
   const rows = await list(page);
   expect(rows.filter((row) => row.includes('Draft:'))).toEqual([expect.stringContaining('Ann')]);
   expect(rows.some((row) => row.includes('Bobby'))).toBe(true);

@@ -4,10 +4,12 @@ import type { Locator, Page } from 'playwright';
 export const PASSWORD = 'correct horse';
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
-  // The welcome goes on by itself, on a busy machine before the test does.
   const enter = page.getByRole('button', { name: 'Create your identity' });
-  await enter.click({ timeout: 5_000 }).catch(() => {});
-  await page.getByLabel('QuorID Username').fill(quorId);
+  const field = page.getByLabel('QuorID Username');
+  await enter.or(field).waitFor();
+  // The welcome goes on by itself, on a busy machine before the test does.
+  if (await enter.isVisible()) await enter.click({ timeout: 5_000 }).catch(() => {});
+  await field.fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);

@@ -9,6 +9,7 @@ import { ENVELOPE_PREFIX } from '../foundation/messageEnvelope';
 import { parseFields, readFields, readText } from '../foundation/readers';
 import type { CipherEnvelope, Did } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
+import { findContact } from './contactList';
 import { isBlocked } from './contacts/blocklist';
 import { parseFriendRequestEnvelope } from './contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from './contacts/inboundFriendRequests';
@@ -135,8 +136,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid, fromMe } = arrival;
-    if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid))
-      store.set('contacts', (all) => addUnconfirmed(all, senderDid));
+    if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid) && !findContact(store.get().contacts, senderDid)) {
+      const known = services.quorIdService.lookupProfile(senderDid);
+      store.set('contacts', (all) => addUnconfirmed(all, senderDid, known?.nickname));
+    }
     if (!services.session) throw new Error('Not connected');
     const opening = services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
       throw new Unreadable('decrypt failed', { cause });

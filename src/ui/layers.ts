@@ -10,7 +10,7 @@ export type OpenLayer = { readonly zIndex: number; leave(): void };
 export type LayerStack = ReturnType<typeof createLayerStack>;
 
 export function createLayerStack() {
-  const entries: { close(): void; zIndex: number; isLock: boolean }[] = [];
+  const entries: { close(): void; zIndex: number; covers: boolean; isLock: boolean }[] = [];
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
@@ -23,7 +23,7 @@ export function createLayerStack() {
     const below = entries[at - 1]?.zIndex ?? 0;
     // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
     const zIndex = level && level <= below ? below + 1 : Math.max(level, below);
-    const entry = { close, zIndex, isLock };
+    const entry = { close, zIndex, covers: level > 0 || isLock, isLock };
     entries.splice(at, 0, entry);
     changed();
     return {
@@ -49,6 +49,8 @@ export function createLayerStack() {
       top?.close();
       return top !== undefined;
     },
+    /** Whether the topmost thing lies over the screen: no button below it can have been pressed. */
+    isCovering: () => entries.at(-1)?.covers ?? false,
     /** Whether there is anything for Back to close. */
     canClose: () => entries.length > 0 && !entries.at(-1)?.isLock,
     subscribe(listener: () => void) {

@@ -31,7 +31,7 @@ export type InboundFriendRequestsDeps = {
       gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
     } | null;
     peerBundleCache: Pick<PeerBundleCache, 'put'>;
-    quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupQuorIdByDid' | 'registerQuorId'>;
+    quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'lookupQuorIdByDid' | 'registerQuorId'>;
     /** Missing until there are notifications. */
     platformPush?: { showNotification(notification: { title: string; body: string; onClick(): void }): unknown };
     toast(text: string, ms?: number): void;

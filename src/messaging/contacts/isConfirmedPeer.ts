@@ -20,9 +20,9 @@ export function isConfirmedPeer(
   return friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did));
 }
 
-/** A row in the chat list for whoever writes. Nothing changes for one who has it. */
-export const addUnconfirmed = (contacts: Contacts, did: Did): Contacts =>
-  ensureContact(contacts, did, didFallbackName(did), '🙂', { unconfirmed: true });
+/** A row in the chat list for whoever writes: a stranger, or somebody whose chat the user has deleted. */
+export const addUnconfirmed = (contacts: Contacts, did: Did, name = didFallbackName(did)): Contacts =>
+  ensureContact(contacts, did, name, '🙂', { unconfirmed: true });
 
 /** The two are friends from here on, whether or not one had written before. */
 export const confirmContact = (

@@ -76,6 +76,14 @@ test('the latest pin stands first, then the newest message; blocked and archived
   expect(archivedCount(state)).toBe(1);
 });
 
+test('a stranger stands in the list once there is something to read', () => {
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'User cccccc', { unconfirmed: true })];
+  const names = (conversations: AppState['conversations']) =>
+    rowsOf({ contacts, conversations }).map((row) => row.contact.name);
+  expect(names({})).toEqual(['Bea']);
+  expect(names({ [CAL]: [message(T)] })).toEqual(['User cccccc', 'Bea']);
+});
+
 test('only the row in which something happened is another one, and every row on another day or in another language', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
   const conversations = { [BEA]: [message(T)], [CAL]: [message(T - 9)] };

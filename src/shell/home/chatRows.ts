@@ -10,6 +10,7 @@ import { mentionsEveryone } from '../../messaging/mentions';
 import { messagePreviewText } from '../../messaging/messagePreviewText';
 import { type Reader, systemMessageText } from '../../messaging/systemMessageText';
 import { chatListTimeLabel } from '../../messaging/timeLabels';
+import { isSilentStranger } from './friends';
 
 const PREVIEW_LENGTH = 42;
 
@@ -130,7 +131,12 @@ export function chatRows(
 ): readonly ChatRowModel[] {
   const messagesByDid = new Map(Object.entries(conversations).map(([did, all]) => [normalizeDid(did), all]));
   return contacts
-    .filter((contact) => Boolean(contact.archived) === showArchived && !isBlocked(blockedPeers, contact.did))
+    .filter(
+      (contact) =>
+        Boolean(contact.archived) === showArchived &&
+        !isBlocked(blockedPeers, contact.did) &&
+        !isSilentStranger(contact, conversations),
+    )
     .map((contact) => {
       const did = normalizeDid(contact.did);
       return knownRow(contact, [

@@ -1,8 +1,9 @@
 /** Who counts as a friend in the lists of the home screen. */
 import type { AppState } from '../../foundation/app';
-import type { Contact } from '../../foundation/records';
+import type { Contact, Conversations } from '../../foundation/records';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
+import { messagesOf } from '../../messaging/conversations';
 
 /** People, groups and channels; neither assistants nor strangers who merely wrote. */
 export const humanContacts = ({
@@ -20,6 +21,10 @@ export const countRequests = ({ friendReqs }: Requests): number => friendReqs.fi
 export const hasAsked = ({ friendReqs }: Requests): boolean =>
   friendReqs.some((request) => request.direction === 'out');
 
+/** Somebody whose app has told this one something, that they type perhaps, but who has not written anything. */
+export const isSilentStranger = ({ did, unconfirmed }: Contact, conversations: Conversations): boolean =>
+  unconfirmed === true && !messagesOf(conversations, did).length;
+
 /** Nothing to list and nothing to search: an assistant is no company. */
-export const hasNobody = ({ contacts }: Pick<AppState, 'contacts'>): boolean =>
-  contacts.every((contact) => contact.isAi);
+export const hasNobody = ({ contacts, conversations }: Pick<AppState, 'contacts' | 'conversations'>): boolean =>
+  contacts.every((contact) => contact.isAi || isSilentStranger(contact, conversations));
