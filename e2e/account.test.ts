@@ -105,6 +105,27 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   await leaveThread(page);
 });
 
+test.concurrent('without a network one signs up all the same, and a handle that somebody else took is replaced later', async ({
+  expect,
+}) => {
+  const { page, context } = await app.newDevice('fay_s');
+  await page.getByLabel('QuorID Username').waitFor();
+  // The last file that the gate fetches ahead.
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('/QuestionHost-')),
+  );
+  await context.setOffline(true);
+  await signUp(page, 'fay_s');
+  await app.newUser('fay_s');
+  await context.setOffline(false);
+  const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
+  await question.getByRole('textbox').fill('fay_t');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('@fay_t').waitFor();
+  const copy = () => fetchCloudCopy({ httpBase: app.origin }, 'fay_t', PASSWORD);
+  await expect.poll(copy, { timeout: 10_000, interval: 300 }).toMatchObject({ quorId: 'fay_t' });
+});
+
 test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async ({ expect }) => {
   // The only address without a certificate at which browsers offer their authenticators.
   const { page, context } = await app.newDevice('dee_o', `http://localhost:${app.gateway.port}/`);

@@ -73,7 +73,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
         </span>
         <header className={styles.head}>
           <h1 className={entrance.title}>{t('applock.title')}</h1>
-          <p className={entrance.lead}>{t(usesPassword ? 'vault.subtitleUnlock' : 'applock.hint')}</p>
+          <p className={entrance.lead}>{t(usesPassword ? 'applock.passwordHint' : 'applock.hint')}</p>
         </header>
         <form className={styles.form} onSubmit={submit}>
           {usesPassword ? (

@@ -15,7 +15,7 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
         emoji="💎"
         text={t('vault.quorIdLabel')}
         title={`@${quorIdInput}`}
-        side={<Tag tone="success">✓ {t('vault.stepVerify')}</Tag>}
+        side={!gate.quorIdGuessed && <Tag tone="success">✓ {t('vault.stepVerify')}</Tag>}
       />
       <input hidden readOnly autoComplete="username" value={quorIdInput} />
       <TextField

@@ -10,11 +10,12 @@ const randomQuorId = () => `quor_${Math.random().toString(36).slice(2, 8)}`;
 
 export function QuorIdStepForm({ gate, canScan }: GateFormProps) {
   const t = useT();
-  const { quorIdAvailable, quorIdChecking, quorIdError, hasVault, change } = gate;
+  const { quorIdAvailable, quorIdChecking, quorIdError, quorIdGuessed, hasVault, change } = gate;
   const setQuorId = (quorIdInput: string) => change({ quorIdInput });
 
   function status() {
     if (quorIdChecking) return t('vault.quorIdChecking');
+    if (quorIdGuessed) return t('gate.quorIdGuessed');
     if (quorIdAvailable) return <span className={styles.good}>✓ {t('vault.quorIdAvailable')}</span>;
     return t('vault.quorIdHint');
   }
@@ -29,14 +30,14 @@ export function QuorIdStepForm({ gate, canScan }: GateFormProps) {
         autoFocus
         value={gate.quorIdInput}
         onChange={setQuorId}
-        valid={quorIdAvailable === true}
+        valid={quorIdAvailable === true && !quorIdGuessed}
         error={quorIdError}
         hint={<span role="status">{status()}</span>}
         after={
           gate.quorIdInput && (
             <span className={styles.mark} data-available={quorIdAvailable ?? undefined} aria-hidden="true">
               {quorIdChecking && '...'}
-              {quorIdAvailable === true && <Check size={20} />}
+              {quorIdAvailable === true && !quorIdGuessed && <Check size={20} />}
               {quorIdAvailable === false && <X size={20} />}
             </span>
           )

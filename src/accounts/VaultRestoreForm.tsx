@@ -54,6 +54,7 @@ export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
           }}
           placeholder={t('vault.restoreInputPh')}
           hint={t('gate.phraseHint')}
+          error={gate.isNoSecret && t('vault.restoreInvalidMnemonic')}
           minRows={3}
           autoCapitalize="none"
           autoComplete="off"

@@ -5,7 +5,8 @@ import type { QuorIdAvailability } from '../messaging/contacts/quorIdService';
 
 const REST_MS = 450;
 
-type Answer = { quorId: string; reason: QuorIdAvailability['reason'] };
+/** Without a network, every handle that this device does not know counts as free. */
+type Answer = { quorId: string; reason: QuorIdAvailability['reason']; isGuess: boolean };
 
 /** Asks the directory once the typing rests. An answer counts for the handle that it was asked for, and for no other. */
 export function useQuorIdAvailability(quorId: string) {
@@ -18,7 +19,7 @@ export function useQuorIdAvailability(quorId: string) {
     let isCurrent = true;
     const timer = setTimeout(async () => {
       const { reason } = await quorIdService.checkAvailability(quorId).catch(() => ({ reason: 'invalid' as const }));
-      if (isCurrent) setAnswer({ quorId, reason });
+      if (isCurrent) setAnswer({ quorId, reason, isGuess: !navigator.onLine });
     }, REST_MS);
     return () => {
       isCurrent = false;
@@ -32,6 +33,7 @@ export function useQuorIdAvailability(quorId: string) {
     quorIdChecking: quorId !== '' && reason === null,
     /** Null while there is no answer. */
     quorIdAvailable,
+    quorIdGuessed: quorIdAvailable === true && answer?.isGuess === true,
     quorIdError:
       quorIdAvailable === false ? t(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken') : null,
   };

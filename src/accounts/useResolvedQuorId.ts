@@ -40,6 +40,8 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
     resolvedQuorId: (!current?.isOff && current?.quorId) || null,
     autoResolveOff: current?.isOff ?? false,
     resolvedNickname: current?.nickname ?? '',
+    /** It is as long as a phrase, and is none. */
+    isNoSecret: current !== null && current.quorId === null,
     /** The user types another one. */
     handleClearResolvedId: () => setAnswer(current && { ...current, isOff: true }),
   };

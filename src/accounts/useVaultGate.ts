@@ -5,6 +5,7 @@ import { isEncryptedPayload } from '../crypto/vault/migrationLink';
 import type { VaultData } from '../crypto/vault/vaultRecord';
 import { useServices } from '../foundation/app';
 import { readClipboardText } from '../foundation/copyText';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { useQuorIdAvailability } from './useQuorIdAvailability';
@@ -61,7 +62,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
   const { mode, password, confirmPassword, nickname, quorIdInput, restoreMnemonic, isLoading, smartPasted } = fields;
   const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
 
-  const availability = useQuorIdAvailability(mode === 'create_account' ? quorIdInput : '');
+  const availability = useQuorIdAvailability(mode === 'create_account' || mode === 'create_pwd' ? quorIdInput : '');
   const resolution = useResolvedQuorId(mode === 'restore' ? restoreMnemonic : '', (quorId) => {
     change({ manualRestoreQuorId: quorId });
     Haptics.trigger('success');
@@ -81,7 +82,11 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
   async function enter(act: () => Promise<GateResult>) {
     if (isLoading) return;
     change({ isLoading: true, error: null });
-    const result = await act();
+    // Its scripts are fetched ahead, unless the network went first.
+    const result = await act().catch((error) => ({
+      error: errorMessageFor(error, 'gate.notLoaded'),
+      haptic: 'warning',
+    }));
     if ('data' in result) {
       Haptics.trigger('success');
       onSuccess(result.data);

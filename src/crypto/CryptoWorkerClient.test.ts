@@ -68,8 +68,8 @@ test('a request gives up after 30 s, a start after 45 s, and a late answer is ig
 test('when the worker fails or ends, every waiting request hears of it', async () => {
   const { client, port } = connect();
   const broken = failure(client.generatePassphrase());
-  port.onerror?.({ message: '' } as ErrorEvent);
-  expect(await broken).toBe('crypto worker failed to start');
+  port.onerror?.({ message: 'Out of memory' } as ErrorEvent);
+  expect(await broken).toBe('Out of memory');
   const unreadable = failure(client.generatePassphrase());
   port.onmessageerror?.({} as MessageEvent);
   expect(await unreadable).toBe('crypto worker message error');
@@ -77,6 +77,15 @@ test('when the worker fails or ends, every waiting request hears of it', async (
   client.terminate();
   expect(await ended).toBe('Crypto worker terminated');
   expect(port.terminate).toHaveBeenCalled();
+});
+
+test('of a worker whose script could not be had nobody expects an answer', async () => {
+  const { client, port } = connect();
+  const waiting = failure(client.generatePassphrase());
+  port.onerror?.({} as ErrorEvent);
+  expect([await waiting, await failure(client.generatePassphrase())]).toEqual(
+    Array(2).fill('crypto worker failed to start'),
+  );
 });
 
 test('every notice reaches every listener, also a repeated one and past a listener that fails', () => {

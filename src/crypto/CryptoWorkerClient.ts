@@ -17,6 +17,7 @@ import type {
   Result,
   SenderKeyDistribution,
 } from './actions';
+import workerScript from './crypto.worker?worker&url';
 import { accountEnded } from './endAccountElsewhere';
 
 /** What the client uses of a `Worker`. */
@@ -36,8 +37,10 @@ const toIdentity = ({ did, nickname, created_at }: CoreIdentity): Identity => ({
   createdAt: created_at,
 });
 
-const startWorker = (tabId: string): WorkerPort =>
-  new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: tabId });
+const startWorker = (tabId: string): WorkerPort => new Worker(workerScript, { type: 'module', name: tabId });
+
+/** Into the browser's cache: the worker then starts at once, even where no network is. */
+export const cryptoWorkerScript = { preload: () => fetch(workerScript).then((script) => script.blob()) };
 
 export class CryptoWorkerClient {
   identity: Identity | null = null;
@@ -49,7 +52,8 @@ export class CryptoWorkerClient {
   /** Names this tab to the workers of the others. */
   readonly tabId = randomHex(16);
   readonly worker: WorkerPort;
-  private isTerminated = false;
+  /** Why nothing can be asked any more. */
+  private ended: string | null = null;
   private seq = 1;
   private readonly pending = new Map<number, Waiting>();
   private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
@@ -59,7 +63,8 @@ export class CryptoWorkerClient {
     const worker = start(this.tabId);
     this.worker = worker;
     worker.onmessage = ({ data }) => this.receive(data);
-    worker.onerror = (event) => this.rejectAll(event.message || 'crypto worker failed to start');
+    // Without a message the script could not be had.
+    worker.onerror = ({ message }) => (message ? this.rejectAll(message) : this.end('crypto worker failed to start'));
     worker.onmessageerror = () => this.rejectAll('crypto worker message error');
   }
 
@@ -69,7 +74,7 @@ export class CryptoWorkerClient {
     payload = {} as Payload<K>,
     timeoutMs = action === 'INIT' ? 45_000 : 30_000,
   ): Promise<Result<K>> {
-    if (this.isTerminated) return Promise.reject(new Error('Crypto worker terminated'));
+    if (this.ended) return Promise.reject(new Error(this.ended));
     const id = this.seq++;
     return new Promise((resolve, reject) => {
       const timer =
@@ -139,9 +144,13 @@ export class CryptoWorkerClient {
     return () => void this.accountEndListeners.delete(listener);
   }
 
+  private end(why: string) {
+    this.ended = why;
+    this.rejectAll(why);
+  }
+
   terminate(): void {
-    this.isTerminated = true;
-    this.rejectAll('Crypto worker terminated');
+    this.end('Crypto worker terminated');
     this.worker.terminate();
   }
 

@@ -31,6 +31,8 @@ export const emptyComposer: Composer = { did: '', text: '', replyTo: null, editi
 export interface MessagingState {
   /** Null until the keys are loaded. */
   myIdentity: Identity | null;
+  /** The handle by which others find the user. */
+  myQuorId: string;
   myAvatar: string;
   myAvatarPhoto: MediaDescriptor | null;
   contacts: readonly Contact[];
@@ -69,6 +71,7 @@ declare module '../foundation/app' {
 
 export const emptyMessagingState: MessagingState = {
   myIdentity: null,
+  myQuorId: '',
   myAvatar: '',
   myAvatarPhoto: null,
   contacts: [],

@@ -2,6 +2,7 @@ import { type ReactNode, Suspense, useCallback, useEffect } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
 import { isAppLockEnabled, removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../crypto/vault/appLock';
+import { accountScripts } from '../crypto/vault/gateActions';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { OverlayRoot, questionDialogs } from '../ui';
@@ -55,13 +56,15 @@ function Screen(): ReactNode {
   const hasEntered = useApp((state) => state.splashEntered);
   const isUnlocked = useApp((state) => state.vaultUnlocked);
   const bootError = useApp((state) => state.bootError);
+  const isLeaving = useApp((state) => state.signingOut);
 
+  if (isLeaving) return <BootSplash statusText={t('profile.wiping')} />;
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
   const waiting = <BootSplash statusText={t('splash.syncing')} error={bootError} onRetry={() => location.reload()} />;
   return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : <Gate />}</Suspense>;
 }
 
-const NEXT_SCREENS = [questionDialogs, sessionScript, Home];
+const NEXT_SCREENS = [accountScripts, sessionScript, Home, questionDialogs];
 
 function Gate() {
   const store = useStore();

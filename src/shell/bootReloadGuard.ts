@@ -1,6 +1,6 @@
 /**
  * After an update the files of the former version are gone, and a screen that is loaded late cannot be found. One reload brings
- * the new version; a second failure is real and shows.
+ * the new version; a second failure is real and shows. Without a network a reload would only lose the page as well.
  */
 import type { SessionKey } from '../foundation/persistedNames';
 
@@ -18,6 +18,7 @@ export async function withoutReload(load: () => Promise<unknown>): Promise<void>
 
 function reloadOnce(reason: string) {
   if (isForgiving) return;
+  if (!navigator.onLine) return console.warn('[Boot] no reload without a network', reason);
   if (sessionStorage.getItem(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
   sessionStorage.setItem(BOOT_RELOAD_FLAG_KEY, '1');
   console.warn('[Boot] reloading after', reason);
@@ -25,6 +26,10 @@ function reloadOnce(reason: string) {
 }
 
 export function installBootReloadGuard(): void {
+  const markLost = ({ target }: Event) => {
+    if (target instanceof HTMLLinkElement) target.dataset.lost = '';
+  };
+  addEventListener('error', markLost, true);
   addEventListener('vite:preloadError', () => reloadOnce('vite:preloadError'));
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
@@ -33,6 +38,17 @@ export function installBootReloadGuard(): void {
     event.preventDefault();
     reloadOnce('dynamic-import');
   });
+}
+
+/** The bundler asks for each style sheet only once; those that did not arrive would be missing for good. */
+export async function fetchLostStyles(): Promise<void> {
+  const lost = [...document.querySelectorAll<HTMLLinkElement>('link[data-lost]')];
+  const fetchAgain = (link: HTMLLinkElement) =>
+    new Promise((arrived, failed) => {
+      const { rel, href } = link;
+      link.replaceWith(Object.assign(document.createElement('link'), { rel, href, onload: arrived, onerror: failed }));
+    });
+  await Promise.all(lost.map(fetchAgain));
 }
 
 /** The app runs: a later failure may reload once more. */

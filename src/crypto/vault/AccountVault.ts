@@ -235,6 +235,20 @@ export function createAccountVault({
       return { ...data };
     },
 
+    /** Another handle for the open account. */
+    async changeQuorId(quorId: string): Promise<void> {
+      const opened = current();
+      if (!opened) throw new Error('The vault is locked');
+      const handle = normalizeQuorId(quorId);
+      const { nickname, quorId: former } = opened.data;
+      const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
+      await storeVault(data, opened.password);
+      if (session === opened) session = { data, password: opened.password };
+      const { deriveDidFromSeedHex } = await import('./seedDerivation');
+      port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
+      await syncCloudVault();
+    },
+
     /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
     unlockVault,
 

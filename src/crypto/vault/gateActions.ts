@@ -8,6 +8,7 @@ import { resolveHttpBase } from '../../foundation/origin';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
+import { cryptoWorkerScript } from '../CryptoWorkerClient';
 import { parsePayload } from './AccountMigration';
 import type { AccountVault } from './AccountVault';
 import { markAppUnlocked } from './appLock';
@@ -55,6 +56,11 @@ const refuse = (key: TextKey, haptic: GateRefusal['haptic'] = 'warning'): GateRe
   haptic,
 });
 const isTooShort = (password: string) => password.trim().length < 6;
+
+/** Needed once somebody presses the gate's button, which may be where no network is. */
+export const accountScripts = {
+  preload: () => Promise.all([import('./readSecret'), import('./cloudCopy'), cryptoWorkerScript.preload()]),
+};
 
 type Deps = {
   accountVault: Pick<

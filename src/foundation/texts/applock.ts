@@ -14,5 +14,6 @@ export const applock = {
   lockedOut: ['错误次数过多，请 {minutes} 分钟后再试', 'Too many wrong PINs. Try again in {minutes} min'],
   usePassword: ['忘记 PIN？用账号密码解锁', 'Forgot your PIN? Use your account password'],
   turnedOff: ['应用锁已关闭，可在“我”中重新设置 PIN', 'App lock is off. You can set a new PIN under Me'],
+  passwordHint: ['输入账号密码以继续。', 'Enter your account password to continue.'],
   usePin: ['改用 PIN 解锁', 'Use your PIN instead'],
 } satisfies Rows;

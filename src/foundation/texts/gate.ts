@@ -29,6 +29,8 @@ export const gate = {
     '已识别加密通行证二维码，请输入您的密码直接解锁恢复',
     'Encrypted pass recognized. Enter your password to restore your account',
   ],
+  quorIdGuessed: ['当前离线，联网后会再确认是否可用', 'You are offline. It will be checked once you are back'],
+  notLoaded: ['加载失败，请检查网络后重试', 'This could not be loaded. Check your network and try again'],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号，请在下方设置新密码',

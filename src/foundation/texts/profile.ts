@@ -90,6 +90,11 @@ export const profile = {
     'Your chats on this device will be deleted. You need your password to come back, so make sure you know it.',
   ],
   notifyGranted: ['已开启', 'On'],
+  handleTaken: ['@{id} 已被别人注册', '@{id} belongs to somebody else'],
+  handleTakenHint: [
+    '请换一个 QuorID，朋友才能找到你，账号也才有云端备份。',
+    'Choose another QuorID, so that friends can find you and your account is backed up.',
+  ],
   phrase: ['恢复助记词', 'Recovery words'],
   phraseHint: [
     '忘记密码或丢失手机时，用这 12 个词找回账号',

@@ -25,4 +25,9 @@ export const person = (did: string, name: string, more: Partial<Contact> = {}): 
 
 /** Only what messaging reads and writes. */
 export const messagingStore = (state: Partial<AppState> = {}): Store =>
-  createStore({ ...emptyMessagingState, myIdentity: { did: ME, nickname: 'Me', createdAt: 0 }, ...state } as AppState);
+  createStore({
+    ...emptyMessagingState,
+    myIdentity: { did: ME, nickname: 'Me', createdAt: 0 },
+    myQuorId: 'me',
+    ...state,
+  } as AppState);

@@ -37,9 +37,7 @@ function start(state: Partial<AppState> = {}, { isReady = true, agrees = true } 
     quorIdService: {
       findUserRemote: async (handle: string) => ({ did: handle === 'cal' ? CAL : '', nickname: 'Cal' }),
       lookupQuorIdByDid: () => null,
-      deriveDefaultQuorId: () => 'u_me',
     },
-    accountVault: { getUnlockedData: () => ({ quorId: 'ada' }), getVaultHints: () => null },
     overlays: { confirm: async () => agrees },
     toast: (text: string) => void toasts.push(text),
     threads: { openThread: (did: string) => void opened.push(did) },
@@ -56,7 +54,7 @@ const sentTo = (sent: FriendRequestEnvelope[]) => sent.map(({ action, recipient_
 test('a request goes to a person, once, and is kept until it was answered', async () => {
   const { store, actions, sent, toasts } = start();
   await actions.sendFriendRequest('@cal');
-  expect(sent).toMatchObject([{ action: 'req', sender_did: ME, recipient_did: CAL, quor_id: 'ada' }]);
+  expect(sent).toMatchObject([{ action: 'req', sender_did: ME, recipient_did: CAL, quor_id: 'me' }]);
   expect(store.get().friendReqs).toMatchObject([{ did: CAL, name: 'Cal', direction: 'out', unsent: undefined }]);
   expect(store.get().showFriendReqs).toBe(true);
   expect(toasts).toEqual([translate('toast.friendSent')]);

@@ -13,7 +13,6 @@ import {
   removeFriendRequest,
   upsertFriendRequest,
 } from '../../messaging/contacts/friendRequests';
-import { ownQuorId } from '../ownQuorId';
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
@@ -25,7 +24,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'session' | 'quorIdService' | 'accountVault' | 'overlays' | 'toast' | 'threads'>;
+  services: Pick<Services, 'session' | 'quorIdService' | 'overlays' | 'toast' | 'threads'>;
 };
 
 export function createFriendActions({ store, services }: Deps) {
@@ -37,7 +36,7 @@ export function createFriendActions({ store, services }: Deps) {
   /** True once the gateway has it. */
   async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
     const { session } = services;
-    const { myIdentity, myAvatar } = store.get();
+    const { myIdentity, myAvatar, myQuorId } = store.get();
     if (!session?.gateway.isReady() || !myIdentity) return false;
     // Whoever declines tells nothing more of themselves.
     const isDecline = action === 'decline';
@@ -48,7 +47,7 @@ export function createFriendActions({ store, services }: Deps) {
       recipientDid,
       nickname: myIdentity.nickname,
       avatarEmoji: myAvatar,
-      quorId: isDecline ? undefined : ownQuorId(services, myIdentity.did),
+      quorId: isDecline ? undefined : myQuorId,
       bundle: own?.bundle,
     });
     return session.gateway.deliverEnvelope(envelope);
@@ -110,16 +109,12 @@ export function createFriendActions({ store, services }: Deps) {
   }
 
   async function sendFriendRequest(input: string, displayName?: string): Promise<void> {
-    const { myIdentity } = store.get();
+    const { myIdentity, myQuorId } = store.get();
     if (!myIdentity) return;
     const parsed = parseContactInput(input) ?? { did: normalizeDid(input) };
     const found =
       !parsed.did && parsed.quorId
-        ? await services.quorIdService.findUserRemote(
-            parsed.quorId,
-            myIdentity.did,
-            ownQuorId(services, myIdentity.did),
-          )
+        ? await services.quorIdService.findUserRemote(parsed.quorId, myIdentity.did, myQuorId)
         : null;
     const did = normalizeDid(parsed.did || found?.did || '');
     if (!isPersonDid(did)) return services.toast(translate('addFriend.notFound'));

@@ -24,7 +24,6 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
   const answers = [...typed];
   const services = {
     accountMigration: createAccountMigration({ installAccount } as never),
-    accountVault: { getUnlockedData: () => ({ quorId: 'ada' }), getVaultHints: () => null },
     quorIdService: {
       findUserRemote: async (handle: string) => ({ found: handle === 'bea', did: BEA, nickname: 'Bea' }),
     },

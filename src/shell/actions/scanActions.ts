@@ -6,17 +6,13 @@ import { Haptics } from '../../foundation/haptics';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import { ownQuorId } from '../ownQuorId';
 
 const MIN_PASSWORD_LENGTH = 6;
 const RELOAD_AFTER_MS = 600;
 
 type Deps = {
   store: Store;
-  services: Pick<
-    Services,
-    'accountMigration' | 'accountVault' | 'friendActions' | 'overlays' | 'quorIdService' | 'toast'
-  >;
+  services: Pick<Services, 'accountMigration' | 'friendActions' | 'overlays' | 'quorIdService' | 'toast'>;
   copy?(text: string): Promise<void>;
   reload?(): void;
 };
@@ -68,10 +64,10 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   /** Any word may be somebody's handle, so only one that the directory knows counts. */
   async function findPerson(text: string): Promise<{ did: Did; name?: string } | null> {
     const parsed = parseContactInput(text);
-    const me = store.get().myIdentity;
+    const { myIdentity: me, myQuorId } = store.get();
     if (!parsed || parsed.isGroup || !me) return null;
     if (parsed.did) return parsed;
-    const found = await services.quorIdService.findUserRemote(parsed.quorId ?? '', me.did, ownQuorId(services, me.did));
+    const found = await services.quorIdService.findUserRemote(parsed.quorId ?? '', me.did, myQuorId);
     return found.found ? { did: found.did, name: found.nickname } : null;
   }
 

@@ -7,6 +7,7 @@ import { sweepExpired } from './expirySweep';
 import { followPresence } from './presence';
 import { keepLists } from './savedLists';
 import { readWhenSeenAgain } from './seenAgain';
+import { replaceTakenHandle } from './takenHandle';
 import { showUnreadCount } from './unreadCount';
 import { watch } from './watch';
 
@@ -17,6 +18,7 @@ const whileRunning = [
   keepLists,
   lockInBackground,
   readWhenSeenAgain,
+  replaceTakenHandle,
   showUnreadCount,
   sweepExpired,
 ];

@@ -130,13 +130,14 @@ function ThemeRow() {
 
 function SignOutRow() {
   const t = useT();
+  const store = useStore();
   const services = useServices();
 
   async function signOut() {
     const question = { title: t('profile.signOutTitle'), text: t('profile.signOutText') };
     if (!(await services.overlays.confirm({ ...question, confirmLabel: t('common.logout'), danger: true }))) return;
     Haptics.warning();
-    services.toast(t('profile.wiping'), 10_000);
+    store.set('signingOut', true);
     await services.signOutWipe({ cryptoClient: services.session?.crypto });
     location.reload();
   }

@@ -81,13 +81,8 @@ export function createAfterLogin({ store, services }: App, run: Run) {
     onAuthOk(): void {
       const { session, quorIdService, profileStore } = services;
       if (!session || signal.aborted) return;
-      if (run.quorId)
-        void quorIdService.publishToGateway(
-          run.quorId,
-          identity.did,
-          identity.nickname,
-          profileStore.load().avatarEmoji,
-        );
+      const { avatarEmoji } = profileStore.load();
+      void quorIdService.publishToGateway(store.get().myQuorId, identity.did, identity.nickname, avatarEmoji);
       store.set('gatewayStatus', 'ok');
       if (!isNativeShell() && !session.crypto.isLeader) return;
 

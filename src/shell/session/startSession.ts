@@ -5,11 +5,10 @@
 import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import { isNativeShell } from '../../foundation/nativeBridge';
 import { resolveHttpBase } from '../../foundation/origin';
-import type { Identity, PrekeyBundle } from '../../foundation/records';
+import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
 import { StorageQuota } from '../../foundation/storageQuota';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
-import { ownQuorId } from '../ownQuorId';
 import type { App } from '../services';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
@@ -24,8 +23,6 @@ export type Run = {
   signal: AbortSignal;
   identity: Identity;
   bundle: PrekeyBundle;
-  /** Empty when the account has none. */
-  quorId: string;
 };
 
 export async function startSession(app: App, wsUrl: string, signal: AbortSignal): Promise<void> {
@@ -62,11 +59,12 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     identity.nickname,
     services.profileStore.load().avatarEmoji,
   );
-  const run: Run = { signal, identity, bundle: account.bundle, quorId };
+  const run: Run = { signal, identity, bundle: account.bundle };
 
   await loadStoredState(app, signal);
   if (signal.aborted) return;
   undo.push(services.stateSaver.start());
+  store.set('myQuorId', quorId);
   store.set('myIdentity', identity);
   store.set('isCryptoLeader', crypto.isLeader);
 
@@ -96,6 +94,13 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   undo.push(() => clearInterval(touch));
   if (link) followOpeningLink(app, link);
 }
+
+/** The chosen one, else one made from the DID. */
+const ownQuorId = ({ accountVault, quorIdService }: App['services'], did: Did): string =>
+  accountVault.getUnlockedData()?.quorId ||
+  quorIdService.lookupQuorIdByDid(did) ||
+  accountVault.getVaultHints()?.quorId ||
+  quorIdService.deriveDefaultQuorId(did);
 
 /** With the vault's seed when it is open; else with the keys that this device keeps. */
 async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {

@@ -6,6 +6,8 @@ export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
+  /** The account is leaving this device. The page reloads afterwards. */
+  signingOut: boolean;
   splashEntered: boolean;
   activeTab: Tab;
   appToast: string | null;
@@ -42,6 +44,7 @@ declare module '../../foundation/app' {
 export const emptyViewState: ViewState = {
   bootError: null,
   vaultUnlocked: false,
+  signingOut: false,
   splashEntered: false,
   activeTab: 'chats',
   appToast: null,

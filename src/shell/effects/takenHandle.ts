@@ -1,0 +1,52 @@
+/**
+ * Somebody else was first with the user's handle, which signing up without a network cannot rule out. Friends would find that
+ * person, and the gateway keeps no copy of the account. So the user chooses another one, now or after the next start.
+ */
+import { translate } from '../../foundation/translate';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import { changeNickname } from '../actions/changeNickname';
+import type { App } from '../services';
+
+export function replaceTakenHandle({ store, services }: App): () => void {
+  const { accountVault, overlays, quorIdService, toast } = services;
+  let hasAsked = false;
+
+  async function chooseHandle(taken: string): Promise<string | null> {
+    const typed = await overlays.prompt({
+      title: translate('profile.handleTaken', { id: taken }),
+      text: translate('profile.handleTakenHint'),
+      placeholder: translate('vault.quorIdPlaceholder'),
+      confirmLabel: translate('common.save'),
+    });
+    if (typed === null) return null;
+    const { available, reason, normalizedId } = await quorIdService.checkAvailability(typed);
+    if (available) return normalizedId;
+    toast(translate(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken'));
+    return chooseHandle(taken);
+  }
+
+  /** The handle stands in the vault, and a page that was loaded again has it locked. */
+  async function openVault(): Promise<boolean> {
+    while (!accountVault.isUnlocked()) {
+      const password = await overlays.prompt({ title: translate('vault.passwordLabel'), masked: true });
+      if (password === null) return false;
+      const isWrong = () => toast(translate('vault.unlockIncorrectPwd'));
+      await accountVault.unlockWithPinOrPassword(password).catch(isWrong);
+    }
+    return true;
+  }
+
+  return onWindowEvent('quorid:conflict', async ({ quorId: taken }) => {
+    const { myIdentity, myQuorId } = store.get();
+    if (hasAsked || !myIdentity || taken !== myQuorId || !accountVault.hasVault()) return;
+    hasAsked = true;
+    const quorId = await chooseHandle(taken);
+    if (!quorId || !(await openVault())) return;
+    quorIdService.evictCachedQuorId(taken);
+    store.set('myQuorId', quorId);
+    hasAsked = false;
+    await accountVault.changeQuorId(quorId);
+    // Tells the directory, too. A name that only repeated the handle follows it.
+    await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
+  });
+}
