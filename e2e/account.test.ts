@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { fetchCloudCopy } from '../src/crypto/vault/cloudCopy';
 import { buildEncryptedMigrationPayload } from '../src/crypto/vault/migrationLink';
 import { hashAppLockPin } from '../src/crypto/vault/storedPins';
-import { leaveThread, openThread, PASSWORD, rowsOf, signOut, signUp, unlock, write } from './steps';
+import { leaveThread, openThread, PASSWORD, passWelcome, rowsOf, signOut, signUp, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -26,7 +26,7 @@ async function didOf(page: Page): Promise<string> {
 }
 
 /** The locked vault, and what belongs to the device. */
-const KEPT_KEYS = ['halvex_vault_v2', 'halvex_presence_v1'];
+const KEPT_KEYS = ['halvex_vault_v2', 'halvex_presence_v1', 'halvex_clock_correction_v1'];
 
 /** Runs in the page. */
 async function readStorage() {
@@ -109,7 +109,7 @@ test.concurrent('without a network one signs up all the same, and a handle that 
   expect,
 }) => {
   const { page, context } = await app.newDevice('fay_s');
-  await page.getByLabel('QuorID Username').waitFor();
+  await passWelcome(page);
   // The last file that the gate fetches ahead.
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('/QuestionHost-')),
@@ -214,7 +214,7 @@ test('an empty device opens the account by handle and password, by twelve words,
   await Promise.all(
     ways.map(async ([way, hasFriends, restore]) => {
       const { page } = await app.newDevice(way);
-      await page.getByRole('button', { name: 'Create your identity' }).click();
+      await passWelcome(page);
       await page.getByRole('button', { name: 'Switch account or restore' }).click();
       await restore(page);
       await chats(page).waitFor();

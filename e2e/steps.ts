@@ -3,13 +3,18 @@ import type { Locator, Page } from 'playwright';
 
 export const PASSWORD = 'correct horse';
 
-export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+/** The welcome goes on by itself, on a busy machine before the test does. */
+export async function passWelcome(page: Page): Promise<void> {
   const enter = page.getByRole('button', { name: 'Create your identity' });
   const field = page.getByLabel('QuorID Username');
   await enter.or(field).waitFor();
-  // The welcome goes on by itself, on a busy machine before the test does.
   if (await enter.isVisible()) await enter.click({ timeout: 5_000 }).catch(() => {});
-  await field.fill(quorId);
+  await field.waitFor();
+}
+
+export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+  await passWelcome(page);
+  await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
