@@ -8,12 +8,11 @@ import {
   timingSafeEqual,
   verify,
 } from 'node:crypto';
-import { normalizeDid, QUOR_DID_PREFIX } from '../src/foundation/did';
+import { normalizeDid, PERSON_DID, QUOR_DID_PREFIX } from '../src/foundation/did';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { Store } from './store';
 
-const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
 const TOKEN_DAYS = 30;
 
 /** A person's DID in its one form, or undefined for anything else. */

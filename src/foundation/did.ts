@@ -37,6 +37,9 @@ export function isUserDid(did: string): boolean {
   return normal.startsWith(QUOR_DID_PREFIX) && !normal.includes(':agent:') && !isGroupDid(normal);
 }
 
+/** A person's DID in full, already normalised: for what must not be guessed, such as who asks to be a friend. */
+export const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
+
 /** Somebody with keys, presence and a profile. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);
 

@@ -1,12 +1,11 @@
 /** What happens when somebody asks to be a contact, accepts or declines. */
 import type { Store } from '../../foundation/app';
-import { bundleMatchesDid, sameDid } from '../../foundation/did';
+import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import type { Did, Identity } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { PeerBundleCache } from '../peerBundleCache';
 import type { Session } from '../session';
-
 import {
   buildFriendRequestEnvelope,
   type FriendRequestAction,
@@ -18,7 +17,6 @@ import {
 import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
 import type { QuorIdService } from './quorIdService';
 
-const PERSON = /^did:quor:[0-9a-f]{32}$/;
 const TOAST_MS = 6_000;
 /** The sheet covers the app, so strangers bring it up only so often. */
 const OPENING_PAUSE_MS = 60_000;
@@ -112,7 +110,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   return async (request) => {
     const { myIdentity: me } = store.get();
     const { sender_did: sender, recipient_did: recipient, action } = request;
-    if (!me || !sameDid(recipient, me.did) || sameDid(sender, me.did) || !PERSON.test(sender)) return;
+    if (!me || !sameDid(recipient, me.did) || sameDid(sender, me.did) || !PERSON_DID.test(sender)) return;
     const isKnown = isConfirmedPeer(store.get(), sender);
     noteSender(request, isKnown);
     await actions[action](request, me, isKnown);

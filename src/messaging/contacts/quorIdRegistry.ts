@@ -1,7 +1,7 @@
 /** The handles that this device knows, so that people are found and named without the network. Shared by all tabs. */
 import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
 import type { LocalKey } from '../../foundation/persistedNames';
-import { readFields, readText } from '../../foundation/readers';
+import { readFields, readFilledText, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 export const QUORID_REGISTRY_KEY: LocalKey = 'halvex_quorid_registry_v1';
@@ -29,11 +29,9 @@ const readMap = <V>(value: unknown, readEntry: (entry: unknown) => V | undefined
     }),
   );
 
-const readFilled = (value: unknown) => readText(value) || undefined;
-
 function readProfile(value: unknown): QuorIdProfile | undefined {
   const fields = readFields(value);
-  const did = readFilled(fields?.did);
+  const did = readFilledText(fields?.did);
   if (!fields || !did) return undefined;
   return { nickname: readText(fields.nickname) ?? '', avatarEmoji: readText(fields.avatarEmoji) ?? '', did };
 }
@@ -41,8 +39,8 @@ function readProfile(value: unknown): QuorIdProfile | undefined {
 export function loadRegistry(): QuorIdRegistry {
   const fields = readFields(readLocalJson(QUORID_REGISTRY_KEY));
   return {
-    byQuorId: readMap(fields?.byQuorId, readFilled),
-    byDid: readMap(fields?.byDid, readFilled),
+    byQuorId: readMap(fields?.byQuorId, readFilledText),
+    byDid: readMap(fields?.byDid, readFilledText),
     profiles: readMap(fields?.profiles, readProfile),
   };
 }

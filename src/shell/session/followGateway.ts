@@ -1,15 +1,14 @@
 /** Keeps the state up with what the gateway reports, and does what each login asks for. */
-
 import { encodePeerOfflineControl } from '../../foundation/controlMessage';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { ChatMessage, Contact, Did } from '../../foundation/records';
+import type { Contact, Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import type { MailboxFullNotice } from '../../gateway/GatewayClient';
 import { displayNameForDid, updateContact } from '../../messaging/contactList';
 import { appendMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
-import { clockTimeLabel } from '../../messaging/timeLabels';
+import { systemRow } from '../../messaging/systemRow';
 import type { App } from '../services';
 import { createAfterLogin } from './afterLogin';
 import type { Run } from './startSession';
@@ -101,16 +100,8 @@ export function followGateway(app: App, run: Run): () => void {
     const { friendReqs, contacts } = store.get();
     if (friendReqs.some(({ did, direction }) => direction === 'out' && sameDid(did, recipientDid)))
       return services.toast(translate('toast.friendOffline'));
-    const id = nextMessageId();
-    const notice: ChatMessage = {
-      id,
-      sender: translate('groupSys.system'),
-      senderDid: recipientDid,
-      text: encodePeerOfflineControl(displayNameForDid(contacts, recipientDid)),
-      time: clockTimeLabel(id),
-      isSelf: false,
-      isSystem: true,
-    };
+    const text = encodePeerOfflineControl(displayNameForDid(contacts, recipientDid));
+    const notice = systemRow(recipientDid, nextMessageId(), text);
     store.set('conversations', (all) => appendMessages(all, recipientDid, notice));
   });
   gateway.onMailboxFull((notice) => {
