@@ -5,13 +5,22 @@ import { presenceAudience, publishPresence } from '../session/publishPresence';
 import { watch } from './watch';
 
 export function followPresence({ store, services }: App): () => void {
+  let published = '';
+  /** Contacts also change for other reasons, such as a friend who comes online. */
+  const publish = () => {
+    const state = store.get();
+    const audience = [state.presenceMode, ...presenceAudience(state).sort()].join('\n');
+    if (audience === published) return;
+    published = audience;
+    if (services.session) publishPresence(state, services.session.gateway);
+  };
   const undo = [
     watch(store, (state) => state.presenceMode, savePresenceMode),
-    watch(
-      store,
-      (state) => `${state.presenceMode}\n${presenceAudience(state).sort().join('\n')}`,
-      () => services.session && publishPresence(store.get(), services.session.gateway),
-    ),
+    watch(store, (state) => state.presenceMode, publish),
+    watch(store, (state) => state.contacts, publish),
+    watch(store, (state) => state.blockedPeers, publish),
   ];
-  return () => undo.forEach((stop) => void stop());
+  return () => {
+    for (const stop of undo) stop();
+  };
 }
