@@ -5,7 +5,9 @@ import {
   expireAtFromTtl,
   expireDurationLabel,
   expireNoticeText,
+  withoutExpired,
 } from './expiry';
+import type { Conversations } from './records';
 import { setLocale } from './translate';
 
 test('a timer stays within a week, and anything odd switches it off', () => {
@@ -13,6 +15,14 @@ test('a timer stays within a week, and anything odd switches it off', () => {
   expect(given.map(clampExpireSeconds)).toEqual([0, 30, 604_800, 604_800, 0, 0, 0]);
   expect([expireAtFromTtl(30, 1_000), expireAtFromTtl(0, 1_000)]).toEqual([31_000, undefined]);
   expect(dropExpiredMessages([{ expireAt: 5 }, { expireAt: 6 }, {}], 5)).toEqual([{ expireAt: 6 }, {}]);
+});
+
+test('only conversations in which something disappears change', () => {
+  const all = { a: [{ id: 1, expireAt: 5 }, { id: 2 }], b: [{ id: 3, expireAt: 6 }] } as unknown as Conversations;
+  expect(withoutExpired(all, 4)).toBe(all);
+  const later = withoutExpired(all, 5);
+  expect(later).toEqual({ a: [{ id: 2 }], b: all.b });
+  expect(later.b).toBe(all.b);
 });
 
 test('timers are told in the unit that fits', () => {

@@ -1,5 +1,6 @@
 /** Disappearing messages: the timers to choose from, when a message goes, and the sentences about it. */
 import { readWhole } from './readers';
+import type { Conversations } from './records';
 import { translate } from './translate';
 
 /** 0 is off. */
@@ -18,6 +19,28 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
 
 export const dropExpiredMessages = <M extends { expireAt?: number }>(messages: readonly M[], now: number): M[] =>
   messages.filter(({ expireAt }) => expireAt === undefined || expireAt > now);
+
+/** When the next message disappears, per unchanged conversation. */
+const nextExpiry = new WeakMap<Conversations[string], number>();
+
+function earliestExpiry(messages: Conversations[string]): number {
+  let earliest = nextExpiry.get(messages);
+  if (earliest === undefined) {
+    earliest = messages.reduce((min, { expireAt = Infinity }) => Math.min(min, expireAt), Infinity);
+    nextExpiry.set(messages, earliest);
+  }
+  return earliest;
+}
+
+/** The same for all conversations; those in which nothing is due stay the same lists, and so does the map. */
+export function withoutExpired(conversations: Conversations, now: number): Conversations {
+  const due = Object.entries(conversations).filter(([, messages]) => earliestExpiry(messages) <= now);
+  if (!due.length) return conversations;
+  return {
+    ...conversations,
+    ...Object.fromEntries(due.map(([did, messages]) => [did, dropExpiredMessages(messages, now)])),
+  };
+}
 
 export function expireDurationLabel(seconds: number): string {
   if (seconds <= 0) return translate('expire.off');

@@ -4,6 +4,7 @@ import {
   decodeEnvelope,
   ENVELOPE_PREFIX,
   encodeRichMessage,
+  envelopeExpiry,
   limitText,
   MAX_TEXT_LENGTH,
   type RichMessage,
@@ -25,7 +26,10 @@ test.each<[message: RichMessage, text: string]>([
     { body: 'hi', reply, mentions: ['did:quor:b'], forward: { senderName: 'y'.repeat(80) } },
     `${ENVELOPE_PREFIX}{"b":"hi","r":{"id":4,"sd":"did:quor:a","sn":"Bo","t":"${'x'.repeat(160)}"},"m":["did:quor:b"],"f":{"sn":"${'y'.repeat(64)}"}}`,
   ],
-])('writes %j', (message, text) => expect(encodeRichMessage(message)).toBe(text));
+])('writes %j', (message, text) => {
+  expect(encodeRichMessage(message)).toBe(text);
+  expect(envelopeExpiry(text)).toBe(message.expireAt);
+});
 
 test('too long a text is cut, and keeps its id', () => {
   const [long, whole] = [

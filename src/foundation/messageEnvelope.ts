@@ -98,6 +98,10 @@ export function limitText(text: string): string {
 
 export const envelopeBody = (text: string): string => decodeEnvelope(text).body;
 
+/** For a long history: whatever has no expiry, as nearly all texts, is not read at all. */
+export const envelopeExpiry = (text: string): number | undefined =>
+  text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;
+
 /**
  * The id under which an inbound message is filed. `now` is the time at which the gateway took the message, so that one which
  * waited for days keeps the id that its sender uses for it.

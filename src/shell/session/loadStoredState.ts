@@ -2,28 +2,22 @@
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { isPersonDid } from '../../foundation/did';
-import { dropExpiredMessages } from '../../foundation/expiry';
-import { decodeEnvelope } from '../../foundation/messageEnvelope';
+import { withoutExpired } from '../../foundation/expiry';
+import { envelopeExpiry } from '../../foundation/messageEnvelope';
 import type { Conversations } from '../../foundation/records';
 import { joinContacts, normalizeVerifiedPeers } from '../../messaging/contactStore';
 import { failLostSends } from '../../messaging/conversations';
 import { normalizeDrafts, normalizeUnreadCounts } from '../../messaging/historyStore';
 import { joinConversations } from '../../messaging/storedConversations';
 
-const withoutExpired = (conversations: Conversations, now: number): Conversations =>
-  Object.fromEntries(
-    Object.entries(conversations).map(([did, messages]) => {
-      const dated = messages.map((message) => {
-        const expireAt = message.expireAt ?? decodeEnvelope(message.text).expireAt;
-        return expireAt === message.expireAt ? message : { ...message, expireAt };
-      });
-      const alive = dropExpiredMessages(dated, now);
-      return [
-        did,
-        alive.every((message, i) => message === messages[i]) && alive.length === messages.length ? messages : alive,
-      ];
-    }),
-  );
+/** Rows of older versions carry their expiry in the text alone. */
+function withExpiry(messages: Conversations[string]): Conversations[string] {
+  const dated = messages.map((message) => {
+    const expireAt = message.expireAt ?? envelopeExpiry(message.text);
+    return expireAt === message.expireAt ? message : { ...message, expireAt };
+  });
+  return dated.some((message, i) => message !== messages[i]) ? dated : messages;
+}
 
 /** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
 export async function loadStoredState(
@@ -41,7 +35,8 @@ export async function loadStoredState(
   ]);
   if (signal.aborted) return;
   const inOutbox = new Set(waiting.map((entry) => entry.id));
-  const stored = failLostSends(withoutExpired(conversations, sharedNow()), inOutbox, sharedNow());
+  const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
+  const stored = failLostSends(withoutExpired(dated, sharedNow()), inOutbox, sharedNow());
   store.set('verifiedPeers', normalizeVerifiedPeers(verified));
   store.set('unreadByDid', (now) => normalizeUnreadCounts({ ...unread, ...now }));
   store.set('drafts', (now) => normalizeDrafts({ ...drafts, ...now }));
