@@ -1,19 +1,15 @@
 /** Which messages count as new to the reader, and where reading goes on. */
-
-import { parseControlMessage } from '../foundation/controlMessage';
 import { includesDid } from '../foundation/did';
-import { decodeEnvelope, envelopeBody } from '../foundation/messageEnvelope';
+import { messageContent } from '../foundation/messageContent';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
-import { parseStructuredBody } from '../foundation/structuredBody';
 
 /** Signals are no rows; every other control message is a notice that one reads. */
 const SIGNALS: readonly string[] = ['receipt', 'typing', 'react', 'profile', 'call'];
 
 export function countsAsIncoming(message: ChatMessage): boolean {
   if (message.isSelf) return false;
-  const control = parseControlMessage(message.text);
-  if (control) return !SIGNALS.includes(control.kind);
-  return parseStructuredBody(envelopeBody(message.text))?.type !== 'red_packet_claim_v1';
+  const { control, card } = messageContent(message);
+  return control ? !SIGNALS.includes(control.kind) : card?.type !== 'red_packet_claim_v1';
 }
 
 /** Where the line above the unread messages stands. With fewer than n the oldest one. */
@@ -41,8 +37,7 @@ export function findMentionOfMe(
     if (!countsAsIncoming(message)) continue;
     left--;
     if (message.isSystem) continue;
-    if (includesDid(decodeEnvelope(message.text).mentions ?? [], myDid) || MENTIONS_ALL.test(message.text))
-      return message.id;
+    if (includesDid(messageContent(message).mentions, myDid) || MENTIONS_ALL.test(message.text)) return message.id;
   }
   return null;
 }

@@ -1,8 +1,8 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
 import type { Services, Store } from '../../foundation/app';
-import { parseControlMessage } from '../../foundation/controlMessage';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { Haptics } from '../../foundation/haptics';
+import { messageContent } from '../../foundation/messageContent';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { findContact, updateContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
@@ -87,7 +87,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
       const newest = new Map<Did, MessageId>();
       for (let i = messages.length - 1; i >= 0; i--) {
         const message = messages[i] as ChatMessage;
-        if (message.isSelf || message.isSystem || !message.senderDid || parseControlMessage(message.text)) continue;
+        if (message.isSelf || message.isSystem || !message.senderDid || messageContent(message).control) continue;
         const sender = isGroup ? normalizeDid(message.senderDid) : did;
         if (!newest.has(sender)) newest.set(sender, sharedIdOf(message));
         if (!isGroup) break;
