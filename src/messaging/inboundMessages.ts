@@ -1,11 +1,12 @@
 /** Puts what people wrote into their threads, here and in the other tabs, and tells them that it arrived. */
 import type { Store } from '../foundation/app';
-import { normalizeDid, sameDid } from '../foundation/did';
+import { normalizeDid } from '../foundation/did';
 import { senderDisplayName } from '../foundation/displayNames';
 import { clampMessageId, decodeEnvelope, limitText } from '../foundation/messageEnvelope';
 import type { Did, MessageId } from '../foundation/records';
 import type { Arrival } from './inboundPorts';
 import type { InboxChannel } from './inboxChannel';
+import { isBeingRead } from './isBeingRead';
 import { sharedIdOf } from './messageReducers';
 import type { PeerSignals } from './peerSignals';
 import { perFrame } from './perFrame';
@@ -29,11 +30,6 @@ export type InboundMessagesDeps = {
 export function createInboundMessages({ store, services, now }: InboundMessagesDeps) {
   const reports = new Map<Did, { upTo: MessageId; timer?: ReturnType<typeof setTimeout> }>();
 
-  const isSeen = (did: Did) => {
-    const { inThread, activeContactDid, appLocked } = store.get();
-    return inThread && !appLocked && !globalThis.document?.hidden && sameDid(activeContactDid, did);
-  };
-
   function reportDelivered(did: Did, id: MessageId) {
     const report = reports.get(did);
     clearTimeout(report?.timer);
@@ -50,14 +46,15 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
       services.inboxChannel.post(threadDid, message);
       if (!message.isSelf) services.incoming.bumpUnread(threadDid, {});
     }
-    let isSomeSeen = false;
+    const state = store.get();
+    let isSomeRead = false;
     for (const { threadDid, message } of rows) {
       if (message.isSelf) continue;
-      if (isSeen(threadDid)) isSomeSeen = true;
+      if (isBeingRead(state, threadDid)) isSomeRead = true;
       else reportDelivered(threadDid, sharedIdOf(message));
     }
-    const { activeContactDid } = store.get();
-    if (isSomeSeen) setTimeout(() => services.incoming.maybeSendReceiptForThread(activeContactDid), RECEIPT_DELAY_MS);
+    if (isSomeRead)
+      setTimeout(() => services.incoming.maybeSendReceiptForThread(state.activeContactDid), RECEIPT_DELAY_MS);
   });
 
   return {

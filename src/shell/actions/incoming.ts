@@ -1,12 +1,13 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
 import type { Services, Store } from '../../foundation/app';
-import { normalizeDid, sameDid } from '../../foundation/did';
+import { normalizeDid } from '../../foundation/did';
 import { Haptics } from '../../foundation/haptics';
 import { messageContent } from '../../foundation/messageContent';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { findContact, updateContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { unreadCountFor } from '../../messaging/historyStore';
+import { isBeingRead } from '../../messaging/isBeingRead';
 import { sharedIdOf } from '../../messaging/messageReducers';
 
 /** A peer that types says so every 2.5 s. */
@@ -36,12 +37,7 @@ type Deps = {
 export function createIncoming({ store, services, isVisible = () => !document.hidden }: Deps) {
   const typingTimers = new Map<Did, ReturnType<typeof setTimeout>>();
 
-  const isOpen = (did: Did) => {
-    const { inThread, activeContactDid } = store.get();
-    return inThread && sameDid(activeContactDid, did);
-  };
-  /** Nobody reads behind the lock or in a hidden page. */
-  const isSeen = () => isVisible() && !store.get().appLocked;
+  const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
   function setTyping(did: Did, typing: boolean) {
     store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
@@ -53,8 +49,8 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
       const key = normalizeDid(did);
       if (!key) return;
       services.offlineCatchUp.countMessage();
-      const isRead = isOpen(key) && isSeen();
-      if (!isRead) {
+      const isNews = !isRead(key);
+      if (isNews) {
         store.set('contacts', (contacts) =>
           updateContact(contacts, key, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
         );
@@ -64,7 +60,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
       }
       const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
       const isMuted = findContact(store.get().contacts, key)?.muted;
-      if (!isForOthers && (!isMuted || isMentioned) && !isRead) Haptics.light();
+      if (isNews && !isForOthers && (!isMuted || isMentioned)) Haptics.light();
     },
 
     markPeerTyping(did: Did, isTyping: boolean): void {
@@ -82,7 +78,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
 
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
-      if (!isSeen() || !isOpen(did)) return;
+      if (!isRead(did)) return;
       const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
       const newest = new Map<Did, MessageId>();
       for (let i = messages.length - 1; i >= 0; i--) {

@@ -34,7 +34,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     for (const step of undo.reverse()) step();
   });
 
-  void StorageQuota.requestPersistence().then((granted) => signal.aborted || store.set('isPersisted', granted));
+  void StorageQuota.requestPersistence();
   const link = readOpeningLink(location.href);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);

@@ -1,5 +1,5 @@
 /** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
@@ -15,7 +15,6 @@ export interface ViewState {
   sendError: string | null;
   /** The unread messages of the open thread begin here. */
   unreadDividerId: MessageId | null;
-  isPersisted: boolean;
   appLockOn: boolean;
   appLocked: boolean;
 
@@ -33,8 +32,6 @@ export interface ViewState {
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
   /** Normalised DID of a group to the notice that the user closed. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
-  showCreateGroup: boolean;
-  showAddMembersFor: GroupId | null;
 }
 
 declare module '../../foundation/app' {
@@ -50,7 +47,6 @@ export const emptyViewState: ViewState = {
   appToast: null,
   sendError: null,
   unreadDividerId: null,
-  isPersisted: false,
   appLockOn: false,
   appLocked: false,
   showAddFriend: false,
@@ -63,6 +59,4 @@ export const emptyViewState: ViewState = {
   forwardPick: null,
   selection: null,
   dismissedNoticeKeys: {},
-  showCreateGroup: false,
-  showAddMembersFor: null,
 };

@@ -1,0 +1,12 @@
+import type { AppState } from '../foundation/app';
+import { sameDid } from '../foundation/did';
+import type { Did } from '../foundation/records';
+
+type Screen = Pick<AppState, 'inThread' | 'activeContactDid' | 'appLocked'>;
+
+/** Whether the user has this conversation before their eyes: nobody reads behind the lock or in a hidden page. */
+export const isBeingRead = (
+  { inThread, activeContactDid, appLocked }: Screen,
+  did: Did,
+  isVisible = !globalThis.document?.hidden,
+): boolean => isVisible && inThread && !appLocked && sameDid(activeContactDid, did);
