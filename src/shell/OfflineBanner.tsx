@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useApp, useServices } from '../foundation/app';
 import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
-import { selectWaiting } from '../messaging/waitingMessages';
+import { selectWaiting } from '../messaging/selectWaiting';
 import styles from './OfflineBanner.module.css';
 
 const RECONNECTED_MS = 3_200;

@@ -12,7 +12,7 @@ import { verifiedRecordFor } from '../messaging/contactStore';
 import { messagesOf, updateMessages } from '../messaging/conversations';
 import { messagePreviewText } from '../messaging/messagePreviewText';
 import { sharedIdOf } from '../messaging/messageReducers';
-import { selectWaiting } from '../messaging/waitingMessages';
+import { selectWaiting } from '../messaging/selectWaiting';
 import { Banner, IconButton } from '../ui';
 import styles from './ThreadBanners.module.css';
 

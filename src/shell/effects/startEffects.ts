@@ -1,14 +1,14 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
 import type { App } from '../services';
-import { lockInBackground } from './backgroundLock';
-import { followBackNavigation } from './backNavigation';
-import { listenForDeepLinks } from './deepLinks';
-import { sweepExpired } from './expirySweep';
-import { followPresence } from './presence';
-import { keepLists } from './savedLists';
-import { readWhenSeenAgain } from './seenAgain';
-import { replaceTakenHandle } from './takenHandle';
-import { showUnreadCount } from './unreadCount';
+import { followBackNavigation } from './followBackNavigation';
+import { followPresence } from './followPresence';
+import { keepLists } from './keepLists';
+import { listenForDeepLinks } from './listenForDeepLinks';
+import { lockInBackground } from './lockInBackground';
+import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { replaceTakenHandle } from './replaceTakenHandle';
+import { showUnreadCount } from './showUnreadCount';
+import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
 const whileRunning = [
