@@ -133,7 +133,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
             label={t(editing ? 'common.save' : 'thread.send')}
             variant={text.trim() ? 'primary' : 'plain'}
             className={styles.send}
-            disabled={isMuted}
+            disabled={isMuted || !text.trim()}
             // The field keeps the focus, and with it the keyboard on the screen.
             onMouseDown={(event) => event.preventDefault()}
             onClick={send}

@@ -97,9 +97,11 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
             >
               <Search size={20} />
             </IconButton>
-            <IconButton label={t('common.more')} onClick={withTap(() => store.set('sessionMenuDid', did))}>
-              <MoreVertical size={20} />
-            </IconButton>
+            {isKnown && (
+              <IconButton label={t('common.more')} onClick={withTap(() => store.set('sessionMenuDid', did))}>
+                <MoreVertical size={20} />
+              </IconButton>
+            )}
           </>
         )
       }

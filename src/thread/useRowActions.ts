@@ -2,7 +2,6 @@ import { useMemo, useRef } from 'react';
 import { useServices, useStore } from '../foundation/app';
 import { Haptics } from '../foundation/haptics';
 import type { Did } from '../foundation/records';
-import { findContact } from '../messaging/contactList';
 import { handleResetSession } from '../messaging/handleResetSession';
 import type { MessageListProps } from './MessageList';
 import type { RowActions } from './threadScene';
@@ -23,10 +22,7 @@ export function useRowActions(did: Did, props: MessageListProps): RowActions {
       resend: (message) => void services.messageSender.handleResend(message),
       resetSession: (peerDid) =>
         void handleResetSession(services, peerDid).then((problem) => store.set('sendError', problem)),
-      showSafety(peerDid) {
-        const contact = findContact(store.get().contacts, peerDid);
-        if (contact) store.set('showSafetyFor', contact.did);
-      },
+      showSafety: (peerDid) => store.set('showSafetyFor', peerDid),
       mention(name) {
         Haptics.trigger('light');
         latest.current.onMentionPeer(name);

@@ -25,18 +25,22 @@ const icons: Record<BannerTone, ReactNode> = {
 /** Part of the page's flow: it pushes the rest down and covers nothing. */
 export function Banner({ tone = 'info', icon = icons[tone], title, children, action, onClose }: BannerProps) {
   const t = useT();
+  const button = action && (
+    <button type="button" className={styles.action} onClick={action.onPress}>
+      {action.label}
+    </button>
+  );
+  // Beside a heading with a text there is no room for it on a phone.
+  const isLong = Boolean(title && children);
   return (
     <div className={styles.banner} data-tone={tone} role={tone === 'danger' ? 'alert' : 'status'}>
       <span className={styles.icon}>{icon}</span>
       <div className={styles.text}>
         {title && <strong>{title}</strong>}
         {children && <div>{children}</div>}
+        {isLong && button}
       </div>
-      {action && (
-        <button type="button" className={styles.action} onClick={action.onPress}>
-          {action.label}
-        </button>
-      )}
+      {!isLong && button}
       {onClose && (
         <button type="button" className={styles.close} aria-label={t('common.close')} onClick={onClose}>
           <X size={18} />

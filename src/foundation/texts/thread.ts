@@ -75,7 +75,7 @@ export const thread = {
   aiThinking: ['AI 助手正在思考…', 'The assistant is thinking…'],
   newBelow: ['{n} 条新消息', '{n} new'],
   replyTo: ['回复 {name}', 'Reply to {name}'],
-  verifyNow: ['立即验证', 'Verify now'],
+  verifyNow: ['立即核对', 'Verify now'],
   pinnedBanner: ['置顶', 'Pinned'],
   pinnedBannerAria: ['跳到置顶消息', 'Go to pinned message'],
   addReaction: ['添加表情回应', 'Add reaction'],

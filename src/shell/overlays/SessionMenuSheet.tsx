@@ -29,7 +29,6 @@ import { findContact } from '../../messaging/contactList';
 import { verifiedRecordFor } from '../../messaging/contactStore';
 import { unreadCountFor } from '../../messaging/historyStore';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
-import { hasOverlay } from './overlayTable';
 
 /** Everything that can be done with a whole conversation. */
 export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }) {
@@ -82,7 +81,7 @@ function Entries({ contact }: { contact: Contact }) {
       title: t(isVerified ? 'sessionMenu.safetyOk' : 'sessionMenu.safety'),
       haptic: 'light',
       act: () => store.set('showSafetyFor', did),
-      isShown: isPerson && hasOverlay('showSafetyFor'),
+      isShown: isPerson,
     },
     {
       icon: pinned ? PinOff : Pin,
@@ -134,7 +133,7 @@ function Entries({ contact }: { contact: Contact }) {
       title: t('sessionMenu.remark'),
       haptic: 'light',
       act: () => store.set('showRemarkFor', did),
-      isShown: isPerson && hasOverlay('showRemarkFor'),
+      isShown: isPerson,
     },
     {
       icon: Trash2,

@@ -68,6 +68,3 @@ export const overlayTable: readonly Overlay[] = [
     none,
   ),
 ];
-
-/** Whether there is a sheet for this field: without one, no button leads there. */
-export const hasOverlay = (key: keyof ViewState): boolean => overlayTable.some((entry) => entry.key === key);
