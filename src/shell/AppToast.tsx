@@ -9,10 +9,13 @@ export function AppToast() {
   const t = useT();
   const store = useStore();
   const text = useApp((state) => state.appToast);
-  const isRequest = useApp((state) =>
-    state.friendReqs.some(
-      (request) => awaitsAnswer(request) && text === t('toast.friendIncoming', { name: displayNickname(request.name) }),
-    ),
+  const isRequest = useApp(
+    (state) =>
+      text !== null &&
+      state.friendReqs.some(
+        (request) =>
+          awaitsAnswer(request) && text === t('toast.friendIncoming', { name: displayNickname(request.name) }),
+      ),
   );
   const answer = {
     label: t('toast.friendActionView'),
