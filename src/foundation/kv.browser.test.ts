@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { closeIdbConnections, createStores, deleteIdbDatabase, openAppDb, openIdb, sharedIdb } from './idb';
-import { createKv, kvDelete, kvGet, kvGetMany, kvPut, kvUpdate, kvUpdateMany } from './kv';
+import { createKv, kv } from './kv';
 
 afterEach(() => deleteIdbDatabase('halvex-app-v1'));
 
@@ -8,44 +8,46 @@ const count = (stored: unknown) => (typeof stored === 'number' ? stored : 0) + 1
 
 test('fifty changes over two connections at once keep fifty changes', async () => {
   const otherTab = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')));
-  const updates = Array.from({ length: 50 }, (_, i) => (i % 2 ? kvUpdate : otherTab.update)('halvex_unread_v1', count));
+  const updates = Array.from({ length: 50 }, (_, i) =>
+    (i % 2 ? kv.update : otherTab.update)('halvex_unread_v1', count),
+  );
   await Promise.all(updates);
-  expect(await kvGet('halvex_unread_v1')).toBe(50);
+  expect(await kv.get('halvex_unread_v1')).toBe(50);
 });
 
 test('a change that throws writes nothing; null deletes, undefined leaves alone', async () => {
-  await kvPut('halvex_drafts_v1', { a: 'text' });
-  const broken = kvUpdateMany(['halvex_drafts_v1'], function* () {
+  await kv.put('halvex_drafts_v1', { a: 'text' });
+  const broken = kv.updateMany(['halvex_drafts_v1'], function* () {
     yield ['halvex_drafts_v1', 'half'];
     throw new Error('bug');
   });
   await expect(broken).rejects.toThrow('bug');
-  await kvUpdate('halvex_drafts_v1', () => undefined);
-  expect(await kvGet('halvex_drafts_v1')).toEqual({ a: 'text' });
+  await kv.update('halvex_drafts_v1', () => undefined);
+  expect(await kv.get('halvex_drafts_v1')).toEqual({ a: 'text' });
 
-  await kvUpdate('halvex_drafts_v1', () => null);
-  expect(await kvGet('halvex_drafts_v1')).toBe(null);
+  await kv.update('halvex_drafts_v1', () => null);
+  expect(await kv.get('halvex_drafts_v1')).toBe(null);
 });
 
 test('a store with one record per thread is read, split and cleared by its prefix', async () => {
-  await kvPut('halvex_history_v1', { a: [1], b: [2] });
-  await kvPut('halvex_groups_v1', []);
-  await kvUpdateMany({ prefix: 'halvex_history_v1' }, (stored) => {
+  await kv.put('halvex_history_v1', { a: [1], b: [2] });
+  await kv.put('halvex_groups_v1', []);
+  await kv.updateMany({ prefix: 'halvex_history_v1' }, (stored) => {
     const threads = Object.entries(stored.get('halvex_history_v1') as Record<string, unknown>);
     return [['halvex_history_v1', null], ...threads.map(([id, list]) => [`halvex_history_v1:${id}`, list] as const)];
   });
-  expect([...(await kvGetMany({ prefix: 'halvex_history_v1' }))]).toEqual([
+  expect([...(await kv.getMany({ prefix: 'halvex_history_v1' }))]).toEqual([
     ['halvex_history_v1:a', [1]],
     ['halvex_history_v1:b', [2]],
   ]);
-  await kvDelete({ prefix: 'halvex_history_v1' });
-  expect((await kvGetMany(['halvex_history_v1:a', 'halvex_groups_v1'])).size).toBe(1);
+  await kv.delete({ prefix: 'halvex_history_v1' });
+  expect((await kv.getMany(['halvex_history_v1:a', 'halvex_groups_v1'])).size).toBe(1);
 });
 
 test('the shared connection reopens after it was closed, here or by another tab that deletes the database', async () => {
   const first = await openAppDb();
   expect(await openAppDb()).toBe(first);
-  const readWhileClosing = kvGet('halvex_groups_v1');
+  const readWhileClosing = kv.get('halvex_groups_v1');
   closeIdbConnections('halvex-app-v1');
   expect(await readWhileClosing).toBe(null);
 
@@ -54,7 +56,7 @@ test('the shared connection reopens after it was closed, here or by another tab 
   await new Promise((done) => {
     indexedDB.deleteDatabase('halvex-app-v1').onsuccess = done;
   });
-  await kvPut('halvex_groups_v1', 1);
+  await kv.put('halvex_groups_v1', 1);
   expect(await openAppDb()).not.toBe(second);
 });
 
@@ -63,8 +65,8 @@ test('an upgrade that fails keeps no half-made database: the next open tries aga
     throw new Error('no store');
   });
   await expect(broken).rejects.toThrow('no store');
-  await kvPut('halvex_groups_v1', 1);
-  expect(await kvGet('halvex_groups_v1')).toBe(1);
+  await kv.put('halvex_groups_v1', 1);
+  expect(await kv.get('halvex_groups_v1')).toBe(1);
 });
 
 test('an open that is held up fails in time, and a deletion that is held up does not wait', async () => {

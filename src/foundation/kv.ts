@@ -132,11 +132,3 @@ export function createKv<K extends string = KvRecordKey>(
 
 /** The app's own store. Services take it as a dependency of type `Kv`. */
 export const kv: Kv = createKv(openAppDb);
-export const {
-  get: kvGet,
-  getMany: kvGetMany,
-  put: kvPut,
-  delete: kvDelete,
-  update: kvUpdate,
-  updateMany: kvUpdateMany,
-} = kv;

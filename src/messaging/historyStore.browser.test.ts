@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { createStores, deleteIdbDatabase, sharedIdb } from '../foundation/idb';
-import { createKv, type Kv, kvGet, kvGetMany, kvPut } from '../foundation/kv';
+import { createKv, type Kv, kv } from '../foundation/kv';
 import type { Conversations } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { createContactStore } from './contactStore';
@@ -35,14 +35,14 @@ test('what is saved is loaded again, without what lives only while the app runs'
 });
 
 test('an older single record is split into threads, and what is no message is dropped', async () => {
-  await kvPut(HISTORY_KEY, {
+  await kv.put(HISTORY_KEY, {
     [BEA.toUpperCase()]: [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')],
     [BEA]: [message(T + 1, 'b'), message(T, 'again')],
     [CAL]: 'broken',
   });
   const loaded = await openTab().loadConversations();
   expect(texts(loaded)).toEqual(['a', 'b', 'c']);
-  expect([...(await kvGetMany({ prefix: HISTORY_KEY })).keys()]).toEqual([`${HISTORY_KEY}:${BEA}`]);
+  expect([...(await kv.getMany({ prefix: HISTORY_KEY })).keys()]).toEqual([`${HISTORY_KEY}:${BEA}`]);
   expect(await openTab().loadConversations()).toEqual(loaded);
 });
 
@@ -64,7 +64,7 @@ test('nothing is written before loading succeeded, nor after signing out', async
 
   await first.clearAll();
   await expect(first.saveConversations({ [BEA]: [message(T)] })).rejects.toThrow('not loaded');
-  expect((await kvGetMany({ prefix: HISTORY_KEY })).size).toBe(0);
+  expect((await kv.getMany({ prefix: HISTORY_KEY })).size).toBe(0);
 });
 
 test('two tabs keep each other’s messages, deletions and statuses', async () => {
@@ -145,7 +145,7 @@ test('contacts: two tabs join their changes; an event only when something was wr
   expect(events).toBe(1);
   const bea = person(BEA, 'Bea', { isOnline: true, remark: ' ', memberDids: undefined });
   await a.saveContacts([bea, person(CAL, 'Cal')]);
-  expect(await kvGet('halvex_contacts_v1')).toStrictEqual([
+  expect(await kv.get('halvex_contacts_v1')).toStrictEqual([
     { did: BEA, name: 'Bea' },
     { did: CAL, name: 'Cal' },
   ]);
@@ -163,19 +163,19 @@ test('contacts: two tabs join their changes; an event only when something was wr
 
 test('entries of one person under several keys are merged', async () => {
   const alias = BEA.toUpperCase();
-  await kvPut('halvex_contacts_v1', [
+  await kv.put('halvex_contacts_v1', [
     person(alias, 'Bea', { pinned: true, archived: true, memberDids: [CAL], pinnedAt: 5, tags: ['a'] }),
     null,
     person(CAL, 'Cal'),
     person(BEA, ' ', { remark: '', memberDids: [], pinnedAt: 3, tags: ['b', 'a'] }),
   ]);
-  await kvPut('halvex_verified_v1', {
+  await kv.put('halvex_verified_v1', {
     [alias]: { digits: '1', verifiedAt: 5 },
     [BEA]: { digits: '2', verifiedAt: 5 },
     [CAL]: 'x',
   });
-  await kvPut('halvex_unread_v1', { [alias]: 2, [BEA]: 3, [CAL]: 0 });
-  await kvPut('halvex_drafts_v1', { [alias]: ' hi ', [BEA]: ' ', [CAL]: 7 });
+  await kv.put('halvex_unread_v1', { [alias]: 2, [BEA]: 3, [CAL]: 0 });
+  await kv.put('halvex_drafts_v1', { [alias]: ' hi ', [BEA]: ' ', [CAL]: 7 });
   const tab = openTab();
   const [bea, cal] = await tab.loadContacts();
   expect(bea).toMatchObject({ did: BEA, name: 'Bea', pinned: true, memberDids: [CAL], pinnedAt: 5, tags: ['a', 'b'] });
@@ -208,7 +208,7 @@ test('a peer’s session is reset by itself ten times in ten minutes at most', a
   time++;
   expect(await tab.canAutoReset(BEA)).toBe(true);
   await tab.recordAutoReset(BEA);
-  expect(await kvGet('halvex_auto_reset_v1')).toEqual({ [BEA]: { count: 1, windowStart: time } });
+  expect(await kv.get('halvex_auto_reset_v1')).toEqual({ [BEA]: { count: 1, windowStart: time } });
   await tab.clearAutoReset(BEA);
-  expect(await kvGet('halvex_auto_reset_v1')).toEqual({});
+  expect(await kv.get('halvex_auto_reset_v1')).toEqual({});
 });
