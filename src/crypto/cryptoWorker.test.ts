@@ -297,7 +297,7 @@ describe('messages', () => {
   });
 
   test('a slow key server holds up nobody else', async () => {
-    const { world, ann, bob, bobDid, send, holdGateway } = await twoPeople();
+    const { world, ann, bob, annDid, bobDid, send, holdGateway } = await twoPeople();
     await send('first');
     const release = holdGateway();
     const began = world.now();
@@ -305,6 +305,8 @@ describe('messages', () => {
     await world.pass(100);
     const envelope = await world.value(ann.ask('ENCRYPT', { peerDid: bobDid, plaintext: 'meanwhile' }));
     await world.value(bob.ask('DECRYPT', { envelope }));
+    const number = await world.value(ann.ask('SAFETY_NUMBER', { peerDid: bobDid }));
+    expect(number).toBe(await world.value(bob.ask('SAFETY_NUMBER', { peerDid: annDid })));
     expect(world.now() - began).toBeLessThan(500);
     release();
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');

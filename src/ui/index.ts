@@ -37,6 +37,7 @@ export { TextArea, type TextAreaProps } from './TextArea';
 export { TextField, type TextFieldProps } from './TextField';
 export { Toast, type ToastProps } from './Toast';
 export { useBriefly } from './useBriefly';
+export { useCopy } from './useCopy';
 export { useEscape } from './useEscape';
 export { useCloseLayer } from './useLayer';
 export { useLongPress } from './useLongPress';

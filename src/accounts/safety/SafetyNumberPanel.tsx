@@ -1,9 +1,7 @@
 import { Check, Copy, QrCode } from 'lucide-react';
 import { useState } from 'react';
-import { copyText } from '../../foundation/copyText';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
-import { Button, QrImage, useBriefly } from '../../ui';
+import { Button, QrImage, useCopy } from '../../ui';
 import styles from './SafetyNumberPanel.module.css';
 import { SAFETY_QR_PREFIX } from './safetyCompareStatus';
 
@@ -20,18 +18,8 @@ const toSpoken = (number: string) =>
 export function SafetyNumberPanel({ number, digits }: { number: string; digits: string }) {
   const t = useT();
   const [isCodeOpen, setCodeOpen] = useState(true);
-  const [isCopied, setCopied] = useBriefly<true>(COPIED_MS);
+  const [isCopied, copy] = useCopy(COPIED_MS);
   const code = SAFETY_QR_PREFIX + digits;
-
-  async function copy() {
-    try {
-      await copyText(code);
-      Haptics.light();
-      setCopied(true);
-    } catch {
-      // The button stays as it is.
-    }
-  }
 
   return (
     <div className={styles.panel}>
@@ -46,7 +34,7 @@ export function SafetyNumberPanel({ number, digits }: { number: string; digits: 
         </figure>
       )}
       <div className={styles.actions}>
-        <Button small icon={isCopied ? <Check size={18} /> : <Copy size={18} />} onClick={copy}>
+        <Button small icon={isCopied ? <Check size={18} /> : <Copy size={18} />} onClick={() => copy(code)}>
           {t(isCopied ? 'safety.copied' : 'safety.copy')}
         </Button>
         <Button small icon={<QrCode size={18} />} aria-expanded={isCodeOpen} onClick={() => setCodeOpen(!isCodeOpen)}>

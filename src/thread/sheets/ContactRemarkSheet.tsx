@@ -1,7 +1,6 @@
 import { Ban, Check, Copy, ShieldCheck, ShieldQuestion } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
-import { copyText } from '../../foundation/copyText';
 import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import { Haptics } from '../../foundation/haptics';
@@ -9,7 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { findContact, updateContact } from '../../messaging/contactList';
 import { verifiedRecordFor } from '../../messaging/contactStore';
-import { BottomSheet, Button, SettingsRow, TextField, useBriefly, useCloseLayer } from '../../ui';
+import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 
 const SHOWN_CODE_LENGTH = 10;
@@ -82,25 +81,14 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 
 function CopyRow({ code }: { code: string }) {
   const t = useT();
-  const [isCopied, setCopied] = useBriefly<true>(COPIED_MS);
-
-  async function copy() {
-    try {
-      await copyText(code);
-      Haptics.light();
-      setCopied(true);
-    } catch {
-      // The row stays as it is.
-    }
-  }
-
+  const [isCopied, copy] = useCopy(COPIED_MS);
   const shown = code.length > SHOWN_CODE_LENGTH ? `${code.slice(0, SHOWN_CODE_LENGTH)}…` : code;
   return (
     <SettingsRow
       icon={isCopied ? <Check size={20} /> : <Copy size={20} />}
       title={isCopied ? t('remark.copied') : t('remark.copyCode', { code: shown })}
       chevron={false}
-      onPress={copy}
+      onPress={() => copy(code)}
     />
   );
 }
