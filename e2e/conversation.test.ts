@@ -158,6 +158,7 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await press('ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter');
   await page.getByText('Reply to ada_l').waitFor();
   await menu.waitFor({ state: 'detached' });
+  await eventually(() => field(ben).evaluate((element) => element === document.activeElement)).toBe(true);
   await page.keyboard.type('Green?');
   await press('Enter');
   await ada.page.getByRole('article', { name: 'ben_k: Green?' }).getByRole('button', { name: 'ada_l Tea' }).waitFor();
