@@ -102,7 +102,7 @@ export function createConversationActions({ store, services }: Deps) {
       const contact = findContact(store.get().contacts, did);
       if (!contact || contact.isAi || contact.isGroup) return;
       const name = nameOf(did);
-      if (!(await agrees(translate('confirm.block', { name }), translate('common.confirm')))) return;
+      if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name));
       store.set('friendReqs', (requests) => requests.filter((request) => !sameDid(request.did, did)));
       await purgePeerLocal(did, false);
