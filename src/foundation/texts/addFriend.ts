@@ -23,6 +23,7 @@ export const addFriend = {
   copyQuorId: ['复制 QuorID', 'Copy QuorID'],
   hideQrBtn: ['收起二维码', 'Hide QR'],
   showQrBtn: ['显示二维码', 'Show QR'],
+  offline: ['当前未连接，联网后才能查找', 'You are offline. Try again once you are connected'],
   notFound: ['未找到该用户', 'User not found'],
   alreadyFriends: ['已经是好友', 'Already friends'],
   alreadyInGroup: ['你已在群聊中', 'Already in this group'],

@@ -27,7 +27,8 @@ export function AddFriendSheet({ onClose }: { onClose(): void }) {
 
 type Answer = { text: string; result: FriendSearch };
 
-function useFriendSearch(text: string, isUrgent: boolean): Answer | null {
+/** `entered` is what was last confirmed by Enter: it is searched at once, and again each time. */
+function useFriendSearch(text: string, entered: { text: string }): Answer | null {
   const { quorIdService } = useServices();
   const { did, quorId } = useMyCard();
   const [answer, setAnswer] = useState<Answer | null>(null);
@@ -39,21 +40,21 @@ function useFriendSearch(text: string, isUrgent: boolean): Answer | null {
         setAnswer({ text, result });
       }
     };
-    const timer = setTimeout(() => text && void search(), isUrgent ? 0 : PAUSE_MS);
+    const timer = setTimeout(() => text && void search(), text === entered.text ? 0 : PAUSE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [quorIdService, text, did, quorId, isUrgent]);
+  }, [quorIdService, text, did, quorId, entered]);
   return text ? answer : null;
 }
 
 function Finder() {
   const t = useT();
   const [typed, setTyped] = useState('');
-  const [entered, setEntered] = useState('');
+  const [entered, setEntered] = useState({ text: '' });
   const text = typed.trim();
-  const answer = useFriendSearch(text, text === entered);
+  const answer = useFriendSearch(text, entered);
   const act = useActions();
 
   function onKeyDown(event: KeyboardEvent) {
@@ -61,7 +62,7 @@ function Finder() {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.keyCode === 229) return;
     event.preventDefault();
     if (answer?.text === text && answer.result.status === 'found') act(answer.result.peer);
-    else setEntered(text);
+    else setEntered({ text });
   }
 
   return (
@@ -96,6 +97,7 @@ function useActions() {
 
 function Result({ result, onPress }: { result: FriendSearch; onPress(peer: FoundPeer): void }) {
   const t = useT();
+  const isConnected = useApp((state) => state.gatewayStatus === 'ok');
   switch (result.status) {
     case 'found':
       return <Peer peer={result.peer} onPress={() => onPress(result.peer)} />;
@@ -108,6 +110,8 @@ function Result({ result, onPress }: { result: FriendSearch; onPress(peer: Found
         </p>
       );
     case 'not_found':
+      // Then nobody could be asked.
+      if (!isConnected || !navigator.onLine) return <p>{t('addFriend.offline')}</p>;
       return (
         <>
           <p>

@@ -14,8 +14,9 @@ import { LongList } from './LongList';
 import { TabScreen } from './TabScreen';
 import { useIsOnline } from './useIsOnline';
 
-const isHit = (contact: Contact, query: string) =>
-  [contactDisplayName(contact), contact.did].some((text) => text.toLowerCase().includes(query));
+/** By all that the row shows, and by the name that a remark hides. */
+const isHit = (contact: Contact, handle = '', query: string) =>
+  [contactDisplayName(contact), contact.name, handle, contact.did].some((text) => text.toLowerCase().includes(query));
 
 /** Everybody the user knows. */
 export function ContactsTab() {
@@ -31,7 +32,9 @@ export function ContactsTab() {
   // Read once for all rows, and again whenever the tab is shown.
   useEffect(() => setHandles(people.length ? quorIdService.loadRegistry().byDid : {}), [people, quorIdService]);
   const wanted = query.trim();
-  const found = wanted ? people.filter((contact) => isHit(contact, wanted.toLowerCase())) : people;
+  const found = wanted
+    ? people.filter((contact) => isHit(contact, handles[normalizeDid(contact.did)], wanted.toLowerCase()))
+    : people;
   const addFriend = () => store.set('showAddFriend', true);
 
   return (
