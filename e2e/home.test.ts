@@ -158,3 +158,29 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   expect(await page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
   expect(await page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
 });
+
+test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone', async ({
+  expect,
+}) => {
+  const [gil, hal] = await app.twoUsers(['gil_o', 'hal_p']);
+  const { page } = gil;
+  const other = await gil.context.newPage();
+  await other.goto(app.origin);
+  await other.getByRole('main').getByRole('img', { name: 'Online' }).waitFor();
+
+  await openThread(page, hal.name);
+  await openThread(hal.page, gil.name);
+  await write(hal.page, 'tea?');
+  await expect.poll(() => list(other)).toEqual([expect.stringContaining('tea?')]);
+  const unread = async () => (await appIn(other)).evaluate(({ store }) => Object.keys(store.get().unreadByDid).length);
+  await expect.poll(unread).toBe(0);
+  await other.reload();
+  await other.getByRole('main').getByText('tea?').waitFor();
+  expect(await unread()).toBe(0);
+
+  const status = async () => (await appIn(other)).evaluate(({ store }) => store.get().gatewayStatus);
+  await gil.context.setOffline(true);
+  await expect.poll(status, { timeout: 20_000 }).toBe('reconnect');
+  await gil.context.setOffline(false);
+  await expect.poll(status, { timeout: 20_000 }).toBe('ok');
+});

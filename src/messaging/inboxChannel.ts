@@ -27,6 +27,9 @@ export type InboxBroadcast = {
   ensureContact?: { did: Did; name: string };
 };
 
+/** What the user has read in another tab, which counted it as well. */
+type ReadBroadcast = { type: 'inbox_read'; threadId: Did };
+
 type Deps = {
   store: Store;
   services: ControlReducerDeps['services'] & {
@@ -34,6 +37,7 @@ type Deps = {
     incoming: {
       bumpUnread(did: Did, options: { isGroup?: boolean }): void;
       maybeSendReceiptForThread(did: Did): void;
+      readElsewhere(did: Did): void;
     };
   };
   now(): number;
@@ -72,12 +76,19 @@ export function createInboxChannel({ store, services, now }: Deps) {
       channel?.postMessage({ type: 'inbox_msg', threadId, message, ensureContact } satisfies InboxBroadcast);
     },
 
+    postRead(threadId: Did): void {
+      channel?.postMessage({ type: 'inbox_read', threadId } satisfies ReadBroadcast);
+    },
+
     /** Begins to speak and to listen. Returns the undo. */
     start(): () => void {
       const current = new BroadcastChannel(INBOX_CHANNEL_NAME);
       channel = current;
-      current.onmessage = ({ data }: MessageEvent<InboxBroadcast | null>) => {
+      current.onmessage = ({ data }: MessageEvent<InboxBroadcast | ReadBroadcast | null>) => {
         if (data?.type === 'inbox_msg' && !store.get().isCryptoLeader) apply(data);
+        if (data?.type !== 'inbox_read') return;
+        showRows.flush();
+        services.incoming.readElsewhere(data.threadId);
       };
       // These lists are small enough to be read whole whenever another tab changes them.
       const whenStored = ({ key }: StorageEvent) => {

@@ -93,6 +93,7 @@ function createTab(state: Partial<AppState>) {
       bumpUnread: (did: Did) => store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 })),
       markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
       maybeSendReceiptForThread: (did: Did) => void sent.push([did, 'read']),
+      readElsewhere: (did: Did) => store.set('unreadByDid', ({ [did]: _, ...others }) => others),
     },
   };
   const common = { store, now, nextMessageId };

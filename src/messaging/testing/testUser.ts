@@ -110,6 +110,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     incoming: {
       bumpUnread: (did: Did) => store.set('unreadByDid', (unread) => ({ ...unread, [did]: (unread[did] ?? 0) + 1 })),
       markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
+      readElsewhere: () => {},
       maybeSendReceiptForThread(did: Did) {
         const newest = store.get().conversations[did]?.findLast((message) => !message.isSelf && !message.isSystem);
         if (newest) void services.peerSignals.sendReadReceipt(did, newest.claimedId ?? newest.id);

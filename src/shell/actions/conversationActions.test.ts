@@ -31,6 +31,7 @@ function start({ agrees = true, state = everything } = {}) {
         return agrees;
       },
     },
+    inboxChannel: { postRead: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },

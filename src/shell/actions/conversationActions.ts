@@ -22,13 +22,15 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'historyStore' | 'overlays' | 'toast' | 'session' | 'messageOutbox'>;
+  services: Pick<Services, 'historyStore' | 'inboxChannel' | 'overlays' | 'toast' | 'session' | 'messageOutbox'>;
 };
 
 export function createConversationActions({ store, services }: Deps) {
   function saveUnread(unreadByDid: AppState['unreadByDid']): void {
+    const before = store.get().unreadByDid;
     store.set('unreadByDid', unreadByDid);
     void services.historyStore.saveUnread(unreadByDid);
+    for (const did of Object.keys(before)) if (!unreadByDid[did]) services.inboxChannel.postRead(did);
   }
 
   function clearUnread(did: Did): void {

@@ -5,7 +5,7 @@ import { Haptics } from '../../foundation/haptics';
 import { messageContent } from '../../foundation/messageContent';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { findContact, updateContact } from '../../messaging/contactList';
-import { messagesOf } from '../../messaging/conversations';
+import { messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { unreadCountFor } from '../../messaging/historyStore';
 import { isBeingRead } from '../../messaging/isBeingRead';
 import { sharedIdOf } from '../../messaging/messageReducers';
@@ -30,7 +30,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'historyStore' | 'peerSignals' | 'offlineCatchUp'>;
+  services: Pick<Services, 'historyStore' | 'inboxChannel' | 'peerSignals' | 'offlineCatchUp'>;
   isVisible?(): boolean;
 };
 
@@ -76,9 +76,19 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
         );
     },
 
+    /** Every tab counts what comes in, and the user reads in one. */
+    readElsewhere(did: Did): void {
+      const { unreadByDid } = store.get();
+      const others = removeDidEntry(unreadByDid, did);
+      if (others === unreadByDid) return;
+      store.set('unreadByDid', others);
+      void services.historyStore.saveUnread(others);
+    },
+
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
+      services.inboxChannel.postRead(did);
       const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
       const newest = new Map<Did, MessageId>();
       for (let i = messages.length - 1; i >= 0; i--) {

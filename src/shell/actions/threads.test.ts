@@ -21,6 +21,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
       maybeExchangeProfile: () => {},
       sendReadReceipt: async (...receipt: unknown[]) => void receipts.push(receipt),
     },
+    inboxChannel: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };

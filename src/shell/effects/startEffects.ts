@@ -7,6 +7,7 @@ import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
+import { shareConnection } from './shareConnection';
 import { showUnreadCount } from './showUnreadCount';
 import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
@@ -19,6 +20,7 @@ const whileRunning = [
   lockInBackground,
   readWhenSeenAgain,
   replaceTakenHandle,
+  shareConnection,
   showUnreadCount,
   sweepExpired,
 ];

@@ -83,8 +83,9 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       if (!session || signal.aborted) return;
       const { avatarEmoji } = profileStore.load();
       void quorIdService.publishToGateway(store.get().myQuorId, identity.did, identity.nickname, avatarEmoji);
-      store.set('gatewayStatus', 'ok');
+      // The tab with the connection tells the others how it is.
       if (!isNativeShell() && !session.crypto.isLeader) return;
+      store.set('gatewayStatus', 'ok');
 
       services.outboxSync.scheduleOutboxFlush();
       session.gateway.publishBundle(run.bundle);

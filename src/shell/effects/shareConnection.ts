@@ -1,0 +1,38 @@
+/** One tab holds the connection. The others learn from it who is online, and whether there is a connection at all. */
+import type { AppState } from '../../foundation/app';
+import type { App } from '../services';
+import { watch } from './watch';
+
+const CHANNEL_NAME = 'halvex-connection-v1';
+
+type Shared = Pick<AppState, 'gatewayStatus' | 'onlinePeerDids' | 'presenceByDid'>;
+
+export function shareConnection({ store, services }: App): () => void {
+  const channel = new BroadcastChannel(CHANNEL_NAME);
+  const tell = () => {
+    const { isCryptoLeader, gatewayStatus, onlinePeerDids, presenceByDid } = store.get();
+    // Before the session has begun, nobody knows which tab leads.
+    if (isCryptoLeader && services.session)
+      channel.postMessage({ gatewayStatus, onlinePeerDids, presenceByDid } satisfies Shared);
+  };
+  channel.onmessage = ({ data }: MessageEvent<Shared | 'ask'>) => {
+    if (data === 'ask') return tell();
+    if (store.get().isCryptoLeader) return;
+    store.set('gatewayStatus', data.gatewayStatus);
+    store.set('onlinePeerDids', data.onlinePeerDids);
+    store.set('presenceByDid', data.presenceByDid);
+  };
+  const undo = [
+    watch(store, (state) => state.gatewayStatus, tell),
+    watch(store, (state) => state.presenceByDid, tell),
+    watch(
+      store,
+      (state) => state.isCryptoLeader,
+      (leads) => leads || channel.postMessage('ask'),
+    ),
+  ];
+  return () => {
+    for (const stop of undo) stop();
+    channel.close();
+  };
+}
