@@ -1,6 +1,9 @@
-/** The splash of the index page is Chinese. This puts it into English for whoever chose that, before the app has loaded. */
+/** The splash of the index page is Chinese and dark. This makes it what the user chose, before the app has loaded. */
 (() => {
   try {
+    const theme = localStorage.getItem('hv_theme_mode');
+    const isLight = theme === 'system' ? matchMedia('(prefers-color-scheme: light)').matches : theme === 'light';
+    if (isLight) document.documentElement.dataset.theme = 'light';
     if (localStorage.getItem('halvex_locale_v1') !== 'en') return;
     const texts = {
       'hv-boot-title': 'Loading…',

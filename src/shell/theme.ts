@@ -19,10 +19,15 @@ export const systemTheme = (): Theme => (globalThis.matchMedia?.(LIGHT_SCHEME).m
 
 export const resolveEffectiveTheme = (mode = loadThemeMode()): Theme => (mode === 'system' ? systemTheme() : mode);
 
+/** What the browser and the phone draw around the page has the colour of its ground. */
+const GROUND: Readonly<Record<Theme, string>> = { dark: '#0E1621', light: '#F4F7FA' };
+
 export function applyTheme(mode = loadThemeMode()): void {
   if (typeof document === 'undefined') return;
-  document.documentElement.dataset.theme = resolveEffectiveTheme(mode);
+  const theme = resolveEffectiveTheme(mode);
+  document.documentElement.dataset.theme = theme;
   document.documentElement.dataset.themeMode = mode;
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', GROUND[theme]);
 }
 
 function changed(mode: ThemeMode) {

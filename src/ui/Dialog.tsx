@@ -27,7 +27,7 @@ export function Dialog({ title, text, children, actions, onClose, alert }: Dialo
           <Base.Popup
             ref={layer.popup}
             className={styles.popup}
-            role={alert ? 'alertdialog' : undefined}
+            role={alert ? 'alertdialog' : 'dialog'}
             finalFocus={false}
           >
             <Base.Title className={styles.title}>{title}</Base.Title>
