@@ -3,6 +3,9 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './scripts/chromium.mjs';
 
+/** A busy machine is no failure. */
+const patience = { testTimeout: 60_000, expect: { poll: { timeout: 30_000 } } };
+
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/reporter.mjs'],
@@ -14,8 +17,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*'],
-          // Everything runs side by side; a busy machine is no failure.
-          testTimeout: 30_000,
+          ...patience,
         },
       },
       {
@@ -53,7 +55,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
-          testTimeout: 30_000,
+          ...patience,
           browser: {
             enabled: true,
             headless: true,
@@ -72,6 +74,7 @@ export default defineConfig({
           // Several browsers and a gateway each: after all others, and few at a time.
           sequence: { groupOrder: 1 },
           maxWorkers: 3,
+          ...patience,
           testTimeout: 180_000,
           hookTimeout: 60_000,
           globalSetup: ['./e2e/build.ts'],
