@@ -60,7 +60,8 @@ function Screen(): ReactNode {
 
   if (isLeaving) return <BootSplash statusText={t('profile.wiping')} />;
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
-  const waiting = <BootSplash statusText={t('splash.syncing')} error={bootError} onRetry={() => location.reload()} />;
+  const status = t(isUnlocked ? 'splash.syncing' : 'common.loading');
+  const waiting = <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
   return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : <Gate />}</Suspense>;
 }
 

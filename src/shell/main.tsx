@@ -18,7 +18,8 @@ installBootReloadGuard();
 
 const store = createAppStore();
 const services = createServices(store);
-store.set('vaultUnlocked', services.accountVault.hasVault());
+// Without its keys, the account can only be opened by its password.
+store.set('vaultUnlocked', services.accountVault.hasVault() && !services.accountVault.isSignedOut());
 startEffects({ store, services });
 
 createRoot(document.getElementById('root')!).render(

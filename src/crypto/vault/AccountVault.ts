@@ -20,6 +20,7 @@ import {
   forgetKeptContacts,
   getVaultHints,
   hasVault,
+  isSignedOut,
   keepContacts,
   openVault,
   readKeptContacts,
@@ -151,7 +152,7 @@ export function createAccountVault({
 
   /** Signing out clears the contact list; the first unlock brings it back. */
   async function bringBackContacts(opened: Session): Promise<void> {
-    if (await port.loadContacts()) return;
+    if (await port.loadContacts()) return forgetKeptContacts();
     const kept = await readKeptContacts(opened.data.quorSeedHex);
     if (kept || !opened.data.mnemonic) {
       await port.restoreContacts(kept ?? []);
@@ -206,6 +207,7 @@ export function createAccountVault({
 
   return {
     hasVault,
+    isSignedOut,
     getVaultHints,
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,

@@ -79,6 +79,9 @@ export async function keepContacts(contacts: readonly CarriedContact[], seedHex:
   if (isWhole(record)) writeLocalJson(VAULT_KEY, { ...record, keptContacts });
 }
 
+/** They wait from one sign-out to the next unlock. */
+export const isSignedOut = (): boolean => Boolean(load()?.keptContacts);
+
 /** Null when there are none of this account. */
 export async function readKeptContacts(seedHex: string): Promise<CarriedContact[] | null> {
   const box = readPasswordBox(load()?.keptContacts);
