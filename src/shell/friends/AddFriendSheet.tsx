@@ -4,10 +4,11 @@ import { useApp, useServices } from '../../foundation/app';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { findContact } from '../../messaging/contactList';
-import { Avatar, BottomSheet, Button, SearchField, Spinner, useCloseLayer } from '../../ui';
+import { BottomSheet, Button, SearchField, Spinner, useCloseLayer } from '../../ui';
 import styles from './AddFriendSheet.module.css';
 import { type FoundPeer, type FriendSearch, searchFriend } from './friendSearch';
 import { MyCardPanel } from './MyCardPanel';
+import { PersonHead } from './PersonHead';
 import { useMyCard } from './useMyCard';
 
 const PAUSE_MS = 280;
@@ -133,14 +134,14 @@ function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
   if (isGroup && !isKnown) return <p>{t('addFriend.badInput')}</p>;
   return (
     <>
-      <div className={styles.peer}>
-        <Avatar name={nickname} seed={did} emoji={avatarEmoji} group={isGroup} size={48} />
-        <div className={styles.names}>
-          <strong>{nickname}</strong>
-          {quorId && <span className={styles.handle}>@{quorId}</span>}
-          <code>{did}</code>
-        </div>
-      </div>
+      <PersonHead
+        name={nickname}
+        did={did}
+        emoji={avatarEmoji}
+        group={isGroup}
+        quorId={quorId}
+        detail={<code>{did}</code>}
+      />
       {isKnown && <p>{t(isGroup ? 'addFriend.alreadyInGroup' : 'addFriend.alreadyFriends')}</p>}
       <Button
         variant="primary"

@@ -4,8 +4,9 @@ import { useServices } from '../../foundation/app';
 import { copyText } from '../../foundation/copyText';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
-import { Avatar, Button, IconButton, QrImage, useBriefly } from '../../ui';
+import { Button, IconButton, QrImage, useBriefly } from '../../ui';
 import styles from './MyCardPanel.module.css';
+import { PersonHead } from './PersonHead';
 import { shareInvite } from './shareInvite';
 import { useMyCard } from './useMyCard';
 
@@ -33,16 +34,17 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
 
   return (
     <section className={styles.card}>
-      <div className={styles.who}>
-        <Avatar name={card.name} seed={card.did} emoji={card.avatarEmoji} size={48} />
-        <div className={styles.names}>
-          <strong>{card.name}</strong>
-          <span className={styles.handle}>@{card.quorId}</span>
-        </div>
-        <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>
-          {copied === 'id' ? <Check size={20} /> : <Copy size={20} />}
-        </IconButton>
-      </div>
+      <PersonHead
+        name={card.name}
+        did={card.did}
+        emoji={card.avatarEmoji}
+        quorId={card.quorId}
+        action={
+          <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>
+            {copied === 'id' ? <Check size={20} /> : <Copy size={20} />}
+          </IconButton>
+        }
+      />
       {isCodeOpen && (
         <div className={styles.code}>
           <QrImage value={card.inviteUrl} label={t('addFriend.qrHint')} size={200} />
