@@ -187,3 +187,18 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
   await gil.context.setOffline(false);
   await expect.poll(status, { timeout: 20_000 }).toBe('ok');
 });
+
+test.concurrent('a new name stays in the directory when the connection was lost', async ({ expect }) => {
+  const { page } = await app.newUser('ivy_k');
+  await go(page, 'Me');
+  await page.getByText('Display name').click();
+  await page.getByRole('alertdialog').getByRole('textbox').fill('Ivy Keller');
+  await page.keyboard.press('Enter');
+  const listed = async () => (await (await fetch(`${app.origin}/quorid/ivy_k`)).json()).nickname;
+  await expect.poll(listed).toBe('Ivy Keller');
+
+  const registered = page.waitForResponse('**/quorid/register');
+  app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
+  await registered;
+  expect(await listed()).toBe('Ivy Keller');
+});

@@ -81,8 +81,10 @@ export function createAfterLogin({ store, services }: App, run: Run) {
     onAuthOk(): void {
       const { session, quorIdService, profileStore } = services;
       if (!session || signal.aborted) return;
-      const { avatarEmoji } = profileStore.load();
-      void quorIdService.publishToGateway(store.get().myQuorId, identity.did, identity.nickname, avatarEmoji);
+      // As it is now: the user may have changed the name since the first login.
+      const { myQuorId, myIdentity } = store.get();
+      const nickname = myIdentity?.nickname ?? identity.nickname;
+      void quorIdService.publishToGateway(myQuorId, identity.did, nickname, profileStore.load().avatarEmoji);
       // The tab with the connection tells the others how it is.
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
