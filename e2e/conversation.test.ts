@@ -147,8 +147,8 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await field(ben).focus();
   await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
   await page.keyboard.type('COFFEE');
+  await eventually(() => page.locator('mark').allInnerTexts()).toEqual(['coffee']);
   await page.getByText('1/1').waitFor();
-  expect(await page.locator('mark').allInnerTexts()).toEqual(['coffee']);
   await press('Escape', 'Escape');
   await page.getByRole('search').waitFor({ state: 'detached' });
 
