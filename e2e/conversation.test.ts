@@ -32,16 +32,18 @@ test('an edit shows on both sides with the former text; an unsent text can be wr
   for (const { page } of [ada, ben]) {
     await page.getByRole('button', { name: 'Edited' }).click();
     const history = page.getByRole('dialog', { name: 'Edit history' });
-    expect(await history.getByRole('listitem').allInnerTexts()).toEqual([expect.stringMatching(/^#1 · .*\nhelo$/)]);
+    await eventually(() => history.getByRole('listitem').allInnerTexts()).toEqual([
+      expect.stringMatching(/^#1 · .*\nhelo$/),
+    ]);
     await page.keyboard.press('Escape');
     await history.waitFor({ state: 'detached' });
   }
 
   await inMessageMenu(ada.page, 'hello', 'Unsend');
   await ben.page.getByText('ada_l unsent a message').waitFor();
-  expect(await rowsOf(ben.page)).toEqual(['are you there?']);
+  await eventually(() => rowsOf(ben.page)).toEqual(['are you there?']);
   await ada.page.getByRole('button', { name: 'Re-edit' }).click();
-  expect(await field(ada).inputValue()).toBe('hello');
+  await eventually(() => field(ada).inputValue()).toBe('hello');
   await field(ada).fill('');
 });
 
@@ -62,8 +64,8 @@ test('what is typed after another conversation has opened belongs there, though 
   await message(cleo.page, 'Dinner?').waitFor();
   await jumpTo(ben);
   await message(ada.page, 'are you there?').waitFor();
-  expect(await field(ada).inputValue()).toBe('');
-  for (const { page } of [ada, ben]) expect(await rowsOf(page)).toEqual(['are you there?']);
+  await eventually(() => field(ada).inputValue()).toBe('');
+  for (const { page } of [ada, ben]) await eventually(() => rowsOf(page)).toEqual(['are you there?']);
 });
 
 test('what a friend writes stays text, but for its web address', async () => {
@@ -71,11 +73,11 @@ test('what a friend writes stays text, but for its web address', async () => {
   await write(ben.page, text);
   await eventually(() => rowsOf(ada.page)).toContain(text.replace('HTTP://EXAMPLE.com', 'http://example.com'));
   const links = ada.page.getByRole('log').getByRole('link');
-  expect(await links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).href))).toEqual([
+  await eventually(() => links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).href))).toEqual([
     'http://example.com/a',
     'http://example.com/a',
   ]);
-  expect(await links.last().innerText()).toBe('example.com\n/a\nOpen link');
+  await eventually(() => links.last().innerText()).toBe('example.com\n/a\nOpen link');
   expect(await ada.page.getByRole('log').locator('img').count()).toBe(0);
 });
 

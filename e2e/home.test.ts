@@ -58,7 +58,7 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await page.getByRole('img', { name: 'Pinned' }).waitFor();
   await page.getByRole('img', { name: '1 unread (muted)' }).waitFor();
   await inMenuOf(page, 'ada_l', 'Archive');
-  expect(await list(page)).toEqual([]);
+  await expect.poll(() => list(page)).toEqual([]);
   await page.getByRole('button', { name: /^Archived/ }).click();
   await inMenuOf(page, 'ada_l', 'Unarchive');
   await page.getByRole('button', { name: /^Back to chats/ }).click();
@@ -103,7 +103,7 @@ test.concurrent('a link opens the chat with a friend, and the requests for a str
   expect(contacts.map(({ name }) => name)).toEqual(['Old friend']);
 });
 
-test.concurrent('what was written for one shows in that row alone, whatever is opened next', async () => {
+test.concurrent('what was written for one shows in that row alone, whatever is opened next', async ({ expect }) => {
   const { page } = await app.newUser('dee_o');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await openThread(page, 'Ann');
@@ -113,7 +113,7 @@ test.concurrent('what was written for one shows in that row alone, whatever is o
   await page.getByRole('dialog').getByRole('textbox').fill('Bobby');
   await page.getByRole('button', { name: 'Save' }).click();
   await openThread(page, 'Cem');
-  expect(await page.getByLabel('Message…').inputValue()).toBe('');
+  await expect.poll(() => page.getByLabel('Message…').inputValue()).toBe('');
   await leaveThread(page);
   // Back means what lies on top.
   await openThread(page, 'Ann');
@@ -122,14 +122,16 @@ test.concurrent('what was written for one shows in that row alone, whatever is o
   await menu.waitFor();
   await page.goBack();
   await menu.waitFor({ state: 'detached' });
-  expect(await page.getByLabel('Message…').inputValue()).toBe('for Ann');
+  await expect.poll(() => page.getByLabel('Message…').inputValue()).toBe('for Ann');
   await page.goBack();
-  const rows = await list(page);
-  expect(rows.filter((row) => row.includes('Draft:'))).toEqual([expect.stringContaining('Ann')]);
-  expect(rows.some((row) => row.includes('Bobby'))).toBe(true);
+  const drafts = async () => (await list(page)).filter((row) => row.includes('Draft:'));
+  await expect.poll(drafts).toEqual([expect.stringContaining('Ann')]);
+  await page.getByRole('main').getByText('Bobby').waitFor();
 });
 
-test.concurrent('after a quarter of an hour away only the lock can be seen and reached, but not after 14 minutes', async () => {
+test.concurrent('after a quarter of an hour away only the lock can be seen and reached, but not after 14 minutes', async ({
+  expect,
+}) => {
   const { page } = await app.newDevice('eve_r');
   await page.clock.install();
   await page.reload();
@@ -155,8 +157,8 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   await page.getByRole('heading', { name: 'Me' }).waitFor();
   await away(15);
   await page.getByText('App locked').waitFor();
-  expect(await page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
-  expect(await page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
+  await expect.poll(() => page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
 });
 
 test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone', async ({

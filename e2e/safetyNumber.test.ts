@@ -39,7 +39,7 @@ test('both see the same number; comparing it marks the chat until the encryption
   await askToBeFriend(other.page, ada.name);
   await acceptFriend(ada.page, other.name);
   await ada.page.getByRole('heading', { name: other.name }).waitFor();
-  expect(await mark(ada.page).count()).toBe(0);
+  await expect.poll(() => mark(ada.page).count()).toBe(0);
   expect(await openSafetyNumber(ada.page)).not.toBe(number);
   await sheet(ada.page).getByRole('button', { name: 'Close' }).click();
   await leaveThread(ada.page);
