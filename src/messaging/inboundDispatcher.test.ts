@@ -419,11 +419,11 @@ describe('friend requests', () => {
   const asked = { did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: T } as const;
 
   test('an answer to the user’s own request makes a contact, and proves keys and handle', async () => {
-    const { store, services, receive, delivery, told } = open({ contacts: [], friendReqs: [asked] });
+    const { store, services, bundles, receive, delivery, told } = open({ contacts: [], friendReqs: [asked] });
     await receive(delivery(did, request('accept', { bundle: key })));
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });
     expect(told).toEqual(['Cal 接受了你的好友申请']);
-    expect(services.peerBundleCache.get(did)).toEqual(key);
+    expect(bundles.get(did)).toEqual(key);
     expect(services.quorIdService.lookupDidByQuorId('cal_1')).toBe(did);
   });
 
@@ -439,7 +439,7 @@ describe('friend requests', () => {
   });
 
   test('somebody who has only written has to ask like any stranger', async () => {
-    const { store, services, receive, delivery, relayed } = open({
+    const { store, services, bundles, receive, delivery, relayed } = open({
       contacts: [person(did, 'User', { unconfirmed: true })],
     });
     await receive(delivery(did, request('accept')));
@@ -447,7 +447,7 @@ describe('friend requests', () => {
     await receive(delivery(did, request('req', { nickname: 'Cal II' })));
     expect(relayed).toEqual([]);
     expect(store.get()).toMatchObject({ contacts: [{ unconfirmed: true }], friendReqs: [{ did, name: 'Cal II' }] });
-    expect(services.peerBundleCache.get(did)).toBeNull();
+    expect(bundles.has(did)).toBe(false);
     expect(services.quorIdService.lookupDidByQuorId('cal_1')).toBeNull();
   });
 

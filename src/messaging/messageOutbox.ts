@@ -8,7 +8,6 @@ import { sameDid } from '../foundation/did';
 import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../foundation/records';
 import { setOutgoingStatus } from './conversations';
-import type { PeerBundleCache } from './peerBundleCache';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 import type { GroupSending } from './sendingPorts';
 import type { Session } from './session';
@@ -44,7 +43,6 @@ type Deps = QueueDeps & {
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     groupSending: GroupSending | null;
-    peerBundleCache: Pick<PeerBundleCache, 'get'>;
     stateSaver: Pick<StateSaver, 'save'>;
   };
 };
@@ -70,7 +68,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
 
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
-    const { session, groupSending, peerBundleCache } = services;
+    const { session, groupSending } = services;
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
     const { conversationId: did, text, memberDids = [], groupName = '', notify } = entry;
@@ -80,9 +78,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       const fanout = await groupSending.buildGroupFanout(did, groupName, memberDids, text, { notify, mentionedDids });
       return { deliver: () => gateway.deliverFanout(memberDids, fanout) };
     }
-    const bundle = peerBundleCache.get(did) ?? undefined;
     const envelope = entry.encryptedEnvelope ?? {
-      ...(await crypto.encrypt(did, text, bundle)),
+      ...(await crypto.encrypt(did, text)),
       notify: notify !== false,
     };
     return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };

@@ -40,7 +40,6 @@ test('60 texts written without a connection, the last unsent, leave once each af
       session,
       groupSending: null,
       mediaSending: null,
-      peerBundleCache: { get: () => null },
       stateSaver,
     };
     const messageOutbox = createMessageOutbox({ kv, now: Date.now, store, services });

@@ -5,7 +5,6 @@
 import { type PeerControl, parsePeerControl } from '../foundation/controlMessage';
 import type { Did, MessageId } from '../foundation/records';
 import type { Delivery, MessageOutbox } from './messageOutbox';
-import type { PeerBundleCache } from './peerBundleCache';
 import type { Session } from './session';
 
 const WAITING_KINDS: readonly PeerControl['kind'][] = ['react', 'recall', 'edit', 'expire'];
@@ -15,7 +14,6 @@ type Deps = {
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null;
     messageOutbox: Pick<MessageOutbox, 'deliver'>;
-    peerBundleCache: Pick<PeerBundleCache, 'get'>;
   };
   nextMessageId(): MessageId;
 };
@@ -34,10 +32,10 @@ export function createSendControl({ services, nextMessageId }: Deps): SendContro
         text,
         notify: false,
       });
-    const { session, peerBundleCache } = services;
+    const { session } = services;
     if (!session?.gateway.isReady()) return { outcome: 'failed' };
     try {
-      const envelope = await session.crypto.encrypt(peerDid, text, peerBundleCache.get(peerDid) ?? undefined);
+      const envelope = await session.crypto.encrypt(peerDid, text);
       const isAccepted = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
       return { outcome: isAccepted ? 'sent' : 'failed' };
     } catch (error) {

@@ -12,7 +12,6 @@ import { verifiedRecordFor } from './contactStore';
 import { messagesOf } from './conversations';
 import type { HistoryStore } from './historyStore';
 import type { MessageOutbox } from './messageOutbox';
-import type { PeerBundleCache } from './peerBundleCache';
 import { placeMessages } from './placeMessages';
 import type { Session } from './session';
 import { systemRow } from './systemRow';
@@ -31,7 +30,6 @@ type Deps = {
       gateway: Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
-    peerBundleCache: Pick<PeerBundleCache, 'remove'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
   };
   now(): number;
@@ -77,10 +75,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   /** Fails when the peer's keys cannot be had or the gateway does not take the envelope. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
-    const { session, peerBundleCache, messageOutbox, historyStore } = services;
+    const { session, messageOutbox, historyStore } = services;
     if (!session) throw new Error('Not connected');
     if (variant === 'manual') await historyStore.clearAutoReset(peerDid);
-    peerBundleCache.remove(peerDid);
     const reason = variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL';
     const envelope = await session.crypto.resetSession(peerDid, reason);
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
@@ -148,9 +145,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     /** The peer has begun a new session, and cannot read what was encrypted for the former one. */
     async peerRenewedSession(peerDid: Did): Promise<void> {
-      const { session, peerBundleCache, messageOutbox } = services;
+      const { session, messageOutbox } = services;
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
-      peerBundleCache.remove(peerDid);
       appendSessionNotice(peerDid, 'peer');
       await messageOutbox.forgetEnvelopes(peerDid);
       void resendUnreported(normalizeDid(peerDid));

@@ -20,7 +20,6 @@ import { createMessageOutbox } from '../messaging/messageOutbox';
 import { createMessageSender } from '../messaging/messageSender';
 import { type ConnectionInfo, createNetworkWatchdog } from '../messaging/networkWatchdog';
 import { createOutboxSync } from '../messaging/outboxSync';
-import { createPeerBundleCache } from '../messaging/peerBundleCache';
 import { createPeerSignals } from '../messaging/peerSignals';
 import { ProfileStore } from '../messaging/profileStore';
 import { createSendControl } from '../messaging/sendControl';
@@ -66,7 +65,6 @@ export function createServices(store: Store): Services {
     session: null,
 
     // The way out.
-    peerBundleCache: createPeerBundleCache({ now }),
     sendRateLimiter: createSendRateLimiter(),
     networkWatchdog: createNetworkWatchdog({
       now,

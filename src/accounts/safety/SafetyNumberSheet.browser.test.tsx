@@ -34,7 +34,6 @@ function open({ verified = undefined as VerifiedPeer | undefined, answers = [NUM
   const reset: string[] = [];
   const services = {
     overlays,
-    peerBundleCache: { get: () => null },
     historyStore: { saveVerified: async () => {}, clearVerified: async () => {}, canAutoReset: async () => true },
     sessionRecovery: { renewSession: async (did: string) => void reset.push(did) },
     session: {

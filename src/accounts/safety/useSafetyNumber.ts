@@ -16,9 +16,9 @@ export function useSafetyNumber(did: Did): SafetyNumberView {
     let isCurrent = true;
     const give = (result: Answer) => isCurrent && setAnswer(result);
     const compute = async () => {
-      const { session, peerBundleCache } = services;
+      const { session } = services;
       if (!session) throw new Error('Not connected');
-      return session.crypto.safetyNumber(did, peerBundleCache.get(did)?.identity_key);
+      return session.crypto.safetyNumber(did);
     };
     compute().then(
       (number) => give({ status: 'ready', number }),

@@ -4,7 +4,6 @@ import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import type { Did, Identity } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import type { PeerBundleCache } from '../peerBundleCache';
 import type { Session } from '../session';
 import {
   buildFriendRequestEnvelope,
@@ -28,7 +27,6 @@ export type InboundFriendRequestsDeps = {
       crypto: Pick<Session['crypto'], 'setPeerBundle' | 'publicBundle' | 'prefetchBundles'>;
       gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
     } | null;
-    peerBundleCache: Pick<PeerBundleCache, 'put'>;
     quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'lookupQuorIdByDid' | 'registerQuorId'>;
     /** Missing until there are notifications. */
     platformPush?: { showNotification(notification: { title: string; body: string; onClick(): void }): unknown };
@@ -97,12 +95,10 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
 
   /** A key proves whose it is; a handle does not, so only that of somebody whom the user knows is noted. */
   function noteSender({ sender_did: did, bundle, quor_id, nickname, avatar }: FriendRequestEnvelope, isKnown: boolean) {
-    const { session, peerBundleCache, quorIdService } = services;
+    const { session, quorIdService } = services;
     const ignore = () => undefined;
-    if (bundle && bundleMatchesDid(did, bundle)) {
-      peerBundleCache.put(did, bundle);
-      session?.crypto.setPeerBundle(did, bundle).catch(ignore);
-    } else if (isKnown) session?.crypto.prefetchBundles([did]).catch(ignore);
+    if (bundle && bundleMatchesDid(did, bundle)) session?.crypto.setPeerBundle(did, bundle).catch(ignore);
+    else if (isKnown) session?.crypto.prefetchBundles([did]).catch(ignore);
     const owner = quor_id && isKnown ? quorIdService.lookupDidByQuorId(quor_id) : undefined;
     if (owner === null || sameDid(owner, did)) quorIdService.registerQuorId(quor_id ?? '', did, nickname, avatar);
   }

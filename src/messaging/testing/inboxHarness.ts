@@ -16,7 +16,6 @@ import type { InboundPorts } from '../inboundPorts';
 import { createInboxChannel } from '../inboxChannel';
 import { createMessageClock } from '../messageClock';
 import type { Delivery } from '../messageOutbox';
-import { createPeerBundleCache } from '../peerBundleCache';
 import { createPeerSignals } from '../peerSignals';
 import { createSessionRecovery } from '../sessionRecovery';
 import { messagingStore, T } from './fixtures';
@@ -52,6 +51,7 @@ function createTab(state: Partial<AppState>) {
     },
   };
   const done = async () => true as const;
+  const bundles = new Map<Did, PrekeyBundle>();
   const send = async (to: Did, text: string): Promise<Delivery> => {
     if (world.isOnline) sent.push([to, text]);
     return { outcome: world.isOnline ? 'sent' : 'failed' };
@@ -65,7 +65,10 @@ function createTab(state: Partial<AppState>) {
           return true as const;
         },
         publicBundle: async () => ({ bundle: keyOf('a'), spkRotated: false }),
-        setPeerBundle: done,
+        async setPeerBundle(did: Did, bundle: PrekeyBundle) {
+          bundles.set(did, bundle);
+          return true as const;
+        },
         evictBundle: done,
         prefetchBundles: async () => ({ fetched: 0 }),
         resetSession: async (recipient_did: Did) =>
@@ -81,7 +84,6 @@ function createTab(state: Partial<AppState>) {
     inboundPorts: {} as InboundPorts,
     historyStore: createHistoryStore({ kv, contactStore: createContactStore({ kv }), now }),
     stateSaver: { onSaved: (then: () => void) => void waitingForDisk.push(then) },
-    peerBundleCache: createPeerBundleCache({ now }),
     quorIdService: createQuorIdService({ fetch: async () => new Response(null, { status: 503 }) }),
     sendControl: send,
     messageOutbox: {
@@ -106,7 +108,7 @@ function createTab(state: Partial<AppState>) {
     for (const then of waitingForDisk.splice(0)) then();
   };
   const receive = createInboundDispatcher({ ...common, services });
-  return { store, services, receive, world, sent, relayed, told, confirmed, saveToDisk };
+  return { store, services, receive, world, sent, relayed, told, confirmed, bundles, saveToDisk };
 }
 
 export function createInboxHarness(state: Partial<AppState> = {}) {

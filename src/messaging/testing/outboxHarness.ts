@@ -42,7 +42,6 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       },
     },
     groupSending: null as GroupSending | null,
-    peerBundleCache: { get: () => null },
     stateSaver: { save: async () => {} },
   };
   const outbox = createMessageOutbox({ kv, locks, now: Date.now, store, services });

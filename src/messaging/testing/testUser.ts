@@ -22,7 +22,6 @@ import { createInboxChannel } from '../inboxChannel';
 import { createMessageClock } from '../messageClock';
 import { createMessageOutbox } from '../messageOutbox';
 import { createMessageSender } from '../messageSender';
-import { createPeerBundleCache } from '../peerBundleCache';
 import { createPeerSignals } from '../peerSignals';
 import { createSendControl } from '../sendControl';
 import type { Session } from '../session';
@@ -102,7 +101,6 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     inboundPorts: {},
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
-    peerBundleCache: createPeerBundleCache({ now }),
     quorIdService: createQuorIdService({ fetch: fetchWithTimeout }),
     networkWatchdog: { ensureNetworkReadyForSend: async () => true },
     sendRateLimiter: { canSendMessage: () => ({ allowed: true as const }), recordSentMessage: () => {} },

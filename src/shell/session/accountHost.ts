@@ -11,7 +11,6 @@ export function createAccountHost({ store, services }: App): AccountHost {
     stopSession: () => services.sessionRunner.stop(),
     async resetStores() {
       services.sessionRunner.forgetState();
-      services.peerBundleCache.clear();
       services.profileStore.clear();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
     },
