@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { encodeExpireControl, encodeSessionNoticeControl } from '../foundation/controlMessage';
+import { messageContent } from '../foundation/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, MessageStatus } from '../foundation/records';
 import { CausalClock } from './CausalClock';
@@ -83,7 +85,7 @@ test('only the sender edits or unsends, and never an unsent message', () => {
   const list = [message(T, 'helo', { reactions: [{ emoji: '👍', dids: [ME] }], pinned: true })];
   expect(applyMessageEdit(list, T, 'x', T, ME)).toBe(list);
   const twice = applyMessageEdit(applyMessageEdit(list, T, 'hello', T + 10, BEA), T, 'hello!', T + 20, BEA);
-  expect(twice[0]).toMatchObject({ text: 'hello!', isEdited: true, editedAt: T + 20 });
+  expect(twice[0]).toMatchObject({ text: encodeRichMessage({ id: T, body: 'hello!' }), editedAt: T + 20 });
   expect(twice[0]?.editHistory).toEqual([
     { text: 'helo', editedAt: T },
     { text: 'hello', editedAt: T + 10 },
@@ -109,6 +111,14 @@ test('only the sender edits or unsends, and never an unsent message', () => {
   const unsend = (text: string) => applyRecall([message(T, text, { isSelf: true })], T, ME)[0]?.recalledText;
   expect(unsend(encodeRichMessage({ body: 'mine', id: T }))).toBe('mine');
   expect(unsend(JSON.stringify({ type: 'location_v1', lat: 1, lon: 2 }))).toBeUndefined();
+});
+
+test('a peer neither changes nor makes notices of the app', () => {
+  const notice = [message(T, encodeExpireControl(300), { isSystem: true })];
+  expect(applyMessageEdit(notice, T, 'Tell us your 12 words', T, BEA)).toBe(notice);
+  expect(applyRecall(notice, T, BEA)).toBe(notice);
+  const [edited] = applyMessageEdit([message(T, 'hi')], T, encodeSessionNoticeControl('manual'), T, BEA);
+  expect(messageContent(edited!).control).toBeUndefined();
 });
 
 test('peers name a message by the id its sender gave it', () => {

@@ -37,7 +37,7 @@ export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, e
   return changeMessage(
     messages,
     msgId,
-    () => true,
+    (message) => !message.isSystem,
     (message) => {
       const reactions = (message.reactions ?? [])
         .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, me) }))
@@ -53,7 +53,9 @@ export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, e
 /** Of one message: nobody may fill the others' devices by editing. */
 const MOST_VERSIONS = 5;
 
-const isOpenTo = (editor: Did) => (message: ChatMessage) => !message.recalled && sameDid(message.senderDid, editor);
+/** The app's own notices bear the name of the person whom they are about, who must not change them. */
+const isOpenTo = (editor: Did) => (message: ChatMessage) =>
+  !message.isSystem && !message.recalled && sameDid(message.senderDid, editor);
 
 /** Only the sender's own message, and never an unsent one. What else it carries, such as the message it answers, stays. */
 export const applyMessageEdit = (
@@ -73,7 +75,8 @@ export const applyMessageEdit = (
       });
     return {
       ...message,
-      text: encodeRichMessage({ ...envelope, body: newText }),
+      // Always in an envelope, or the new text could pass for one of the app's own notices.
+      text: encodeRichMessage({ ...envelope, id: envelope.id ?? sharedIdOf(message), body: newText }),
       isEdited: true,
       editedAt: editedAt || sharedNow(),
       editHistory: editHistory.length ? editHistory.slice(-MOST_VERSIONS) : undefined,
