@@ -71,6 +71,19 @@ describe('friend requests', () => {
       expect(parseFriendRequestEnvelope({ ...built, ...wrong })).toBeNull();
   });
 
+  test.each([
+    ['a handle', { quor_id: 'x'.repeat(1_000_000) }],
+    ['a bundle', { bundle: { identity_key: '00', more: ['x'.repeat(1_000_000)] } }],
+    ['a name for a key', { bundle: { identity_key: '00', ['x'.repeat(1_000_000)]: '' } }],
+    [
+      'a bundle in bundles',
+      { bundle: { identity_key: '00', more: JSON.parse('['.repeat(50_000) + ']'.repeat(50_000)) } },
+    ],
+  ])('%s that would fill the device is not kept', (_what, fields) => {
+    const plain = { type: 'FRIEND_REQUEST', sender_did: BEA, recipient_did: CAL, action: 'req' };
+    expect(JSON.stringify(parseFriendRequestEnvelope({ ...plain, ...fields })).length).toBeLessThan(1_000);
+  });
+
   test('a newer request takes the place of the older, but keeps the handle; one sent now is no longer unsent', () => {
     const unsent = upsertFriendRequest([], request(BEA, { direction: 'out', unsent: true, quorId: 'bea' }));
     expect(unsent).toMatchObject([{ unsent: true }]);

@@ -2,10 +2,11 @@
  * How two people become contacts: one asks, the other accepts or declines. The envelopes travel unencrypted, since there is no
  * session yet; each may bring its sender's public keys, so that the other can start one.
  */
-import { normalizeDid } from '../../foundation/did';
+import { normalizeDid, normalizeQuorId } from '../../foundation/did';
 import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
 import type { LocalKey } from '../../foundation/persistedNames';
 import {
+  readAsText,
   readFields,
   readFilledText,
   readList,
@@ -38,7 +39,18 @@ export type FriendRequestEnvelope = {
 
 const nicknameOf = (value: unknown) => readTrimmed(value, 24) ?? 'QuorUser';
 const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
-const handleOf = (value: unknown) => readTrimmed(value)?.replace(/^@+/, '').toLowerCase() || undefined;
+/** Cut, as no handle is that long: what strangers send must not fill the small storage that requests are kept in. */
+const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
+
+/** For the same reason, since bundles are kept as well. One with all its keys is a quarter of that. */
+const MAX_BUNDLE_LENGTH = 20_000;
+
+/** Texts and lists of texts only. Whether the keys are in order is for the crypto worker to say. */
+function readBundle(value: unknown): PrekeyBundle | undefined {
+  const parts = Object.entries(readFields(value) ?? {}).flat(2);
+  const length = parts.reduce<number>((sum, part) => sum + (readAsText(part)?.length ?? Number.POSITIVE_INFINITY), 0);
+  return length > 0 && length <= MAX_BUNDLE_LENGTH ? (value as PrekeyBundle) : undefined;
+}
 
 export const buildFriendRequestEnvelope = (request: {
   action: FriendRequestAction;
@@ -77,7 +89,7 @@ export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelop
     avatar: avatarOf(fields.avatar),
     timestamp: readNumber(fields.timestamp) ?? Date.now(),
     quor_id: handleOf(fields.quor_id),
-    bundle: (readFields(fields.bundle) as PrekeyBundle | null) ?? undefined,
+    bundle: readBundle(fields.bundle),
   };
 }
 

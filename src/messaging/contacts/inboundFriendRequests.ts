@@ -27,7 +27,7 @@ export type InboundFriendRequestsDeps = {
       crypto: Pick<Session['crypto'], 'setPeerBundle' | 'publicBundle' | 'prefetchBundles'>;
       gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
     } | null;
-    quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'lookupQuorIdByDid' | 'registerQuorId'>;
+    quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'registerQuorId'>;
     /** Missing until there are notifications. */
     platformPush?: { showNotification(notification: { title: string; body: string; onClick(): void }): unknown };
     toast(text: string, ms?: number): void;
@@ -56,7 +56,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       recipientDid,
       nickname: me.nickname,
       avatarEmoji: store.get().myAvatar,
-      quorId: services.quorIdService.lookupQuorIdByDid(me.did),
+      quorId: store.get().myQuorId,
       bundle: answer?.bundle,
     });
     const isSent = await services.session?.gateway.deliverEnvelope({ ...acceptance, notify: false });
