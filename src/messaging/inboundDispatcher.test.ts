@@ -219,6 +219,13 @@ describe('ids', () => {
     );
   });
 
+  test('a gateway cannot file a message under a time that is not near', async () => {
+    const { store, receive, delivery, settle } = open();
+    for (const relayedAt of [1e300, -1e300, T + 86_400_000]) await receive(delivery(BEA, `${relayedAt}`, relayedAt));
+    await settle();
+    expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 1, T + 2]);
+  });
+
   test('one id for two messages gives two rows, one message sent twice gives one', async () => {
     const { store, receive, delivery, settle } = open({
       conversations: { [BEA]: [message(T, 'mine', { isSelf: true })] },
@@ -395,13 +402,18 @@ describe('an unreadable message', () => {
 
 test('when the peer has begun a new session, what it had not got is sent again', async () => {
   const own = (id: number, status: ChatMessage['status']) => message(id, text(id, `${id}`), { isSelf: true, status });
-  const { store, receive, delivery, settle, sent } = open({
+  const { store, services, receive, delivery, settle, sent } = open({
     conversations: { [BEA]: [own(T - 4, 'delivered'), own(T - 3, 'sent'), own(T - 2, 'sent'), own(T - 1, 'sending')] },
   });
-  await receive(delivery(BEA, { type: 'SESSION_RESET', text: '' }));
-  await receive(delivery(BEA, { type: 'SESSION_RESET', text: '' }));
+  const { deliver } = services.messageOutbox;
+  let finish = () => {};
+  const busy = new Promise<void>((resolve) => (finish = resolve));
+  services.messageOutbox.deliver = (job) => busy.then(() => deliver(job));
+  for (let i = 0; i < 20; i++) await receive(delivery(BEA, { type: 'SESSION_RESET', text: '' }));
+  finish();
   await settle();
-  expect(sent.slice(0, 2)).toEqual([T - 3, T - 2].map((id) => [BEA, text(id, `${id}`)]));
+  // Once more for all that began meanwhile.
+  expect(sent).toEqual([T - 3, T - 2, T - 3, T - 2].map((id) => [BEA, text(id, `${id}`)]));
   expect(store.get().conversations[BEA]?.filter(({ isSystem }) => isSystem)).toHaveLength(1);
 });
 

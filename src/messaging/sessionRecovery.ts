@@ -52,6 +52,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   const failuresInARow = new Map<Did, number>();
   /** The last attempt to renew a session by itself. */
   const attempts = new Map<Did, { at: number; isRenewed: Promise<boolean> }>();
+  const awaitsResend = new Set<Did>();
+  const resending = new Set<Did>();
   /** Another device with the same phrase is connected: each would take the session from the other, for ever. */
   let isShared = false;
 
@@ -118,6 +120,15 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     }
   }
 
+  /** Sessions that begin during a run are served by one more run: a peer could otherwise ask for thousands of messages at once. */
+  async function resendFor(did: Did) {
+    awaitsResend.add(did);
+    if (resending.has(did)) return;
+    resending.add(did);
+    while (awaitsResend.delete(did)) await resendUnreported(did);
+    resending.delete(did);
+  }
+
   return {
     appendSessionNotice,
     renewSession,
@@ -149,7 +160,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
       appendSessionNotice(peerDid, 'peer');
       await messageOutbox.forgetEnvelopes(peerDid);
-      void resendUnreported(normalizeDid(peerDid));
+      void resendFor(normalizeDid(peerDid));
     },
 
     /** Until the undo is called: notices when the account is in use elsewhere. The gateway says so after every login anew. */
