@@ -5,8 +5,8 @@
 import type { DecryptResult } from '../crypto/actions';
 import { CONTROL_PREFIX } from '../foundation/controlMessage';
 import { isPersonDid, normalizeDid, sameDid } from '../foundation/did';
-import { ENVELOPE_PREFIX } from '../foundation/messageEnvelope';
-import { parseFields, readFields, readText } from '../foundation/readers';
+import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../foundation/messageEnvelope';
+import { numberInRange, parseFields, readFields, readText } from '../foundation/readers';
 import type { CipherEnvelope, Did } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 import { findContact } from './contactList';
@@ -58,7 +58,7 @@ class Unreadable extends Error {}
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 export function createInboundDispatcher(deps: Deps): InboundDispatcher {
-  const { store, services } = deps;
+  const { store, services, now } = deps;
   const ledger = createDeliveryLedger(deps);
   const messages = createInboundMessages(deps);
   const handleControl = createInboundControls(deps);
@@ -177,7 +177,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   return async (delivery) => {
     if (!ledger.admit(delivery)) return;
-    const { envelope, relayed_at: relayedAt } = delivery;
+    const { envelope } = delivery;
+    // Ids and ages depend on it, so a gateway may not name just any time.
+    const relayedAt = numberInRange(delivery.relayed_at, 1, now() + MESSAGE_ID_SKEW_MS) ?? now();
     const senderDid = normalizeDid(readText(envelope.sender_did) ?? '');
     const arrival = { delivery, senderDid, relayedAt, fromMe: sameDid(senderDid, store.get().myIdentity?.did) };
     try {

@@ -7,6 +7,7 @@ import { parsePeerControl } from '../foundation/controlMessage';
 import { isGroupDid, isPersonDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import type { ChatMessage, Did } from '../foundation/records';
+import { findContact } from './contactList';
 import { BLOCKLIST_KEY, loadBlocklist } from './contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from './contacts/friendRequests';
 import { addUnconfirmed } from './contacts/isConfirmedPeer';
@@ -58,7 +59,7 @@ export function createInboxChannel({ store, services, now }: Deps) {
   });
 
   function apply({ threadId, message, ensureContact }: InboxBroadcast) {
-    if (ensureContact) store.set('contacts', (all) => addUnconfirmed(all, ensureContact.did));
+    if (ensureContact) store.set('contacts', (all) => addUnconfirmed(all, ensureContact.did, ensureContact.name));
     const control = parsePeerControl(message.text);
     if (control && control.kind !== 'refused') {
       showRows.flush();
@@ -72,7 +73,8 @@ export function createInboxChannel({ store, services, now }: Deps) {
     post(threadId: Did, message: ChatMessage): void {
       const { senderDid: did, isSelf, groupId } = message;
       const isFromPerson = !isSelf && !groupId && !isGroupDid(threadId) && isPersonDid(did);
-      const ensureContact = isFromPerson ? { did, name: didFallbackName(did) } : undefined;
+      const name = findContact(store.get().contacts, did)?.name;
+      const ensureContact = isFromPerson ? { did, name: name ?? didFallbackName(did) } : undefined;
       channel?.postMessage({ type: 'inbox_msg', threadId, message, ensureContact } satisfies InboxBroadcast);
     },
 
