@@ -50,6 +50,26 @@ test('a refused text is tried five times in the same envelope, by itself, with g
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
+  const { outbox, world, store, text } = outboxHarness();
+  const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);
+  store.set('isCryptoLeader', false);
+  store.set('gatewayStatus', 'reconnect');
+  world.accepts = () => false;
+  await outbox.deliver(text(T));
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await attempts(), world.relayed]).toEqual([[0], []]);
+
+  store.set('gatewayStatus', 'ok');
+  world.accepts = () => {
+    world.isOnline = false;
+    return false;
+  };
+  await outbox.flush();
+  expect([await attempts(), world.relayed.length]).toEqual([[0], 1]);
+});
+
 test('a clock that is set back an hour does not keep a text waiting', async () => {
   const { outbox, world, text } = outboxHarness();
   world.encrypt = () => Promise.reject(new Error('not yet'));

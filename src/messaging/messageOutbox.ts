@@ -55,7 +55,11 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const isReady = () => services.session?.gateway.isReady() === true;
+  const isReady = () => {
+    // A tab that sends through another one can always do so; the state says whether that one is connected.
+    const { isCryptoLeader, gatewayStatus } = store.get();
+    return services.session?.gateway.isReady() === true && (isCryptoLeader || gatewayStatus !== 'reconnect');
+  };
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
@@ -112,8 +116,9 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     if (!entry.isGroup) void services.groupSending?.flushSenderKeys(entry.conversationId);
   }
 
-  /** True when that was the last attempt. */
+  /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
   async function settleRefused(entry: MessageOutboxEntry): Promise<boolean> {
+    if (!isReady()) return false;
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return false;
