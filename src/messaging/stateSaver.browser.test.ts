@@ -24,12 +24,16 @@ async function openTab() {
   const saver = createStateSaver({ store, historyStore });
   undo.push(saver.start());
   const load = async () => {
-    const [contacts, conversations] = await Promise.all([
+    const [contacts, conversations, unread, drafts] = await Promise.all([
       historyStore.loadContacts(),
       historyStore.loadConversations(),
+      historyStore.loadUnread(),
+      historyStore.loadDrafts(),
       historyStore.loadVerified(),
     ]);
     store.set('contacts', contacts);
+    store.set('unreadByDid', unread);
+    store.set('drafts', drafts);
     store.set('conversations', (arrived) => joinConversations({}, conversations, arrived));
     store.set('storedStateLoaded', true);
   };
@@ -65,10 +69,20 @@ test('what arrives while stored state is loading is joined to it, and confirmed 
 test('hiding the page saves at once', async () => {
   const tab = await openTab();
   await tab.load();
+  // Timers come too late for a page that is closed.
+  const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValue(0 as never);
   tab.append(T);
+  tab.store.set('unreadByDid', { [BEA]: 1 });
+  tab.store.set('drafts', { [BEA]: 'dear' });
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
-  await vi.waitFor(async () => expect(await stored()).toEqual([T]), { interval: 5, timeout: 300 });
+  timer.mockRestore();
+  await vi.waitFor(async () => {
+    const other = await openTab();
+    await other.load();
+    const { unreadByDid, drafts } = other.store.get();
+    expect([other.ids(), unreadByDid, drafts]).toEqual([[T], { [BEA]: 1 }, { [BEA]: 'dear' }]);
+  }, 10_000);
 });
 
 test('two tabs show the same, whoever writes', async () => {

@@ -2,7 +2,7 @@
  * Keeps what is stored up with the state: a change is written at once, a stream of them a few times a second. A page that is
  * closed has no time left for it. Tabs tell each other what they wrote, so that all show the same.
  */
-import type { Store } from '../foundation/app';
+import type { AppState, Store } from '../foundation/app';
 import type { Did } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { joinContacts } from './contactStore';
@@ -18,14 +18,21 @@ const CHANNEL_NAME = 'halvex-stored-state-v1';
 /** What another tab has just written. */
 type Written = { threads?: Did[]; contacts?: true; verified?: true };
 
+const KEPT = ['conversations', 'contacts', 'unreadByDid', 'drafts'] as const;
+type Kept = Pick<AppState, (typeof KEPT)[number]>;
+
 type Deps = {
   store: Store;
-  historyStore: Pick<HistoryStore, 'saveConversations' | 'saveContacts' | 'onThreadsWritten' | 'loadVerified'>;
+  historyStore: Pick<
+    HistoryStore,
+    'saveConversations' | 'saveContacts' | 'saveUnread' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified'
+  >;
 };
 
 export function createStateSaver({ store, historyStore }: Deps) {
   const next = inTurn();
-  let { conversations: savedConversations, contacts: savedContacts } = store.get();
+  const { conversations, contacts, unreadByDid, drafts } = store.get();
+  const saved: Kept = { conversations, contacts, unreadByDid, drafts };
   const staleThreads = new Set<Did>();
   let staleContacts = false;
   let waiting: (() => void)[] = [];
@@ -41,24 +48,31 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   async function saveContacts() {
     const { contacts } = store.get();
-    if (contacts === savedContacts && !staleContacts) return;
+    if (contacts === saved.contacts && !staleContacts) return;
     staleContacts = false;
     const joined = await historyStore.saveContacts(contacts);
-    savedContacts = joined;
+    saved.contacts = joined;
     store.set('contacts', (now) => (now === contacts ? joined : joinContacts(contacts, joined, now)));
   }
 
   async function saveConversations() {
     const { conversations } = store.get();
-    if (conversations === savedConversations && !staleThreads.size) return;
+    if (conversations === saved.conversations && !staleThreads.size) return;
     const alsoRead = [...staleThreads];
     staleThreads.clear();
     const joined = await historyStore.saveConversations(conversations, alsoRead).catch((error) => {
       for (const did of alsoRead) staleThreads.add(did);
       throw error;
     });
-    savedConversations = joined;
+    saved.conversations = joined;
     store.set('conversations', (now) => joinConversations(conversations, joined, now));
+  }
+
+  async function saveMap<K extends 'unreadByDid' | 'drafts'>(name: K, write: (map: Kept[K]) => Promise<void>) {
+    const map = store.get()[name];
+    if (map === saved[name]) return;
+    await write(map);
+    saved[name] = map;
   }
 
   async function pass() {
@@ -68,7 +82,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
     const stored = waiting;
     waiting = [];
     try {
-      await Promise.all([saveConversations(), saveContacts()]);
+      await Promise.all([
+        saveConversations(),
+        saveContacts(),
+        saveMap('unreadByDid', historyStore.saveUnread),
+        saveMap('drafts', historyStore.saveDrafts),
+      ]);
       for (const then of stored) then();
     } catch (error) {
       console.error('[StateSaver] not saved, trying again', error);
@@ -115,9 +134,9 @@ export function createStateSaver({ store, historyStore }: Deps) {
         onWindowEvent('halvex:contacts:saved', () => tell({ contacts: true })),
         onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
         store.subscribe(() => {
-          const { conversations, contacts, storedStateLoaded } = store.get();
-          const isChanged = conversations !== savedConversations || contacts !== savedContacts;
-          if (storedStateLoaded && (isChanged || waiting.length)) schedule();
+          const now = store.get();
+          const isChanged = KEPT.some((name) => now[name] !== saved[name]);
+          if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();
         }),
       ];
       return () => {

@@ -8,10 +8,7 @@ type DidMap<V> = Readonly<Record<Did, V>>;
 
 export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
-  /**
-   * Writes what this tab changed since it first loaded or last saved. Before that it is nothing. Calls during a write share the
-   * next one.
-   */
+  /** Writes what this tab changed since it first loaded or last saved. Before that it is nothing. */
   save(map: DidMap<V>): Promise<void>;
   /** Forgets what was loaded: nothing is written any more until the next load. */
   forget(): void;
@@ -20,8 +17,6 @@ export type StoredMap<V> = {
 /** `normalize` also checks: it gets whatever an older version stored. */
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
-  let newest: DidMap<V> = {};
-  let queued: Promise<void> | null = null;
   const next = inTurn();
   return {
     async load() {
@@ -29,19 +24,14 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
       before ??= loaded;
       return loaded;
     },
-    save(map) {
-      newest = map;
-      // A night's mail changes the counts a thousand times.
-      queued ??= next(async () => {
-        queued = null;
+    save: (map) =>
+      next(async () => {
         const known = before;
         if (!known) return;
-        const mine = normalize(newest);
+        const mine = normalize(map);
         await kv.update(key, (stored) => applyOwnChanges(known, mine, normalize(stored)));
         before &&= mine;
-      });
-      return queued;
-    },
+      }),
     forget() {
       before = null;
     },

@@ -24,7 +24,7 @@ function start({ agrees = true, state = everything } = {}) {
   const calls: string[] = [];
   const note = (name: string) => async () => void calls.push(name);
   const services = {
-    historyStore: { saveUnread: note('unread'), saveDrafts: note('drafts'), clearVerified: note('verified') },
+    historyStore: { clearVerified: note('verified') },
     overlays: {
       confirm: async ({ title }: { title: string }) => {
         calls.push(title);

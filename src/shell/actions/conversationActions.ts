@@ -26,26 +26,22 @@ type Deps = {
 };
 
 export function createConversationActions({ store, services }: Deps) {
-  function saveUnread(unreadByDid: AppState['unreadByDid']): void {
+  function setUnread(unreadByDid: AppState['unreadByDid']): void {
     const before = store.get().unreadByDid;
     store.set('unreadByDid', unreadByDid);
-    void services.historyStore.saveUnread(unreadByDid);
     for (const did of Object.keys(before)) if (!unreadByDid[did]) services.inboxChannel.postRead(did);
   }
 
   function clearUnread(did: Did): void {
     const { unreadByDid } = store.get();
     const others = removeDidEntry(unreadByDid, did);
-    if (others !== unreadByDid) saveUnread(others);
+    if (others !== unreadByDid) setUnread(others);
   }
 
   function clearDraft(did: Did): void {
-    const { drafts, composer } = store.get();
+    const { composer } = store.get();
     if (sameDid(composer.did, did)) store.set('composer', { ...emptyComposer, did: composer.did });
-    const others = removeDidEntry(drafts, did);
-    if (others === drafts) return;
-    store.set('drafts', others);
-    void services.historyStore.saveDrafts(others);
+    store.set('drafts', (drafts) => removeDidEntry(drafts, did));
   }
 
   /** Removes everything this device knows of a conversation, its waiting messages included. */
@@ -118,7 +114,7 @@ export function createConversationActions({ store, services }: Deps) {
 
     clearAllUnread(): void {
       if (!Object.values(store.get().unreadByDid).some((count) => count > 0)) return;
-      saveUnread({});
+      setUnread({});
       services.toast(translate('toast.allRead'));
     },
 
@@ -138,7 +134,7 @@ export function createConversationActions({ store, services }: Deps) {
       const { unreadByDid } = store.get();
       const isUnread = unreadCountFor(unreadByDid, did) > 0;
       if (isUnread) clearUnread(did);
-      else saveUnread({ ...unreadByDid, [normalizeDid(did)]: 1 });
+      else setUnread({ ...unreadByDid, [normalizeDid(did)]: 1 });
       services.toast(translate(isUnread ? 'toast.markedRead' : 'toast.markedUnread'));
     },
   };

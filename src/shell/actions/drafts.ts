@@ -1,5 +1,5 @@
 /** What was typed and not sent, kept per conversation. */
-import type { Services, Store } from '../../foundation/app';
+import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { removeDidEntry } from '../../messaging/conversations';
@@ -14,43 +14,44 @@ declare module '../../foundation/app' {
   }
 }
 
-export function createDrafts({ store, services }: { store: Store; services: Pick<Services, 'historyStore'> }) {
+export function createDrafts({ store }: { store: Store }) {
   let waiting: { did: Did; text: string; timer: ReturnType<typeof setTimeout> } | null = null;
 
   function keep(did: Did, text: string) {
-    const { drafts, storedStateLoaded } = store.get();
+    const { drafts } = store.get();
     const others = removeDidEntry(drafts, did);
     const next = text.trim() ? { ...others, [normalizeDid(did) || did]: text } : others;
-    if (next === drafts) return;
     store.set('drafts', next);
-    if (storedStateLoaded) void services.historyStore.saveDrafts(next);
+  }
+
+  function stopWaiting() {
+    clearTimeout(waiting?.timer);
+    waiting = null;
+    globalThis.removeEventListener?.('pagehide', settle);
   }
 
   function settle() {
     if (!waiting) return;
-    const { did, text, timer } = waiting;
-    clearTimeout(timer);
-    waiting = null;
+    const { did, text } = waiting;
+    stopWaiting();
     keep(did, text);
   }
 
   return {
     /** Keeps it now. An empty text removes the draft. */
     flushDraftForDid(did: Did, text: string): void {
-      if (waiting && normalizeDid(waiting.did) === normalizeDid(did)) {
-        clearTimeout(waiting.timer);
-        waiting = null;
-      }
+      if (waiting && normalizeDid(waiting.did) === normalizeDid(did)) stopWaiting();
       settle();
       if (did) keep(did, text);
     },
-    /** Keeps it once typing pauses. */
+    /** Keeps it once typing pauses, or the page is closed. */
     scheduleDraftSave(did: Did, text: string): void {
       if (waiting && normalizeDid(waiting.did) !== normalizeDid(did)) settle();
-      if (waiting) clearTimeout(waiting.timer);
+      stopWaiting();
       waiting = { did, text, timer: setTimeout(settle, SAVE_DELAY_MS) };
+      globalThis.addEventListener?.('pagehide', settle);
     },
-    /** For a page that is about to go. */
+    /** For a session that is about to end. */
     settle,
   };
 }

@@ -30,7 +30,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'historyStore' | 'inboxChannel' | 'peerSignals' | 'offlineCatchUp'>;
+  services: Pick<Services, 'inboxChannel' | 'peerSignals' | 'offlineCatchUp'>;
   isVisible?(): boolean;
 };
 
@@ -54,9 +54,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
         store.set('contacts', (contacts) =>
           updateContact(contacts, key, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
         );
-        const unreadByDid = { ...store.get().unreadByDid, [key]: unreadCountFor(store.get().unreadByDid, key) + 1 };
-        store.set('unreadByDid', unreadByDid);
-        if (store.get().storedStateLoaded) void services.historyStore.saveUnread(unreadByDid);
+        store.set('unreadByDid', (unread) => ({ ...unread, [key]: unreadCountFor(unread, key) + 1 }));
       }
       const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
       const isMuted = findContact(store.get().contacts, key)?.muted;
@@ -78,11 +76,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
 
     /** Every tab counts what comes in, and the user reads in one. */
     readElsewhere(did: Did): void {
-      const { unreadByDid } = store.get();
-      const others = removeDidEntry(unreadByDid, did);
-      if (others === unreadByDid) return;
-      store.set('unreadByDid', others);
-      void services.historyStore.saveUnread(others);
+      store.set('unreadByDid', (unread) => removeDidEntry(unread, did));
     },
 
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */

@@ -16,7 +16,6 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
   });
   const receipts: unknown[][] = [];
   const services = {
-    historyStore: { saveDrafts: async () => {}, saveUnread: async () => {} },
     peerSignals: {
       maybeExchangeProfile: () => {},
       sendReadReceipt: async (...receipt: unknown[]) => void receipts.push(receipt),
@@ -26,7 +25,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };
   const all = Object.assign(services, {
-    drafts: createDrafts({ store, services } as never),
+    drafts: createDrafts({ store }),
     incoming: createIncoming({ store, services, isVisible } as never),
   });
   const type = (text: string) => store.set('composer', (now) => ({ ...now, text }));
