@@ -16,7 +16,12 @@ import type { Did, GroupId, PrekeyBundle, PresenceMode } from '../foundation/rec
 import { translate } from '../foundation/translate';
 import type { AuthSigner } from './GatewayEventParser';
 import type { GatewayPool } from './GatewayPool';
-import { createGatewayProxyCoordinator, type GatewayAnswer, type GatewayRole } from './GatewayProxyCoordinator';
+import {
+  createGatewayProxyCoordinator,
+  type GatewayAnswer,
+  type GatewayRole,
+  NOT_READY,
+} from './GatewayProxyCoordinator';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
 import { browserPorts, type GatewayPorts } from './gatewayPorts';
@@ -50,7 +55,7 @@ export class GatewayClient {
 
   /** Opens no socket. */
   constructor(url: string, role: GatewayRole = 'direct', ports: GatewayPorts = browserPorts) {
-    this.connection = createGatewayConnection(url, ports, this.callbacks);
+    this.connection = createGatewayConnection(url, ports, this.callbacks, () => this.proxy.announceLogin());
     this.proxy = createGatewayProxyCoordinator({
       ports,
       role: () => this.currentRole,
@@ -148,13 +153,13 @@ export class GatewayClient {
     return this.connection.pool;
   }
 
-  /** Logged in. A follower always is, since it sends through the leader. */
+  /** Logged in. A follower sends through the leader, so it is until it hears that the leader is not. */
   isReady(): boolean {
-    return this.isFollowerProxy ? this.hasJoined : this.connection.isReady();
+    return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
   waitForAuth(timeoutMs = AUTH_WAIT_MS): Promise<boolean> {
-    return this.isFollowerProxy ? Promise.resolve(this.hasJoined) : this.connection.waitForAuth(timeoutMs);
+    return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 
   sendEnvelope(envelope: RelayEnvelope): boolean {
@@ -290,7 +295,8 @@ export class GatewayClient {
       case 'fanout':
       case 'publish_bundle': {
         const sent = await new Promise<boolean>((settle) => this.connection.hand({ request, settle }));
-        return sent ? { ok: true, sent } : { ok: false, error: 'not_ready' };
+        if (sent) return { ok: true, sent };
+        return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_READY };
       }
       case 'group_commit':
       case 'group_sync':

@@ -82,8 +82,13 @@ describe('a tab without a connection', () => {
     const tab = follower();
     gateway.switches.blobAnswers.push({ instead: { event: 'BLOB_REJECTED', reason: 'no room left' } });
     await expect(tab.putBlob(toBase64(utf8('x')))).rejects.toThrow('no room left');
+    expect(await tab.deliverEnvelope(write('x'.repeat(2_000_000)))).toBe(false);
+    expect(tab.isReady()).toBe(true);
     leader.disconnect();
     expect(await tab.deliverEnvelope(write('later'))).toBe(false);
+    expect(tab.isReady()).toBe(false);
+    leader.connect();
+    await until(() => tab.isReady(), 'the login of the leader');
   });
 
   test('keeps its mail when nobody leads, and says so after a minute', async () => {

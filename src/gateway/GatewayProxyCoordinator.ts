@@ -10,6 +10,9 @@ import type { GatewayRequest } from './gatewayRequest';
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const ANSWER_LIMIT_MS = 60_000;
 
+/** The leading tab's answer to mail that it would have to keep for a sender who keeps it already. */
+export const NOT_READY = 'not_ready';
+
 /** "direct": a socket and no other tabs. "leader": a socket that also serves the other tabs. "follower": no socket. */
 export type GatewayRole = 'direct' | 'leader' | 'follower';
 
@@ -23,7 +26,9 @@ export type GatewayProxyMessage =
   | ({ type: 'gw_out'; id: string } & GatewayRequest)
   | ({ type: 'gw_result'; id: string } & GatewayAnswer)
   /** A tab has taken the lead. */
-  | { type: 'gw_leader' };
+  | { type: 'gw_leader' }
+  /** It has logged in. */
+  | { type: 'gw_ready' };
 
 type Pending = {
   request: GatewayRequest;
@@ -52,6 +57,8 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
   const proxyPending = new Map<string, Pending>();
   let proxyReqSeq = 0;
   let channel: TabChannel | null = null;
+  /** As far as this tab has heard. */
+  let isLeaderReady = true;
 
   /** Also asks again, when another tab has taken the lead. */
   function ask(id: string, pending: Pending) {
@@ -75,6 +82,7 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
     if (!pending) return;
     pending.stopTimer();
     if (answer.ok && answer.sent === false) return;
+    if (answer.error === NOT_READY) isLeaderReady = false;
     proxyPending.delete(id);
     pending.resolve(answer);
   }
@@ -93,6 +101,7 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
 
   function onMessage({ data }: { data: unknown }) {
     const message = readFields(data) as GatewayProxyMessage | null;
+    if (message?.type === 'gw_leader' || message?.type === 'gw_ready') isLeaderReady = true;
     if (message?.type === 'gw_out' && role() === 'leader') {
       const { type: _type, id, ...request } = message;
       void handleProxyOutbound(id, request as GatewayRequest);
@@ -123,8 +132,13 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
       }
     },
 
+    isLeaderReady: () => isLeaderReady,
+
+    announceLogin: () => channel?.postMessage({ type: 'gw_ready' }),
+
     /** This tab leads now: it serves its own requests, and tells the others whom to ask. */
     takeLead() {
+      isLeaderReady = true;
       const left = [...proxyPending.values()];
       proxyPending.clear();
       for (const { request, resolve, reject, stopTimer } of left) {

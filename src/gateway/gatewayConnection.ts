@@ -17,7 +17,12 @@ const MOST_FRAME_CHARS = 2_000_000;
 /** For opening, and again for logging in. */
 const LOGIN_LIMIT_MS = 15_000;
 
-export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, callbacks: GatewayCallbacks) {
+export function createGatewayConnection(
+  homeUrl: string,
+  ports: GatewayPorts,
+  callbacks: GatewayCallbacks,
+  onLogin: () => void,
+) {
   const pool = createGatewayPool(homeUrl, ports);
   const inbound = createInboundQueue((delivery) => callbacks.onIncomingMessage?.(delivery), ports);
   const readyWaiters = new Set<() => void>();
@@ -126,6 +131,7 @@ export function createGatewayConnection(homeUrl: string, ports: GatewayPorts, ca
       });
     }
     for (const tell of [...readyWaiters]) tell();
+    onLogin();
     callbacks.onAuthOk?.();
   }
 
