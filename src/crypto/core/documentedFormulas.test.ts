@@ -71,13 +71,13 @@ function open(box: Uint8Array, aad: Uint8Array, sealed: Buffer) {
 const ben = createCryptoEngine({ random, now: () => 1_700_000_000_000 });
 const benDid: string = JSON.parse(ben.generate_identity('Ben')).did;
 
-test('somebody who has only the document can write to the core, and read its answer', () => {
-  const seed = random(32);
-  const signing = secretKey('ed25519', hkdf(seed, null, 'halvex/identitykey/ed25519/1', 32));
-  const agreement = secretKey('x25519', hkdf(seed, null, 'halvex/identity-dh/x25519/1', 32));
-  const [ik, ak] = [rawPublic(signing), rawPublic(agreement)];
-  const annDid = didOf(ik);
+const seed = random(32);
+const signing = secretKey('ed25519', hkdf(seed, null, 'halvex/identitykey/ed25519/1', 32));
+const agreement = secretKey('x25519', hkdf(seed, null, 'halvex/identity-dh/x25519/1', 32));
+const [ik, ak] = [rawPublic(signing), rawPublic(agreement)];
+const annDid = didOf(ik);
 
+test('somebody who has only the document can write to the core, and read its answer', () => {
   const bundle = JSON.parse(ben.public_bundle());
   const [ikB, akB, prekey, kemKey] = [
     Buffer.from(bundle.identity_key, 'hex'),
@@ -125,6 +125,43 @@ test('somebody who has only the document can write to the core, and read its ans
   expect(open(box, bound, b64(answer.ct))).toBe('hi');
 });
 
+test('and can be written to by the core', () => {
+  const [prekey, oneTime] = [secretKey('x25519', random(32)), secretKey('x25519', random(32))];
+  const kem = ml_kem768.keygen(random(64));
+  const [pk, ok] = [rawPublic(prekey), rawPublic(oneTime)];
+  const bundle = {
+    suite: 'halvex/1',
+    identity_key: ik.toString('hex'),
+    agreement_key: text(ak),
+    prekey: text(pk),
+    kem_key: text(kem.publicKey),
+    one_time_keys: [text(ok)],
+    signature: text(sign(null, F('halvex/bundle/1', 'halvex/1', ak, pk, kem.publicKey, ok), signing)),
+  };
+  const { h, ...envelope } = JSON.parse(ben.reset_session(annDid, JSON.stringify(bundle), 'anew'));
+  expect([envelope.type, h.pn, h.n]).toEqual(['SESSION_RESET', 0, 0]);
+
+  const hs = b64(envelope.hs);
+  const cipherText = hs.subarray(-1088);
+  const ek = hs.subarray(-1088 - 4 - 32, -1088 - 4);
+  const [ikB, akB] = [
+    Buffer.from(ben.identity_ed25519_hex(), 'hex'),
+    b64(JSON.parse(ben.public_bundle()).agreement_key),
+  ];
+  const proof = hs.subarray(-1088 - 4 - 3 * 36 - 64, -1088 - 4 - 3 * 36);
+  expect(hs).toEqual(F('halvex/opening/1', ikB, akB, proof, pk, ok, ek, cipherText));
+  expect(isSigned(ikB, text(proof), 'halvex/dhkey/1', akB)).toBe(true);
+
+  const T = H(F('halvex/handshake/1', 'halvex/1', ikB, akB, ik, ak, pk, kem.publicKey, ok, ek, cipherText));
+  const agreed = [dh(prekey, akB), dh(agreement, ek), dh(prekey, ek), dh(oneTime, ek)];
+  const secrets = [Buffer.alloc(32, 0xff), ...agreed, ml_kem768.decapsulate(cipherText, kem.secretKey)];
+  const root = hkdf(Buffer.concat(secrets), null, T, 32);
+  const chain = hkdf(dh(prekey, b64(h.dh)), root, 'halvex/dr/root/1', 64).subarray(32);
+  const id = b64(envelope.id);
+  const aad = F('halvex/dr/aad/1', T, 'SESSION_RESET', benDid, annDid, id, b64(h.dh), 0, 0, hs);
+  expect(open(hkdf(hmac(chain, 1), id, 'halvex/dr/msg/1', 44), aad, b64(envelope.ct))).toBe('anew');
+});
+
 test('the same goes for groups', () => {
   const group = 'did:quor:group:00112233aabbccdd';
   const key = JSON.parse(ben.group_sender_distribution(group));
@@ -147,4 +184,17 @@ test('and for files under a passphrase', async () => {
   const stretched = pbkdf2Sync('correct horse', b64(salt), rounds, 32, 'sha256');
   const aad = F('halvex/file/1', 'backup', item_count, rounds);
   expect(open(hkdf(stretched, null, 'halvex/backup/1', 44), aad, b64(ciphertext))).toBe('{}');
+});
+
+test('both see the same safety number, and a gateway the same login', () => {
+  const ikB = Buffer.from(ben.identity_ed25519_hex(), 'hex');
+  const digits = [ik, ikB].map((key) => {
+    let h: Buffer = Buffer.concat([Buffer.alloc(2), key, Buffer.from(didOf(key))]);
+    for (let round = 0; round < 5_200; round++) h = createHash('sha512').update(h).update(key).digest();
+    return Array.from({ length: 6 }, (_, i) => `${h.readUIntBE(5 * i, 5) % 100_000}`.padStart(5, '0')).join(' ');
+  });
+  expect(ben.safety_number(annDid, ik.toString('hex'))).toBe(digits.sort().join(' '));
+
+  const login = Buffer.from(ben.sign_auth('c0ffee', 'did:quor:gw', 17), 'hex');
+  expect(isSigned(ikB, text(login), 'halvex/auth/1', 'c0ffee', 'did:quor:gw', 17)).toBe(true);
 });
