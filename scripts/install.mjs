@@ -3,14 +3,20 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
-export const root = resolve(import.meta.dirname, '..');
+export const root = resolve(fileURLToPath(import.meta.url), '../..');
 const marker = join(root, 'node_modules', '.installed');
 
-export const run = (command, args, options = {}) =>
-  execFileSync(command, args, { cwd: root, stdio: 'inherit', ...options });
+function giveUp(advice) {
+  console.error(advice);
+  process.exit(1);
+}
 
 export function install() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19))
+    giveUp(`Halvex needs Node 20.19 or newer. This is ${process.version}.`);
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
@@ -19,6 +25,13 @@ export function install() {
     if (readFileSync(marker, 'utf8') === wanted) return;
   } catch {}
   console.log('Installing packages …');
-  run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--loglevel=error']);
+  try {
+    // Windows starts npm only through its shell.
+    const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
+    execFileSync('npm', ['ci', '--loglevel=error'], options);
+  } catch {
+    giveUp(`The packages could not be installed. This takes a network the first time, and where SQLite has to be compiled
+also Python, make and a C++ compiler (Debian: apt-get install python3 make g++).`);
+  }
   writeFileSync(marker, wanted);
 }

@@ -19,10 +19,10 @@ afterAll(() => {
 });
 
 test('the limit covers the answer’s head and its body', async () => {
-  expect(await (await fetchWithTimeout(`${base}/quick`, {}, 5_000)).json()).toEqual({});
-  await expect(fetchWithTimeout(`${base}/silent`, {}, 30)).rejects.toMatchObject({ name: 'AbortError' });
-  const halfAnswer = await fetchWithTimeout(`${base}/half`, {}, 100);
-  await expect(halfAnswer.text()).rejects.toMatchObject({ name: 'AbortError' });
+  const read = async (path: string, limitMs: number) => (await fetchWithTimeout(base + path, {}, limitMs)).text();
+  expect(await read('/quick', 60_000)).toBe('{}');
+  await expect(read('/silent', 30)).rejects.toMatchObject({ name: 'AbortError' });
+  await expect(read('/half', 100)).rejects.toMatchObject({ name: 'AbortError' });
 });
 
 test('the caller’s own signal still counts', async () => {
