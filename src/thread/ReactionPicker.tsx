@@ -57,7 +57,7 @@ export function ReactionPicker({ anchor, currentReaction, onSelectEmoji, onClose
         <button
           type="button"
           className={styles.emoji}
-          aria-label="More Emojis"
+          aria-label={t('thread.moreEmojis')}
           aria-expanded={showsMore}
           onClick={() => {
             Haptics.light();

@@ -25,7 +25,7 @@ export const call = {
   rejectSelf: ['{kind}通话 · 已拒绝', '{kind} call · you declined'],
   cancelRemote: ['{kind}通话 · 对方已取消', '{kind} call · they cancelled'],
   cancelSelf: ['{kind}通话 · 已取消', '{kind} call · you cancelled'],
-  busy: ['{kind}通话 · 对方忙', '{kind} call · they are busy'],
+  busy: ['{kind}通话 · 对方正忙', '{kind} call · they are busy'],
   missedRemote: ['{kind}通话 · 未接听', '{kind} call · not answered'],
   missedSelf: ['{kind}通话 · 无人接听', '{kind} call · no answer'],
   failed: ['{kind}通话 · 连接失败', '{kind} call · could not connect'],

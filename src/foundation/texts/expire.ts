@@ -52,7 +52,7 @@ export const expire = {
   desc24h: ['24 小时后消失', 'Disappears in 24 hours'],
   desc7d: ['7 天后消失', 'Disappears in 7 days'],
   securityFooter: [
-    '从阅读时开始计时，到时在所有设备上彻底销毁。',
-    'Burn timer begins upon reading. Cryptographically erased across all peers.',
+    '从发送时开始计时，即使对方还没有读到。',
+    'The time runs from sending, even if a message has not been read yet.',
   ],
 } satisfies Rows;

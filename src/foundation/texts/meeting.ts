@@ -2,8 +2,8 @@ import type { Rows } from './rows';
 
 /** Group meetings. */
 export const meeting = {
-  tooMany: ['群会议最多支持 {max} 人', 'Group meetings are limited to {max} people'],
-  full: ['会议已满（最多 {max} 人）', 'This meeting is full (up to {max} people)'],
+  tooMany: ['群会议最多支持 {max} 人', 'Group meeting supports at most {max} participants simultaneously'],
+  full: ['会议已满（最多 {max} 人）', 'Meeting is full ({max} participants max)'],
   mediaFail: ['无法使用麦克风或摄像头，请检查权限。', 'Cannot access microphone or camera. Please check permissions.'],
   iceFail: [
     '连接未能建立（NAT 穿透失败），请检查网络。',

@@ -3,7 +3,7 @@ import type { Rows } from './rows';
 /** An open conversation. */
 export const thread = {
   groupReadCount: ['{n} 人已读', 'Read by {n}'],
-  groupUnreadAll: ['暂无人已读', 'Not read yet'],
+  groupUnreadAll: ['还没有人读过', 'Not read yet'],
   readDetailsTitle: ['消息已读详情', 'Message Read Receipts'],
   tabRead: ['已读', 'Read'],
   tabUnread: ['未读', 'Unread'],
@@ -78,5 +78,6 @@ export const thread = {
   verifyNow: ['立即核对', 'Verify now'],
   pinnedBanner: ['置顶', 'Pinned'],
   pinnedBannerAria: ['跳到置顶消息', 'Go to pinned message'],
+  moreEmojis: ['更多表情', 'More Emojis'],
   addReaction: ['添加表情回应', 'Add reaction'],
 } satisfies Rows;
