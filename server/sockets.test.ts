@@ -76,12 +76,15 @@ test('a heartbeat is answered with its own time, unless the line is dead', async
   expect(client.events.filter((one) => one.event === 'HEARTBEAT_PONG')).toHaveLength(1);
 });
 
-test('a second place to be logged in is announced to both, a dead one is not', async () => {
+test('a second place to be logged in is announced to both; a dead one and another tab are not', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });
-  const first = await connectTestClient(gateway.origin, { identity: dead.identity });
-  await first.receipt();
+  const frozen = await connectTestClient(gateway.origin, { identity: dead.identity, device: 'laptop' });
+  const first = await connectTestClient(gateway.origin, { identity: dead.identity, device: 'laptop' });
+  for (const tab of [frozen, frozen, first]) await tab.receipt();
   expect(first.events.some((one) => one.event === 'MULTI_SESSION_CONFLICT')).toBe(false);
+  frozen.socket.close();
+  await frozen.closed;
   const second = await connectTestClient(gateway.origin, { identity: dead.identity });
   for (const client of [first, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(2);
 });

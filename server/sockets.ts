@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
-import { type Fields, parseFields, readFields } from '../src/foundation/readers';
+import { type Fields, parseFields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import type { Chores } from './chores';
@@ -18,6 +18,8 @@ export type Connection = {
   readonly did: Did;
   /** 64 hex digits. */
   readonly identityKey: string;
+  /** The browser, if the client names it. */
+  readonly device: string | undefined;
   send(event: GatewayEvent): void;
   /** An event that is already text. */
   sendText(text: string): void;
@@ -129,6 +131,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if ('reason' in proof) return send({ event: 'AUTH_FAIL', reason: proof.reason });
       const connection: Connection = {
         ...proof,
+        device: readText(readFields(data)?.device, 100),
         send,
         sendText,
         spend,
@@ -146,7 +149,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       send({ event: 'AUTH_OK', did: proof.did, daemon_token: deps.tokens.issue(proof.did) });
       const others = [...(online.get(proof.did) ?? [])];
       online.set(proof.did, new Set([...others, connection]));
-      warnOfOthers(connection, others);
+      // Another tab of this browser is about to close its socket, or cannot since it is frozen.
+      const elsewhere = others.filter(({ device }) => !device || device !== connection.device);
+      warnOfOthers(connection, elsewhere);
       deps.onLogin(connection);
     }
 

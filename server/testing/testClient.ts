@@ -87,15 +87,17 @@ type LoginOptions = {
   identity?: TestIdentity;
   /** Answer WebSocket pings, as every browser does. */
   autoPong?: boolean;
+  /** The browser, of which this is one tab. */
+  device?: string;
 };
 
 /** Logs in; without an identity as somebody new. */
 export async function connectTestClient(
   origin: string,
-  { identity = createTestIdentity(), ...rest }: LoginOptions = {},
+  { identity = createTestIdentity(), device, ...rest }: LoginOptions = {},
 ) {
   const line = openTestSocket(origin, rest);
-  line.send({ action: 'Auth', data: proofFor(identity, await line.next('AUTH_CHALLENGE')) });
+  line.send({ action: 'Auth', data: { ...proofFor(identity, await line.next('AUTH_CHALLENGE')), device } });
   const { daemon_token: token = '' } = await line.next('AUTH_OK');
   const { did } = identity;
 

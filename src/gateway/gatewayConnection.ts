@@ -201,7 +201,7 @@ export function createGatewayConnection(
         // Signing takes time; by now another socket may have a challenge of its own.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
-        send({ action: 'Auth', data: proof });
+        send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });
       },
       onGatewayTime: (time) => ports.learnTime(time, openedAt),
       onAuthOk,

@@ -1,10 +1,10 @@
 /** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
-import { randomIntBelow } from '../foundation/bytes';
+import { randomHex, randomIntBelow } from '../foundation/bytes';
 import { learnTime } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { KeepAliveBridge } from '../foundation/keepAliveBridge';
-import { readLocalJson, writeLocalJson } from '../foundation/localStore';
+import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../foundation/localStore';
 import { getCustomGatewayOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 
@@ -52,12 +52,16 @@ export type GatewayPorts = {
   customOrigin(): string | null;
   loadKnownGateways(): unknown;
   saveKnownGateways(origins: readonly string[]): void;
+  /** Names this browser to the gateway, whichever of its tabs is connected. */
+  deviceId(): string | undefined;
   /** Tokens for the HTTPS interface of the gateway with this socket address. */
   saveToken(did: Did, token: string, gatewayUrl: string): void;
   getToken(did: Did, gatewayUrl: string): string | null;
   /** Lets the phone's background service connect with the same identity. */
   syncCredentials(credentials: { gatewayUrl: string; clientPublicKey: Did; token: string }): void;
 };
+
+const DEVICE_KEY = 'halvex_gateway_device_v1';
 
 export const browserPorts: GatewayPorts = {
   openSocket: (url) => new WebSocket(url),
@@ -74,6 +78,11 @@ export const browserPorts: GatewayPorts = {
   customOrigin: getCustomGatewayOrigin,
   loadKnownGateways: () => readLocalJson('halvex_known_gateways_v1'),
   saveKnownGateways: (origins) => void writeLocalJson('halvex_known_gateways_v1', origins),
+  deviceId() {
+    const known = readLocal(DEVICE_KEY);
+    const id = known || randomHex(16);
+    return known || writeLocal(DEVICE_KEY, id) ? id : undefined;
+  },
   saveToken: saveDaemonToken,
   getToken: getDaemonToken,
   syncCredentials: (credentials) => void KeepAliveBridge.syncCredentials(credentials),

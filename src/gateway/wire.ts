@@ -19,7 +19,8 @@ export type RelayEnvelope =
   | { type: 'FRIEND_REQUEST'; sender_did: Did; recipient_did: Did; notify?: boolean; [field: string]: unknown };
 
 export type GatewayAction =
-  | { action: 'Auth'; data: AuthProof }
+  /** `device` is the same for all tabs of a browser, which are no second place to be logged in. */
+  | { action: 'Auth'; data: AuthProof & { device?: string } }
   /** `saved` names deliveries whose rows are stored: the gateway keeps the others and sends them again. */
   | { action: 'Heartbeat'; data: { client_timestamp: number; saved?: string[] } }
   | { action: 'Relay'; data: { envelope: RelayEnvelope; notify: boolean } }

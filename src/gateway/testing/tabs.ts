@@ -35,6 +35,7 @@ export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & {
     customOrigin: () => null,
     loadKnownGateways: () => null,
     saveKnownGateways() {},
+    deviceId: () => undefined,
     saveToken() {},
     getToken: () => null,
     syncCredentials() {},
