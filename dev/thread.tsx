@@ -107,7 +107,7 @@ const show = query.get('show') ?? 'person';
 const did: Did = show === 'group' ? GROUP : BEA;
 const thread = createLiveThread({
   contacts: [
-    { did: BEA, name: 'Beatrice', isOnline: true },
+    { did: BEA, name: 'Beatrice' },
     { did: CAL, name: '林小雨', remark: '小雨' },
     { did: GROUP, name: 'Weekend 周末徒步', isGroup: true, memberDids: [ME, BEA, CAL] },
   ],
@@ -116,6 +116,7 @@ const thread = createLiveThread({
 });
 const { store, services } = thread;
 services.threads.openThread(did);
+store.set('presenceByDid', { [BEA]: 'online' });
 store.set('unreadDividerId', NOON + 3 * MINUTE);
 if (show === 'select') store.set('selection', { did, msgIds: new Set([person[3]!.id]) });
 Object.assign(globalThis, { thread });

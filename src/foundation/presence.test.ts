@@ -16,8 +16,9 @@ test('only people who are not excluded may see the user online', () => {
     { did: 'did:web:b' },
   ];
   expect(presenceAudienceDids(contacts, ['DID:QUOR:Blocked'])).toEqual(['did:quor:a']);
-  expect(isContactOnline({ did: 'did:quor:A' }, ['did:quor:a'])).toBe(true);
-  expect(isContactOnline({ did: 'did:quor:a', isGroup: true, isOnline: true }, ['did:quor:a'])).toBe(false);
+  expect(isContactOnline({ did: 'did:quor:A' }, { 'did:quor:a': 'online' })).toBe(true);
+  expect(isContactOnline({ did: 'did:quor:a' }, { 'did:quor:a': '1h' })).toBe(false);
+  expect(isContactOnline({ did: 'did:quor:a', isGroup: true }, { 'did:quor:a': 'online' })).toBe(false);
 });
 
 test('a mode that nobody knows is the usual one', () => {
@@ -33,9 +34,9 @@ test('presence reads as a word or as a sentence', () => {
   setLocale('en');
   const sentence = { lastSeenPrefix: true };
   expect([
-    presenceLabel(undefined, true, sentence),
+    presenceLabel('online', sentence),
     presenceLabel('1h'),
-    presenceLabel('1h', true, sentence),
+    presenceLabel('1h', sentence),
     presenceLabel(undefined),
   ]).toEqual(['Online', 'Within 1h', 'Last seen · Within 1h', 'Offline']);
 });

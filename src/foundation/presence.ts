@@ -1,5 +1,5 @@
 /** Who may see that the user is online, who is online among the contacts, and how that reads. */
-import { includesDid, isPersonDid, normalizeDid, toDidSet } from './did';
+import { isPersonDid, normalizeDid, toDidSet } from './did';
 import { readLocal, writeLocal } from './localStore';
 import type { LocalKey } from './persistedNames';
 import { readOneOf } from './readers';
@@ -29,17 +29,12 @@ const STATE_KEYS = {
 } as const;
 
 /** `lastSeenPrefix` makes a sentence of it, unless the person is online. */
-export function presenceLabel(
-  status: PresenceState | undefined,
-  online = false,
-  { lastSeenPrefix = false } = {},
-): string {
-  const state = status ?? (online ? 'online' : undefined);
+export function presenceLabel(state: PresenceState | undefined, { lastSeenPrefix = false } = {}): string {
   const when = translate(state && Object.hasOwn(STATE_KEYS, state) ? STATE_KEYS[state] : 'common.offline');
   return lastSeenPrefix && state !== 'online' ? translate('thread.lastSeenPrefix', { when }) : when;
 }
 
-type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup' | 'isOnline'>;
+type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup'>;
 
 /** The people who may be told that the user is online. */
 export function presenceAudienceDids(contacts: readonly Peer[], excludedDids: readonly Did[] = []): Did[] {
@@ -50,5 +45,8 @@ export function presenceAudienceDids(contacts: readonly Peer[], excludedDids: re
     .filter((did) => !excluded.has(did));
 }
 
-export const isContactOnline = (contact: Peer, onlineDids: readonly Did[]): boolean =>
-  !contact.isAi && !contact.isGroup && (contact.isOnline === true || includesDid(onlineDids, contact.did));
+/** By what the gateway says of each normalised DID. */
+export const isContactOnline = (
+  { did, isAi, isGroup }: Peer,
+  presenceByDid: Readonly<Record<Did, PresenceState>>,
+): boolean => !isAi && !isGroup && presenceByDid[normalizeDid(did)] === 'online';

@@ -53,7 +53,6 @@ export type Contact = {
   /** Somebody who wrote without being a friend yet; absent means confirmed. */
   unconfirmed?: boolean;
   /** Known only while the app runs. */
-  isOnline?: boolean;
   isAi?: boolean;
   isChannel?: boolean;
   channelCreatorDid?: Did;

@@ -33,7 +33,6 @@ export function ensureContact(
     did: normalizeDid(did) || did,
     name,
     avatarEmoji: isGroup ? '👥' : emoji,
-    isOnline: true,
     ...(isGroup && { isGroup }),
     ...more,
   };
@@ -54,7 +53,7 @@ export function updateContact(
 export function upsertGroupContact(contacts: readonly Contact[], group: GroupRecord): readonly Contact[] {
   const did = normalizeDid(group.id) || group.id;
   const { name, members: memberDids, avatarRef } = group;
-  const entry = { did, avatarEmoji: '👥', isOnline: true, isGroup: true };
+  const entry = { did, avatarEmoji: '👥', isGroup: true };
   if (!findContact(contacts, did)) return [...contacts, { ...entry, name, avatarRef, memberDids }];
   return updateContact(contacts, did, (old) => ({
     ...old,

@@ -160,7 +160,7 @@ test('own ids rise by at least one, also when the clock stands still or goes bac
 
 test('people and groups are added once; a removed member keeps the member list', () => {
   const contacts = ensureContact([], BEA.toUpperCase(), 'Bea');
-  expect(contacts).toEqual([{ did: BEA, name: 'Bea', avatarEmoji: '🙂', isOnline: true }]);
+  expect(contacts).toEqual([{ did: BEA, name: 'Bea', avatarEmoji: '🙂' }]);
   expect(ensureContact(contacts, BEA, 'Other')).toBe(contacts);
   expect(updateContact(contacts, CAL, () => person(CAL, 'Cal'))).toBe(contacts);
 

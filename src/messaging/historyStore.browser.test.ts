@@ -143,7 +143,7 @@ test('contacts: two tabs join their changes; an event only when something was wr
   await Promise.all([a.loadContacts(), b.loadContacts()]);
   await a.saveContacts([]);
   expect(events).toBe(1);
-  const bea = person(BEA, 'Bea', { isOnline: true, remark: ' ', memberDids: undefined });
+  const bea = person(BEA, 'Bea', { subscriberCount: 1, remark: ' ', memberDids: undefined });
   await a.saveContacts([bea, person(CAL, 'Cal')]);
   expect(await kv.get('halvex_contacts_v1')).toStrictEqual([
     { did: BEA, name: 'Bea' },
@@ -153,8 +153,8 @@ test('contacts: two tabs join their changes; an event only when something was wr
   const contacts = await b.loadContacts();
   events = 0;
 
-  await a.saveContacts([{ ...bea, muted: true, isOnline: false }]);
-  await a.saveContacts([{ ...bea, muted: true, isOnline: true }]);
+  await a.saveContacts([{ ...bea, muted: true, subscriberCount: 2 }]);
+  await a.saveContacts([{ ...bea, muted: true, subscriberCount: 3 }]);
   expect(events).toBe(1);
   const joined = await b.saveContacts(contacts.map((contact) => ({ ...contact, pinned: true })));
   expect(joined).toEqual([expect.objectContaining({ did: BEA, muted: true, pinned: true })]);

@@ -47,7 +47,7 @@ export interface MessagingState {
   blockedPeers: readonly BlockedPeer[];
   gatewayStatus: GatewayStatus;
   pendingOutboundCount: number;
-  onlinePeerDids: readonly Did[];
+  /** Who is online or was lately, by normalised DID, as far as the gateway may say it. */
   presenceByDid: Readonly<Record<Did, PresenceState>>;
   presenceMode: PresenceMode;
   /** This tab holds the keys' sessions and the connection. */
@@ -84,7 +84,6 @@ export const emptyMessagingState: MessagingState = {
   blockedPeers: [],
   gatewayStatus: 'wait',
   pendingOutboundCount: 0,
-  onlinePeerDids: [],
   presenceByDid: {},
   presenceMode: 'mutual',
   isCryptoLeader: true,

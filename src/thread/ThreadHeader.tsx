@@ -29,8 +29,8 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   const store = useStore();
   const { threads, threadPorts } = useServices();
   const contact = useThreadContact(did);
-  const isOnline = useApp((state) => isContactOnline(contact, state.onlinePeerDids));
-  const status = useStatusLine(contact, isOnline);
+  const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
+  const status = useStatusLine(contact);
   const { isGroup, isAi, isChannel } = contact;
   const canCall = threadPorts?.startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
   const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
@@ -112,7 +112,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   );
 });
 
-function useStatusLine(contact: Contact, isOnline: boolean): string {
+function useStatusLine(contact: Contact): string {
   const t = useT();
   const key = normalizeDid(contact.did);
   const isTyping = useApp((state) => key in state.peerTyping);
@@ -123,7 +123,7 @@ function useStatusLine(contact: Contact, isOnline: boolean): string {
   if (contact.removedFromGroup) return t('thread.removed');
   if (contact.isGroup) return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
   if (contact.isAi) return t('thread.aiHelper');
-  return isTyping ? t('thread.typing') : presenceLabel(presence, isOnline, { lastSeenPrefix: true });
+  return isTyping ? t('thread.typing') : presenceLabel(presence, { lastSeenPrefix: true });
 }
 
 function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {

@@ -34,7 +34,6 @@ export const confirmContact = (
     ...contact,
     name,
     avatarEmoji,
-    isOnline: true,
     archived: undefined,
     unconfirmed: undefined,
   }));

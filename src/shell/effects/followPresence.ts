@@ -6,13 +6,17 @@ import { watch } from './watch';
 
 export function followPresence({ store, services }: App): () => void {
   let published = '';
-  /** Contacts also change for other reasons, such as a friend who comes online. */
+  /** Contacts also change for other reasons, such as a new name. */
   const publish = () => {
     const state = store.get();
     const audience = [state.presenceMode, ...presenceAudience(state).sort()].join('\n');
     if (audience === published) return;
     published = audience;
-    if (services.session) publishPresence(state, services.session.gateway);
+    const gateway = services.session?.gateway;
+    if (!gateway) return;
+    publishPresence(state, gateway);
+    // Whoever may see the user now may be seen in return.
+    gateway.requestOnlinePeers();
   };
   const undo = [
     watch(store, (state) => state.presenceMode, savePresenceMode),

@@ -5,21 +5,19 @@ import { watch } from './watch';
 
 const CHANNEL_NAME = 'halvex-connection-v1';
 
-type Shared = Pick<AppState, 'gatewayStatus' | 'onlinePeerDids' | 'presenceByDid'>;
+type Shared = Pick<AppState, 'gatewayStatus' | 'presenceByDid'>;
 
 export function shareConnection({ store, services }: App): () => void {
   const channel = new BroadcastChannel(CHANNEL_NAME);
   const tell = () => {
-    const { isCryptoLeader, gatewayStatus, onlinePeerDids, presenceByDid } = store.get();
+    const { isCryptoLeader, gatewayStatus, presenceByDid } = store.get();
     // Before the session has begun, nobody knows which tab leads.
-    if (isCryptoLeader && services.session)
-      channel.postMessage({ gatewayStatus, onlinePeerDids, presenceByDid } satisfies Shared);
+    if (isCryptoLeader && services.session) channel.postMessage({ gatewayStatus, presenceByDid } satisfies Shared);
   };
   channel.onmessage = ({ data }: MessageEvent<Shared | 'ask'>) => {
     if (data === 'ask') return tell();
     if (store.get().isCryptoLeader) return;
     store.set('gatewayStatus', data.gatewayStatus);
-    store.set('onlinePeerDids', data.onlinePeerDids);
     store.set('presenceByDid', data.presenceByDid);
   };
   const undo = [

@@ -108,7 +108,7 @@ function ContactRow({ contact, handle, isOnline, onOpen }: RowProps) {
       avatar={<ContactAvatar contact={contact} size={44} online={isOnline} />}
       title={contactDisplayName(contact) + (isMe ? t('contacts.meSuffix') : '')}
       second={handle ? `@${handle}` : <span className={styles.code}>{didShortCode(contact.did)}</span>}
-      right={!contact.isGroup && presenceLabel(presence, isOnline)}
+      right={!contact.isGroup && presenceLabel(presence)}
       onPress={onOpen}
     />
   );

@@ -1,14 +1,9 @@
-import { useMemo } from 'react';
 import { useApp } from '../../foundation/app';
-import { normalizeDid, toDidSet } from '../../foundation/did';
+import { isContactOnline } from '../../foundation/presence';
 import type { Contact } from '../../foundation/records';
 
-/** For lists: everybody who is online is looked up once, not for every row. */
+/** For lists, whose rows are only told the answer. */
 export function useIsOnline(): (contact: Contact) => boolean {
-  const onlinePeerDids = useApp((state) => state.onlinePeerDids);
-  return useMemo(() => {
-    const online = toDidSet(onlinePeerDids);
-    return ({ did, isAi, isGroup, isOnline }) =>
-      !isAi && !isGroup && (isOnline === true || online.has(normalizeDid(did)));
-  }, [onlinePeerDids]);
+  const presenceByDid = useApp((state) => state.presenceByDid);
+  return (contact) => isContactOnline(contact, presenceByDid);
 }

@@ -1,11 +1,11 @@
 /** Keeps the state up with what the gateway reports, and does what each login asks for. */
 import { encodePeerOfflineControl } from '../../foundation/controlMessage';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { Contact, Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import type { MailboxFullNotice } from '../../gateway/GatewayClient';
-import { displayNameForDid, updateContact } from '../../messaging/contactList';
+import type { PeerPresence } from '../../gateway/wire';
+import { displayNameForDid } from '../../messaging/contactList';
 import { appendMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
 import { systemRow } from '../../messaging/systemRow';
@@ -27,31 +27,14 @@ export function followGateway(app: App, run: Run): () => void {
   const afterLogin = createAfterLogin(app, run);
   let disconnected: ReturnType<typeof setTimeout> | undefined;
 
-  const setOnline = (did: Did, isOnline: boolean) =>
-    store.set('contacts', (contacts) =>
-      updateContact(contacts, did, (contact) =>
-        contact.isAi || contact.isGroup || Boolean(contact.isOnline) === isOnline ? contact : { ...contact, isOnline },
-      ),
+  const showPeers = (presence: readonly PeerPresence[]) => {
+    const others = presence.map(({ did, state }) => [normalizeDid(did), state] as const).filter(([did]) => did !== me);
+    // Asked for every few seconds, and nearly always the same.
+    store.set('presenceByDid', (now) =>
+      others.length === Object.keys(now).length && others.every(([did, state]) => now[did] === state)
+        ? now
+        : Object.fromEntries(others),
     );
-
-  const showPeers: Parameters<typeof gateway.onPeersUpdate>[0] = (dids, presence) => {
-    const others = dids.map(normalizeDid).filter((did) => did && !sameDid(did, me));
-    const online = new Set(others);
-    store.set('onlinePeerDids', (now) =>
-      now.length === others.length && now.every((did) => online.has(did)) ? now : others,
-    );
-    store.set(
-      'presenceByDid',
-      Object.fromEntries(
-        presence.map(({ did, state }) => [normalizeDid(did), state]).filter(([did]) => did && did !== me),
-      ),
-    );
-    store.set('contacts', (contacts) => {
-      const isStale = ({ did, isAi, isGroup, isOnline }: Contact) =>
-        !isAi && !isGroup && Boolean(isOnline) !== online.has(normalizeDid(did));
-      if (!contacts.some(isStale)) return contacts;
-      return contacts.map((contact) => (isStale(contact) ? { ...contact, isOnline: !contact.isOnline } : contact));
-    });
   };
 
   const reconnected = () => {
@@ -73,7 +56,7 @@ export function followGateway(app: App, run: Run): () => void {
     disconnected ??= setTimeout(() => {
       store.set('gatewayStatus', (now) => (now === 'key_fail' || now === 'load_fail' ? now : 'reconnect'));
       // Nobody can be known to be there.
-      showPeers([], []);
+      showPeers([]);
     }, DISCONNECT_GRACE_MS);
   });
   gateway.onRttUpdate(() => {
@@ -81,19 +64,15 @@ export function followGateway(app: App, run: Run): () => void {
     store.set('gatewayStatus', (now) => (now === 'key_fail' ? now : 'ok'));
   });
 
-  gateway.onPeersUpdate(showPeers);
+  gateway.onPeersUpdate((_dids, presence) => showPeers(presence));
   gateway.onPeerOnline((peer) => {
     const did = normalizeDid(peer);
     if (!did || sameDid(did, me)) return;
-    store.set('onlinePeerDids', (now) => (now.includes(did) ? now : [...now, did]));
     store.set('presenceByDid', (now) => ({ ...now, [did]: 'online' as const }));
-    setOnline(did, true);
   });
   gateway.onPeerOffline((peer) => {
     const did = normalizeDid(peer);
-    store.set('onlinePeerDids', (now) => now.filter((other) => other !== did));
     store.set('presenceByDid', ({ [did]: _, ...others }) => others);
-    setOnline(did, false);
   });
 
   gateway.onOfflineQueued(({ recipientDid }) => {

@@ -1,7 +1,6 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { isPersonDid } from '../../foundation/did';
 import { withoutExpired } from '../../foundation/expiry';
 import { envelopeExpiry } from '../../foundation/messageEnvelope';
 import type { Conversations } from '../../foundation/records';
@@ -40,11 +39,7 @@ export async function loadStoredState(
   store.set('verifiedPeers', normalizeVerifiedPeers(verified));
   store.set('unreadByDid', (now) => normalizeUnreadCounts({ ...unread, ...now }));
   store.set('drafts', (now) => normalizeDrafts({ ...drafts, ...now }));
-  store.set('contacts', (now) =>
-    joinContacts([], contacts, now).map((contact) =>
-      isPersonDid(contact.did) ? { ...contact, isOnline: false } : contact,
-    ),
-  );
+  store.set('contacts', (now) => joinContacts([], contacts, now));
   store.set('conversations', (now) => joinConversations({}, stored, now));
   store.set('storedStateLoaded', true);
 }
