@@ -104,6 +104,15 @@ describe('a silent connection', () => {
     expect(take()).toEqual([]);
   });
 
+  test('is found out even if the clock was set back meanwhile', async () => {
+    const { clock, logIn, take } = setUp();
+    logIn();
+    await clock.advance(6_000);
+    clock.set(clock.now() - 3_600_000);
+    await clock.advance(20_000);
+    expect(take().at(-1)).toBe('reconnect');
+  });
+
   test('lives on while frames arrive or its buffer empties', async () => {
     const { clock, socket, controller, logIn, take } = setUp();
     logIn();

@@ -70,6 +70,9 @@ export function createGatewayReconnectController(
     const amount = host.getBufferedAmount();
     if (amount < buffered) signs.aliveAt = now();
     buffered = amount;
+    // Signs from the future are those of a clock that was set back since. They would hide a dead socket until then.
+    signs.aliveAt = Math.min(signs.aliveAt, now());
+    if (signs.askedAt !== null) signs.askedAt = Math.min(signs.askedAt, now());
     return isSocketDead(signs, now(), silenceLimitMs);
   }
 

@@ -25,7 +25,7 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
   return {
     /** After each login of the leading tab, and when the phone's app comes back to the front. */
     async checkKeepAliveHealth({ gatewayWsUrl, myDid }: { gatewayWsUrl: string; myDid: Did }): Promise<void> {
-      if (!keepAlive.isSupported() || now() - lastNativeHealthCheckAt < HEALTH_EVERY_MS) return;
+      if (!keepAlive.isSupported() || Math.abs(now() - lastNativeHealthCheckAt) < HEALTH_EVERY_MS) return;
       lastNativeHealthCheckAt = now();
       const health = await keepAlive.getHealthStats();
       if (!health) return;
@@ -51,7 +51,7 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
 
     watchMultiSessionConflict: (): Undo =>
       onWindowEvent('halvex:multi-session-conflict', ({ activeCount }) => {
-        if (now() - lastMultiSessionToastAt < CONFLICT_EVERY_MS) return;
+        if (Math.abs(now() - lastMultiSessionToastAt) < CONFLICT_EVERY_MS) return;
         lastMultiSessionToastAt = now();
         toast(translate('network.twoSessions', { n: activeCount || 2 }), 6_500);
       }),

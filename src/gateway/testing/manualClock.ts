@@ -15,6 +15,11 @@ export function createManualClock(startMs = 1_700_000_000_000) {
   };
   return {
     ...clock,
+    /** The user or the system sets it to another time. Timers run on. */
+    set(toMs: number) {
+      for (const timer of timers) timer.at += toMs - nowMs;
+      nowMs = toMs;
+    },
     /** What a timer sets in motion without waiting for anything has happened before the next one runs. */
     async advance(ms: number) {
       const end = nowMs + ms;
