@@ -9,13 +9,22 @@ const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
 const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
 const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
+/** Signs that show nothing, or turn the text around them. A few of them join emoji, flags and some scripts, and stay. */
+const UNSEEN = /(?!\u200c|\u200d|\ufe0f|[\u{e0020}-\u{e007f}])[\p{DI}\p{Cc}\u2800]/gu;
+
+/** What can be seen of a name: nobody may be a blank row, or write backwards over a question that names them. */
+function readableName(name: string | null | undefined): string {
+  const trimmed = (name ?? '').replace(UNSEEN, '').trim();
+  return /[^\p{DI}\s]/u.test(trimmed) ? trimmed : '';
+}
+
 export function isDefaultNickname(name: string | null | undefined): boolean {
   const trimmed = (name ?? '').trim();
   return !trimmed || DEFAULT_NICK_PATTERN.test(trimmed) || CHINESE_DEFAULT_NICK_PATTERN.test(trimmed);
 }
 
 export function displayNickname(name: string | null | undefined): string {
-  const trimmed = (name ?? '').trim();
+  const trimmed = readableName(name);
   const standard = DEFAULT_NICK_PATTERN.exec(trimmed);
   if (standard?.[1]) return translate('identity.defaultNickSuffix', { code: standard[1] });
   return standard || !trimmed ? translate('identity.defaultNick') : trimmed;
@@ -29,7 +38,7 @@ export function didFallbackName(did: string): string {
 
 /** A DID is nobody's name: it shows as the label of its owner. */
 export function formatDisplayName(name: string | null | undefined, did?: string): string {
-  const trimmed = (name ?? '').trim();
+  const trimmed = readableName(name);
   return !trimmed || /^did:/i.test(trimmed) ? didFallbackName(did || trimmed) : displayNickname(trimmed);
 }
 
