@@ -30,7 +30,7 @@ export type InboundFriendRequestsDeps = {
     quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'registerQuorId'>;
     /** Missing until there are notifications. */
     platformPush?: { showNotification(notification: { title: string; body: string; onClick(): void }): unknown };
-    toast(text: string, ms?: number): void;
+    toast(text: string, ms?: number, action?: { label: string; onPress(): void }): void;
   };
   now(): number;
 };
@@ -66,7 +66,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
     store.set('friendReqs', (list) => upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }));
-    services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS);
+    const view = { label: translate('toast.friendActionView'), onPress: openRequests };
+    services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS, view);
     if (Math.abs(now() - openedAt) < OPENING_PAUSE_MS) return;
     openedAt = now();
     openRequests();

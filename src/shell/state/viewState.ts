@@ -1,5 +1,6 @@
 /** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import type { ToastAction } from '../actions/toast';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
@@ -10,7 +11,7 @@ export interface ViewState {
   signingOut: boolean;
   splashEntered: boolean;
   activeTab: Tab;
-  appToast: string | null;
+  appToast: { text: string; action?: ToastAction } | null;
   /** The error line of the open thread. */
   sendError: string | null;
   /** The unread messages of the open thread begin here. */

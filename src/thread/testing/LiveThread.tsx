@@ -49,7 +49,7 @@ export function LiveThreadScreen({ thread: { store, services } }: { thread: Live
   );
 }
 
-const AppToast = () => <Toast text={useApp((state) => state.appToast)} />;
+const AppToast = () => <Toast text={useApp((state) => state.appToast?.text ?? null)} />;
 
 function Sheets() {
   const store = useStore();
