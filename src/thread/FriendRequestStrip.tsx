@@ -23,7 +23,7 @@ export function FriendRequestStrip({ did }: { did: Did }) {
         <strong>{t('contacts.newFriends')}</strong>
         {t('toast.friendIncoming', { name })}
       </p>
-      <Button small onClick={() => void friendActions.declineFriend(did)}>
+      <Button small onClick={() => friendActions.declineFriend(did)}>
         {t('friends.decline')}
       </Button>
       <Button small variant="primary" onClick={() => void friendActions.acceptFriend(did)}>

@@ -19,14 +19,19 @@ const request = (did: string, direction: 'in' | 'out', more: Partial<FriendReque
   ...more,
 });
 
-function start(state: Partial<AppState> = {}, { isReady = true, agrees = true } = {}) {
+function start(state: Partial<AppState> = {}, { isReady = true, agrees = true, connects = false } = {}) {
   const store = shellStore(state);
   const sent: FriendRequestEnvelope[] = [];
   const toasts: string[] = [];
   const opened: string[] = [];
   const gateway = {
     isReady: () => isReady,
+    waitForAuth: async () => {
+      isReady ||= connects;
+      return isReady;
+    },
     requestOnlinePeers: () => {},
+    sendEnvelope: (envelope: FriendRequestEnvelope) => void sent.push(envelope),
     deliverEnvelope: async (envelope: FriendRequestEnvelope) => {
       sent.push(envelope);
       return true;
@@ -63,6 +68,7 @@ test('a request goes to a person, once, and is kept until it was answered', asyn
 test.each([
   ['the user', ME, 'addFriend.self'],
   ['a group', GROUP, 'addFriend.notFound'],
+  ['half a number', BEA.slice(0, 20), 'addFriend.notFound'],
   ['an unknown handle', '@nobody', 'addFriend.notFound'],
   ['nonsense', '!', 'addFriend.notFound'],
 ] as const)('no request goes to %s', async (_who, input, toast) => {
@@ -116,13 +122,19 @@ test('what is asked and answered without a connection goes out with the next log
   expect(store.get().friendReqs.map(({ did, unsent }) => [did, unsent])).toEqual([[CAL, undefined]]);
 });
 
+test('a request made while the page still connects goes out at once', async () => {
+  const { actions, sent, toasts } = start({}, { isReady: false, connects: true });
+  await actions.sendFriendRequest(BEA);
+  expect([sentTo(sent), toasts]).toEqual([[['req', BEA]], [translate('toast.friendSent')]]);
+});
+
 test('a decline tells no more than that, and a request withdrawn on its way does not come back', async () => {
   const { store, actions, sent } = start({ friendReqs: [request(BEA, 'in'), request(CAL, 'out', { unsent: true })] });
-  await actions.declineFriend(BEA);
+  actions.declineFriend(BEA);
   expect(sent).toMatchObject([{ action: 'decline', bundle: undefined, quor_id: undefined }]);
 
   const sending = actions.sendWaitingRequests();
-  await actions.declineFriend(CAL);
+  actions.declineFriend(CAL);
   await sending;
   expect(store.get().friendReqs).toEqual([]);
 });

@@ -1,8 +1,8 @@
 /** Asking somebody to be a friend, and answering. Requests travel in the clear: there is no session between strangers. */
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
-import { didShortCode, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
-import type { Did, FriendRequest } from '../../foundation/records';
+import { didShortCode, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
+import type { Did, FriendRequest, Identity, PrekeyBundle } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { ensureContact, findContact, updateContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
@@ -33,24 +33,25 @@ export function createFriendActions({ store, services }: Deps) {
 
   const codeName = (did: Did) => translate('groupSys.userFallback', { code: didShortCode(did).slice(0, 6) });
 
-  /** True once the gateway has it. */
-  async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
+  function envelope(
+    action: FriendRequestAction,
+    recipientDid: Did,
+    { did: senderDid, nickname }: Identity,
+    more: { quorId?: string; bundle?: PrekeyBundle } = {},
+  ) {
+    const { myAvatar: avatarEmoji } = store.get();
+    return buildFriendRequestEnvelope({ action, senderDid, recipientDid, nickname, avatarEmoji, ...more });
+  }
+
+  /** True once the gateway has it. A page that was just opened, by an invite link perhaps, is about to connect. */
+  async function relay(action: 'req' | 'accept', recipientDid: Did): Promise<boolean> {
     const { session } = services;
-    const { myIdentity, myAvatar, myQuorId } = store.get();
-    if (!session?.gateway.isReady() || !myIdentity) return false;
-    // Whoever declines tells nothing more of themselves.
-    const isDecline = action === 'decline';
-    const own = isDecline ? undefined : await session.crypto.publicBundle().catch(() => undefined);
-    const envelope = buildFriendRequestEnvelope({
-      action,
-      senderDid: myIdentity.did,
-      recipientDid,
-      nickname: myIdentity.nickname,
-      avatarEmoji: myAvatar,
-      quorId: isDecline ? undefined : myQuorId,
-      bundle: own?.bundle,
-    });
-    return session.gateway.deliverEnvelope(envelope);
+    const { myIdentity, myQuorId: quorId, gatewayStatus } = store.get();
+    if (!session || !myIdentity) return false;
+    const { gateway, crypto } = session;
+    if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
+    const own = await crypto.publicBundle().catch(() => undefined);
+    return gateway.deliverEnvelope(envelope(action, recipientDid, myIdentity, { quorId, bundle: own?.bundle }));
   }
 
   /** Everything that this person asked, or was asked, is settled. */
@@ -117,7 +118,7 @@ export function createFriendActions({ store, services }: Deps) {
         ? await services.quorIdService.findUserRemote(parsed.quorId, myIdentity.did, myQuorId)
         : null;
     const did = normalizeDid(parsed.did || found?.did || '');
-    if (!isPersonDid(did)) return services.toast(translate('addFriend.notFound'));
+    if (!PERSON_DID.test(did)) return services.toast(translate('addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
     markFriendGrace(did);
 
@@ -161,10 +162,12 @@ export function createFriendActions({ store, services }: Deps) {
     },
 
     /** Of the user's own request it is the withdrawal. */
-    async declineFriend(did: Did): Promise<void> {
-      if (!store.get().myIdentity) return;
+    declineFriend(did: Did): void {
+      const { myIdentity } = store.get();
+      if (!myIdentity) return;
       settle(did);
-      await relay('decline', did);
+      // Tells no more of the user, and waits in the gateway client for a connection.
+      services.session?.gateway.sendEnvelope(envelope('decline', did, myIdentity));
     },
   };
 }

@@ -148,7 +148,7 @@ function Decline({ request }: { request: FriendRequest }) {
       label={t('friends.decline')}
       onClick={() => {
         Haptics.light();
-        void friendActions.declineFriend(request.did);
+        friendActions.declineFriend(request.did);
       }}
     >
       <X size={20} />

@@ -42,6 +42,7 @@ test.each<[string, string, object[]]>([
       { status: 'found', peer: bea },
     ],
   ],
+  ['half a number', BEA.slice(0, 20), [{ status: 'invalid' }]],
   ['a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
 ])('%s', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);

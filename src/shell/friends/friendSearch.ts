@@ -1,6 +1,6 @@
 /** Whom a typed or pasted text means. What this device knows is answered at once, and the directory's word follows. */
 import { parseContactInput } from '../../foundation/contactInput';
-import { didShortCode, normalizeDid, sameDid } from '../../foundation/did';
+import { didShortCode, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { Did } from '../../foundation/records';
 import type { QuorIdService, UserSearchResult } from '../../messaging/contacts/quorIdService';
@@ -42,6 +42,7 @@ export async function* searchFriend(
 
   const did = normalizeDid(parsed.did);
   if (sameDid(did, me.did)) return yield { status: 'self' };
+  if (!parsed.isGroup && !PERSON_DID.test(did)) return yield { status: 'invalid' };
   const quorId = parsed.quorId ?? directory.lookupQuorIdByDid(did) ?? undefined;
   const profile = directory.lookupProfile(quorId ?? did);
   const peer: FoundPeer = {
