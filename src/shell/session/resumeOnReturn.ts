@@ -20,10 +20,14 @@ export function resumeOnReturn(app: App): () => void {
     }, MERGE_MS);
   };
   const whenSeen = () => void (document.hidden || resume());
+  const whenOnline = () => {
+    console.info('[App] network online event fired, resuming gateway');
+    resume();
+  };
   document.addEventListener('visibilitychange', whenSeen);
   addEventListener('pageshow', whenSeen);
   addEventListener('focus', whenSeen);
-  addEventListener('online', resume);
+  addEventListener('online', whenOnline);
   const undo = [
     onWindowEvent('halvex:native-wake', resume),
     services.networkWatchdog.onNetworkChange(({ isOnline }) => {
@@ -33,7 +37,11 @@ export function resumeOnReturn(app: App): () => void {
     }),
     nativeBridge.listen<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => {
       KeepAliveBridge.setAppForeground(isActive);
-      if (isActive) resume();
+      if (!isActive) return;
+      resume();
+      const { session, backgroundNotices } = services;
+      if (session)
+        void backgroundNotices.checkKeepAliveHealth({ gatewayWsUrl: session.gateway.url, myDid: session.identity.did });
     }),
   ];
   return () => {
@@ -41,7 +49,7 @@ export function resumeOnReturn(app: App): () => void {
     document.removeEventListener('visibilitychange', whenSeen);
     removeEventListener('pageshow', whenSeen);
     removeEventListener('focus', whenSeen);
-    removeEventListener('online', resume);
+    removeEventListener('online', whenOnline);
     for (const stop of undo) stop();
   };
 }

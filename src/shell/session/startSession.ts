@@ -7,6 +7,7 @@ import { isNativeShell } from '../../foundation/nativeBridge';
 import { resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
 import { StorageQuota } from '../../foundation/storageQuota';
+import { subscribeLocale } from '../../foundation/translate';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
 import type { App } from '../services';
@@ -38,9 +39,12 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   const link = readOpeningLink(location.href);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);
+  const { host, href } = location;
+  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell(), host, href });
 
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());
+  undo.push(subscribeLocale((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
   // Nothing may be saved any more; what is stored by then is what the other tab left there.
   undo.push(
     crypto.onAccountEnded((gone) => {
@@ -52,6 +56,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   if (signal.aborted) return;
   clearBootReloadFlag();
   const { identity } = account;
+  if (account.spkRotated) console.info('[Halvex] Signed PreKey rotated; will republish on AUTH_OK');
   const quorId = ownQuorId(services, identity.did);
   services.quorIdService.registerQuorId(
     quorId,
