@@ -19,6 +19,7 @@ test.each<[string, OpeningLink | null]>([
   [`${web}/chat/${encodeURIComponent(BEA)}`, chat],
   [`${web}/?source=pwa&chatWith=${BEA}&focusMsgId=7`, { ...chat, focusMsgId: 7 }],
   [`${web}/?chatWith=${GROUP}`, { kind: 'chat', did: GROUP }],
+  [`${web}/?did=${BEA}`, chat],
   [buildInviteUrl(web, BEA, 'Bea', 'bea'), { ...befriend, name: 'Bea' }],
   [`${web}/?code=`, null],
   [`${web}/chat/%E0%A4%A`, null],

@@ -10,12 +10,15 @@ import type { App } from '../services';
 export type OpeningLink =
   { kind: 'befriend'; did: Did; name?: string } | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 
+/** Whom a link is about; only `chatWith` is written today. */
+const SUBJECTS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
+
 /** Everything that a link of ours may carry; what else stands in the address stays there. */
 const OWN_PARAMETERS = [
+  ...SUBJECTS,
   'code',
   'invite',
   'addFriend',
-  'chatWith',
   'msgId',
   'source',
   'type',
@@ -29,7 +32,7 @@ export const readMessageId = (params: URLSearchParams): MessageId | undefined =>
 
 export function readOpeningLink(address: string): OpeningLink | null {
   const { searchParams } = new URL(address);
-  const chatWith = normalizeDid(searchParams.get('chatWith') ?? '');
+  const chatWith = normalizeDid(SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '');
   if (searchParams.has('code') || searchParams.get('invite') === '1' || searchParams.has('addFriend')) {
     const parsed = parseContactInput(address);
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
