@@ -14,7 +14,7 @@ import { ChatListRow } from './ChatListRow';
 import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { hasNobody } from './friends';
+import { hasAsked, hasNobody } from './friends';
 import { LongList } from './LongList';
 import { useIsOnline } from './useIsOnline';
 
@@ -49,6 +49,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
   const requests = useApp((state) => state.friendReqs).filter(awaitsAnswer);
   const archived = useApp(archivedCount);
   const isAlone = useApp(hasNobody);
+  const isWaiting = useApp(hasAsked);
 
   const unreadRows = rows.filter((row) => row.unread > 0);
   const shown = onlyUnread ? unreadRows : rows;
@@ -84,12 +85,14 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
           }}
         />
       )}
-      {requests[0] && (
+      {(requests[0] || (isAlone && isWaiting)) && (
         <FriendRequestsRow
           second={
-            requests.length > 1
-              ? t('chats.pendingWantAdd', { n: requests.length })
-              : t('toast.friendIncoming', { name: displayNickname(requests[0].name) })
+            !requests[0]
+              ? t('friends.waiting')
+              : requests.length > 1
+                ? t('chats.pendingWantAdd', { n: requests.length })
+                : t('toast.friendIncoming', { name: displayNickname(requests[0].name) })
           }
         />
       )}

@@ -1,39 +1,33 @@
 import { UserPlus } from 'lucide-react';
-import { useApp, useStore } from '../../foundation/app';
+import { useStore } from '../../foundation/app';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
-import { FriendRequestsRow } from './FriendRequestsRow';
-import { hasAsked } from './friends';
 
 /** For somebody without friends: how to reach one, and how to be reached. */
 export function FirstFriend() {
   const t = useT();
   const store = useStore();
-  const isWaiting = useApp(hasAsked);
   return (
-    <>
-      {isWaiting && <FriendRequestsRow second={t('friends.waiting')} />}
-      <section className={styles.first}>
-        <div className={styles.text}>
-          <h2>{t('chats.empty')}</h2>
-          <p>{t('chats.emptyOnlyAiHint')}</p>
-        </div>
-        <Button
-          variant="primary"
-          wide
-          icon={<UserPlus size={18} />}
-          onClick={() => {
-            Haptics.light();
-            store.set('showAddFriend', true);
-          }}
-        >
-          {t('chats.addFriendCta')}
-        </Button>
-        <MyCardPanel showsCode />
-      </section>
-    </>
+    <section className={styles.first}>
+      <div className={styles.text}>
+        <h2>{t('chats.empty')}</h2>
+        <p>{t('chats.emptyOnlyAiHint')}</p>
+      </div>
+      <Button
+        variant="primary"
+        wide
+        icon={<UserPlus size={18} />}
+        onClick={() => {
+          Haptics.light();
+          store.set('showAddFriend', true);
+        }}
+      >
+        {t('chats.addFriendCta')}
+      </Button>
+      <MyCardPanel showsCode />
+    </section>
   );
 }

@@ -23,12 +23,8 @@ export function ExpireTimerSheet({ did, onClose }: { did: Did; onClose(): void }
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
   return (
-    <BottomSheet
-      title={t('expire.title')}
-      second={t(contact?.isGroup ? 'expire.groupHint' : 'expire.hint')}
-      flush
-      onClose={onClose}
-    >
+    <BottomSheet title={t('expire.title')} second="QuorBurn Ephemeral Engine" flush onClose={onClose}>
+      <p className={styles.hint}>{t(contact?.isGroup ? 'expire.groupHint' : 'expire.hint')}</p>
       <Options did={did} current={contact?.expireAfterSec ?? 0} />
       <p className={styles.note}>
         <TriangleAlert size={16} aria-hidden="true" /> {t('expire.securityFooter')}
