@@ -16,6 +16,9 @@ export function FriendRequestsSheet({ onClose }: { onClose(): void }) {
   const requests = useApp((state) => state.friendReqs);
   const inbound = requests.filter(awaitsAnswer);
   const outbound = requests.filter((request) => request.direction === 'out');
+  const isEmpty = !inbound.length && !outbound.length;
+  const [hadRequests, setHadRequests] = useState(false);
+  if (!isEmpty && !hadRequests) setHadRequests(true);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
       {inbound.length > 0 && (
@@ -34,9 +37,16 @@ export function FriendRequestsSheet({ onClose }: { onClose(): void }) {
           ))}
         </section>
       )}
-      {!inbound.length && !outbound.length && <Nobody />}
+      {isEmpty && (hadRequests ? <Settled /> : <Nobody />)}
     </BottomSheet>
   );
+}
+
+/** The last one was answered, perhaps by the other side: the new friend is in the list behind the sheet. */
+function Settled() {
+  const close = useCloseLayer();
+  useEffect(close, [close]);
+  return null;
 }
 
 function Nobody() {

@@ -59,6 +59,10 @@ export function followGateway(app: App, run: Run): () => void {
       showPeers([]);
     }, DISCONNECT_GRACE_MS);
   });
+  // The socket notices only later. Should it live on, the next sign of life says so.
+  const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {
+    if (!isOnline) store.set('gatewayStatus', (now) => (now === 'ok' ? 'reconnect' : now));
+  });
   gateway.onRttUpdate(() => {
     reconnected();
     store.set('gatewayStatus', (now) => (now === 'key_fail' ? now : 'ok'));
@@ -90,6 +94,7 @@ export function followGateway(app: App, run: Run): () => void {
 
   return () => {
     clearTimeout(disconnected);
+    stopWatching();
     afterLogin.stop();
     services.outboxSync.cancelOutboxFlush();
   };
