@@ -80,7 +80,7 @@ test('a stranger stands in the list once there is something to read', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'User cccccc', { unconfirmed: true })];
   const names = (conversations: AppState['conversations']) =>
     rowsOf({ contacts, conversations }).map((row) => row.contact.name);
-  expect(names({})).toEqual(['Bea']);
+  expect(names({ [CAL]: [message(T, '', { isSystem: true })] })).toEqual(['Bea']);
   expect(names({ [CAL]: [message(T)] })).toEqual(['User cccccc', 'Bea']);
 });
 

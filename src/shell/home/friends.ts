@@ -23,7 +23,7 @@ export const hasAsked = ({ friendReqs }: Requests): boolean =>
 
 /** Somebody whose app has told this one something, that they type perhaps, but who has not written anything. */
 export const isSilentStranger = ({ did, unconfirmed }: Contact, conversations: Conversations): boolean =>
-  unconfirmed === true && !messagesOf(conversations, did).length;
+  unconfirmed === true && messagesOf(conversations, did).every((message) => message.isSystem);
 
 /** Nothing to list and nothing to search: an assistant is no company. */
 export const hasNobody = ({ contacts, conversations }: Pick<AppState, 'contacts' | 'conversations'>): boolean =>
