@@ -96,10 +96,12 @@ test('whoever is blocked stays so unless the user agrees', async () => {
 });
 
 test('asking somebody who has asked already accepts them', async () => {
-  const { store, actions, sent, opened } = start({ friendReqs: [request(BEA, 'in')] });
-  await actions.sendFriendRequest(BEA);
-  expect([sentTo(sent), opened, store.get().friendReqs]).toEqual([[['accept', BEA]], [BEA], []]);
-  expect(store.get().contacts).toMatchObject([{ did: BEA, name: 'Bea', avatarEmoji: '🐝' }]);
+  for (const contacts of [[], [person(BEA, 'User bbbbbb', { unconfirmed: true })]]) {
+    const { store, actions, sent, opened } = start({ contacts, friendReqs: [request(BEA, 'in')] });
+    await actions.sendFriendRequest(BEA);
+    expect([sentTo(sent), opened, store.get().friendReqs]).toEqual([[['accept', BEA]], [BEA], []]);
+    expect(store.get().contacts).toMatchObject([{ did: BEA, name: 'Bea', avatarEmoji: '🐝', unconfirmed: undefined }]);
+  }
 });
 
 test('what is asked and answered without a connection goes out with the next login, once', async () => {

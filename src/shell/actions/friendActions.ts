@@ -4,7 +4,7 @@ import { parseContactInput } from '../../foundation/contactInput';
 import { didShortCode, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import type { Did, FriendRequest, Identity, PrekeyBundle } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { ensureContact, findContact, updateContact } from '../../messaging/contactList';
+import { findContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
 import {
   buildFriendRequestEnvelope,
@@ -13,6 +13,7 @@ import {
   removeFriendRequest,
   upsertFriendRequest,
 } from '../../messaging/contacts/friendRequests';
+import { confirmContact } from '../../messaging/contacts/isConfirmedPeer';
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
@@ -96,14 +97,10 @@ export function createFriendActions({ store, services }: Deps) {
     markFriendGrace(did);
     const request = requestFrom(did);
     const name = request?.name || codeName(did);
-    // The row that a stranger's message made becomes a friend's.
-    store.set('contacts', (contacts) =>
-      updateContact(
-        ensureContact(contacts, did, name, request?.avatarEmoji),
-        did,
-        ({ unconfirmed: _, ...contact }) => contact,
-      ),
-    );
+    // The row that a stranger's message made becomes a friend's, with the name that the user has just agreed to.
+    const known = findContact(store.get().contacts, did);
+    if (!known || known.unconfirmed)
+      store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: request?.avatarEmoji ?? '🙂' }));
     services.threads.openThread(did);
     const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
     report(await deliver({ ...answered, ...request, direction: 'in' }), 'toast.friendAccepted');
