@@ -136,6 +136,15 @@ describe('publishing the own handle', () => {
     expect(asked).toHaveLength(3);
   });
 
+  test('is not tried again once there is a newer name', async () => {
+    const { service, asked, answers } = open({ '/quorid/register': offline });
+    await service.publishToGateway('me_1', ME, 'Old', '🙂');
+    answers['/quorid/register'] = {};
+    expect(await service.publishToGateway('me_1', ME, 'New', '🙂')).toBe(true);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(asked).toHaveLength(2);
+  });
+
   test('is not tried again when somebody else has it, which the user is told', async () => {
     const page = new EventTarget();
     vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page));

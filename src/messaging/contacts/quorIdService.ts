@@ -72,6 +72,8 @@ const somebody = (user: Omit<UserSearchResult, 'found' | 'isSelf' | 'reason'>, m
 type Deps = { fetch: typeof fetchWithTimeout };
 
 export function createQuorIdService({ fetch }: Deps) {
+  let publications = 0;
+
   const get = (path: string, name: string) =>
     fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, REQUEST_LIMIT_MS);
 
@@ -158,6 +160,7 @@ export function createQuorIdService({ fetch }: Deps) {
     if (!owner || !validate(handle).ok) return false;
     const body = { quor_id: handle, did: owner, nickname: nickname || handle, avatar: avatar || DEFAULT_AVATAR };
     const headers = { 'Content-Type': 'application/json', ...authHeadersForDid(owner) };
+    const own = attempt ? publications : ++publications;
     const options = { method: 'POST', headers, body: JSON.stringify(body) };
     const response = await fetch(`${resolveHttpBase()}/quorid/register`, options, 0).catch(() => null);
     if (response?.ok) {
@@ -168,7 +171,8 @@ export function createQuorIdService({ fetch }: Deps) {
       console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
       dispatchWindowEvent('quorid:conflict', { quorId: handle });
     } else if (attempt < MAX_RETRIES) {
-      const again = () => void publishToGateway(quorId, did, nickname, avatar, attempt + 1);
+      // A new name must not be replaced by the one that was on its way before.
+      const again = () => own === publications && publishToGateway(quorId, did, nickname, avatar, attempt + 1);
       setTimeout(again, RETRY_DELAY_MS * (attempt + 1));
     }
     return false;
