@@ -14,11 +14,13 @@ import {
   encodeSessionNoticeControl,
   encodeTypingControl,
 } from '../foundation/controlMessage';
+import { didFallbackName } from '../foundation/displayNames';
 import { encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage } from '../foundation/records';
 import { stubPage } from '../foundation/testing/stubPage';
 import { keepQuiet } from '../gateway/testing/quiet';
 import type { RelayEnvelope } from '../gateway/wire';
+import { markFriendGrace } from './contacts/friendRequests';
 import type { InboundPorts } from './inboundPorts';
 import { BEA, CAL, GROUP, ME, message, person, T } from './testing/fixtures';
 import { createInboxHarness, type InboxHarness, keyOf, ownerOf } from './testing/inboxHarness';
@@ -159,6 +161,19 @@ describe('what each kind of envelope does', () => {
     await settle();
     expect(confirmed).toContain(arrived.delivery_id);
   });
+});
+
+test('a deleted friend who writes has a name, a stranger has none', async () => {
+  const { store, services, receive, delivery, settle, follower } = open({ contacts: [] });
+  for (const did of [BEA, CAL]) services.quorIdService.registerQuorId(did.slice(-8), did, 'Mum');
+  markFriendGrace(BEA);
+  for (const did of [BEA, CAL]) await receive(delivery(did, text(T, 'hi')));
+  await settle();
+  const names = [store, follower.store].map((tab) => tab.get().contacts.map(({ name }) => name));
+  expect(names).toEqual([
+    ['Mum', didFallbackName(CAL)],
+    ['Mum', didFallbackName(CAL)],
+  ]);
 });
 
 test('strangers who ask again and again do not bring up the sheet each time', async () => {

@@ -11,7 +11,7 @@ import type { CipherEnvelope, Did } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 import { findContact } from './contactList';
 import { isBlocked } from './contacts/blocklist';
-import { parseFriendRequestEnvelope } from './contacts/friendRequests';
+import { hasFriendGrace, parseFriendRequestEnvelope } from './contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from './contacts/inboundFriendRequests';
 import { addUnconfirmed } from './contacts/isConfirmedPeer';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
@@ -137,7 +137,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid, fromMe } = arrival;
     if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid) && !findContact(store.get().contacts, senderDid)) {
-      const known = services.quorIdService.lookupProfile(senderDid);
+      // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
+      const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
       store.set('contacts', (all) => addUnconfirmed(all, senderDid, known?.nickname));
     }
     if (!services.session) throw new Error('Not connected');

@@ -140,8 +140,13 @@ export function loadFriendRequests(): Requests {
 export const saveFriendRequests = (list: Requests): void =>
   void writeLocalJson(FRIEND_REQUESTS_KEY, list.slice(-FRIEND_REQUESTS_MAX_SAVED));
 
+const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
+
 /** Notes when the user last exchanged a request with somebody. */
 export function markFriendGrace(did: Did): void {
   const key = normalizeDid(did);
-  if (key) writeLocalJson(FRIEND_GRACE_KEY, { ...readFields(readLocalJson(FRIEND_GRACE_KEY)), [key]: Date.now() });
+  if (key) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
+
+/** Whether they ever did, though the chat may be deleted by now. */
+export const hasFriendGrace = (did: Did): boolean => Object.hasOwn(loadFriendGrace(), normalizeDid(did));
