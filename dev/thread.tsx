@@ -1,5 +1,5 @@
 /**
- * Start with `npx vite` and open /dev/thread.html. `?theme=light`, `?lang=en` and `?show=group`, `long`, `empty` or `select`
+ * Run `npm run dev` and open /dev/thread.html. `?theme=light`, `?lang=en` and `?show=group`, `long`, `empty` or `select`
  * choose what it shows. Nothing leaves the page.
  */
 import { createRoot } from 'react-dom/client';

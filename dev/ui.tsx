@@ -1,4 +1,4 @@
-/** Start with `npx vite` and open /dev/ui.html. `?theme=light` and `?lang=en` choose what it starts with. */
+/** Run `npm run dev` and open /dev/ui.html. `?theme=light` and `?lang=en` choose what it starts with. */
 import { createRoot } from 'react-dom/client';
 import { LocaleProvider } from '../src/foundation/LocaleProvider';
 import { setLocale } from '../src/foundation/translate';
