@@ -38,7 +38,9 @@ test.each([
   ['no answer', undefined, 'Timed out (6s)'],
 ])('%s is told to the user', async (_what, given, error) => {
   answer = given;
-  expect(await probeGatewayHealth(origin, 100)).toMatchObject({ ok: false, origin, error });
+  // Only where nothing comes may the time run out.
+  const limitMs = given ? 60_000 : 100;
+  expect(await probeGatewayHealth(origin, limitMs)).toMatchObject({ ok: false, origin, error });
 });
 
 test('an address that is none is not asked', async () =>
