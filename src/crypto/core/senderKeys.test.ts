@@ -15,10 +15,14 @@ const createEngine = (random: RandomBytes, seed: string): CryptoEngine => {
   return engine;
 };
 
-type Member = { seed: string; engine: CryptoEngine; shown: Set<string>; waiting: Mail[] };
+type Member = { seed: string; engine: CryptoEngine; shown: Set<string>; waiting: Mail[]; backup?: Backup };
+type Backup = { sessions: string; shown: Set<string> };
 type Mail = { text: string; ciphertext: string };
 
-test('whatever order messages and keys come in, each member reads each text once', { timeout: 3_600_000 }, () => {
+test.each([
+  ['whatever order messages and keys come in, each member reads each text once', false],
+  ['members who were put back in time are understood again after the next change of keys', true],
+])('%s', { timeout: 3_600_000 }, (_, isHarmful) => {
   runSchedules(4, (chance) => {
     const group = SEEDS.map(
       (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
@@ -32,13 +36,17 @@ test('whatever order messages and keys come in, each member reads each text once
     const toOthers = (from: Member, item: { mail?: Mail; key?: string }) => {
       for (const to of group) if (to !== from) inTransit.push({ to, ...item });
     };
+    const write = (member: Member) => {
+      const text = `text ${++texts}`;
+      toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
+    };
     const open = (to: Member, mail: Mail) => {
       try {
         expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
       } catch (error) {
         const { message } = error as Error;
         if (to.shown.has(mail.text)) return;
-        expect(message).toBe('session not established');
+        expect(message).toMatch(isHarmful ? /^(session not|decryption fail)/ : /^session not established$/);
         to.waiting.push(mail);
         return;
       }
@@ -51,11 +59,19 @@ test('whatever order messages and keys come in, each member reads each text once
       to.engine.group_accept_distribution(key);
       for (const late of to.waiting.splice(0)) open(to, late);
     };
+    const restart = (member: Member, sessions: string) => {
+      member.engine = createEngine(chance.bytes, member.seed);
+      member.engine.import_sessions(sessions);
+    };
+    const goBackInTime = (member: Member) => {
+      const { backup } = member;
+      member.backup = { sessions: member.engine.export_sessions(), shown: new Set(member.shown) };
+      if (!backup) return;
+      restart(member, backup.sessions);
+      member.shown = backup.shown;
+    };
     const steps: ((member: Member) => void)[] = [
-      ...Array(4).fill((member: Member) => {
-        const text = `text ${++texts}`;
-        toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
-      }),
+      ...Array(4).fill(write),
       ...Array(6).fill(() => {
         if (!inTransit.length) return;
         const item = inTransit.splice(chance.below(inTransit.length), 1)[0]!;
@@ -70,11 +86,7 @@ test('whatever order messages and keys come in, each member reads each text once
         toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
         toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
       },
-      (member) => {
-        const next = createEngine(chance.bytes, member.seed);
-        next.import_sessions(member.engine.export_sessions());
-        member.engine = next;
-      },
+      (member) => restart(member, member.engine.export_sessions()),
       () => {
         const { to, mail } = inTransit.find((item) => item.mail) ?? {};
         if (!to || !mail) return;
@@ -82,8 +94,17 @@ test('whatever order messages and keys come in, each member reads each text once
         expect(() => to.engine.group_decrypt(changed), changed).toThrow();
       },
     ];
+    if (isHarmful) steps.push(goBackInTime);
     for (let n = 0; n < 80; n++) chance.pick(steps)(chance.pick(group));
 
+    if (isHarmful) {
+      while (inTransit.length) deliver(inTransit.pop()!);
+      for (const member of group) {
+        member.waiting = [];
+        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, 9) });
+        write(member);
+      }
+    }
     // Asked for it, each sends the key once more.
     for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
     while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
