@@ -13,7 +13,7 @@ const codecs: { [K in Kind]: Codec<Kinds[K]> } = { peer: peerCodec, own: ownKeyC
 /** A record's name is its kind and its key. The text is made when it is first asked for. */
 type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
 
-export const STATE_VERSION = 1;
+const STATE_VERSION = 1;
 
 export function joinRecords(records: Iterable<readonly [name: string, text: string]>): string {
   let members = '';
