@@ -38,6 +38,8 @@ const records = storedRecords<Contact>(
     unconfirmed: whenTrue,
   },
   (contact) => contact.did,
+  // One tab may have seen no more than a message of somebody whom another has just made a friend.
+  (joined, mine, theirs) => ({ ...joined, unconfirmed: mine.unconfirmed && theirs.unconfirmed }),
 );
 
 export const joinContacts = records.join;

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { writeLocalJson } from '../../foundation/localStore';
 import type { FriendRequest } from '../../foundation/records';
 import { stubPage } from '../../foundation/testing/stubPage';
-import { BEA, CAL, GROUP } from '../testing/fixtures';
+import { joinContacts } from '../contactStore';
+import { BEA, CAL, GROUP, person } from '../testing/fixtures';
 import { BLOCKLIST_KEY, blockPeer, isBlocked, loadBlocklist, saveBlocklist, unblockPeer } from './blocklist';
 import {
   buildFriendRequestEnvelope,
@@ -41,6 +42,15 @@ describe('blocklist', () => {
     writeLocalJson(BLOCKLIST_KEY, 'nonsense');
     expect(loadBlocklist()).toEqual([]);
   });
+});
+
+test('whom one tab knows as a friend is no stranger because another has only seen them write', () => {
+  const [friend, stranger] = [person(BEA, 'Bea'), person(BEA, 'User bbbbbb', { unconfirmed: true })];
+  for (const [theirs, mine] of [
+    [friend, stranger],
+    [stranger, friend],
+  ] as const)
+    expect(joinContacts([], [theirs], [mine])[0]?.unconfirmed).toBeUndefined();
 });
 
 describe('friend requests', () => {
