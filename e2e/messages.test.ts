@@ -126,6 +126,9 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
 
 test('a disk that is slow or fails, and a page that dies while messages arrive, lose nothing', async () => {
   const all = numbered('hard', 6);
+  const unread = async () =>
+    (await appIn(ben.page)).evaluate(({ store }) => Object.values(store.get().unreadByDid).reduce((a, b) => a + b, 0));
+  const unreadBefore = await unread();
   await ben.page.close();
   await send(ada.page, all[0]!);
   const blocker = await ben.context.newPage();
@@ -164,6 +167,7 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
     await reopen(ben);
   }
   await eventually(lastTexts(ben.page, 6)).toEqual(all);
+  await eventually(unread).toBe(unreadBefore + 6);
 
   // Nothing can be read: the app must not start empty and keep that.
   await ben.context.addInitScript(() => {

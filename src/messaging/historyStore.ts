@@ -99,20 +99,25 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /**
      * Writes the threads that changed and looks again at those in `alsoRead`, which another tab wrote. Resolves with all
-     * conversations as they are now: the same object, unless another tab changed something.
+     * conversations as they are now: the same object, unless another tab changed something. Unread counts are written with the
+     * messages that they count or not at all, whenever the page ends.
      */
-    saveConversations: (conversations: Conversations, alsoRead: Iterable<Did> = []): Promise<Conversations> =>
+    saveConversations: (
+      conversations: Conversations,
+      alsoRead: Iterable<Did> = [],
+      unreadByDid?: UnreadCounts,
+    ): Promise<Conversations> =>
       next(async () => {
         const before = known;
         if (!before) throw new Error('The stored conversations are not loaded');
         const mine = normalizeConversations(conversations);
         const changed = Object.keys({ ...before, ...mine }).filter((did) => mine[did] !== before[did]);
         const dids = [...new Set([...changed, ...alsoRead])];
-        if (!dids.length) return conversations;
+        if (!dids.length && !unreadByDid) return conversations;
 
         let joined = conversations;
         const written: Record<Did, Conversations[Did]> = {};
-        await kv.updateMany(dids.map(threadKey), (records) =>
+        const joinThreads = (records: KvRecords): [KvRecordKey, unknown][] =>
           dids.map((did) => {
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
             const thread = joinThread(before[did], theirs, mine[did]);
@@ -120,8 +125,12 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
             if (theirs || thread) written[did] = thread ?? [];
             return [threadKey(did), thread ? toStoredThread(thread) : null];
-          }),
-        );
+          });
+        await kv.updateMany([...dids.map(threadKey), UNREAD_KEY], (records) => [
+          ...joinThreads(records),
+          [UNREAD_KEY, unreadByDid && unread.merge(unreadByDid, records.get(UNREAD_KEY))],
+        ]);
+        if (unreadByDid) unread.wrote(unreadByDid);
         known &&= normalizeConversations(joined);
         if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);
         return joined;

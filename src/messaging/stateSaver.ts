@@ -56,15 +56,16 @@ export function createStateSaver({ store, historyStore }: Deps) {
   }
 
   async function saveConversations() {
-    const { conversations } = store.get();
-    if (conversations === saved.conversations && !staleThreads.size) return;
+    const { conversations, unreadByDid } = store.get();
+    if (conversations === saved.conversations && !staleThreads.size)
+      return saveMap('unreadByDid', historyStore.saveUnread);
     const alsoRead = [...staleThreads];
     staleThreads.clear();
-    const joined = await historyStore.saveConversations(conversations, alsoRead).catch((error) => {
+    const joined = await historyStore.saveConversations(conversations, alsoRead, unreadByDid).catch((error) => {
       for (const did of alsoRead) staleThreads.add(did);
       throw error;
     });
-    saved.conversations = joined;
+    Object.assign(saved, { conversations: joined, unreadByDid });
     store.set('conversations', (now) => joinConversations(conversations, joined, now));
   }
 
@@ -82,12 +83,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     const stored = waiting;
     waiting = [];
     try {
-      await Promise.all([
-        saveConversations(),
-        saveContacts(),
-        saveMap('unreadByDid', historyStore.saveUnread),
-        saveMap('drafts', historyStore.saveDrafts),
-      ]);
+      await Promise.all([saveConversations(), saveContacts(), saveMap('drafts', historyStore.saveDrafts)]);
       for (const then of stored) then();
     } catch (error) {
       console.error('[StateSaver] not saved, trying again', error);

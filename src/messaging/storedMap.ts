@@ -10,6 +10,9 @@ export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
   /** Writes what this tab changed since it first loaded or last saved. Before that it is nothing. */
   save(map: DidMap<V>): Promise<void>;
+  /** The same for a transaction of the caller's: what to write in place of `stored`. Call `wrote` once it has ended. */
+  merge(map: DidMap<V>, stored: unknown): DidMap<V> | undefined;
+  wrote(map: DidMap<V>): void;
   /** Forgets what was loaded: nothing is written any more until the next load. */
   forget(): void;
 };
@@ -18,7 +21,14 @@ export type StoredMap<V> = {
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
   const next = inTurn();
+  const merge: StoredMap<V>['merge'] = (map, stored) =>
+    before ? applyOwnChanges(before, normalize(map), normalize(stored)) : undefined;
+  const wrote = (map: DidMap<V>) => {
+    before &&= normalize(map);
+  };
   return {
+    merge,
+    wrote,
     async load() {
       const loaded = normalize(await kv.get(key));
       before ??= loaded;
@@ -26,11 +36,8 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
     },
     save: (map) =>
       next(async () => {
-        const known = before;
-        if (!known) return;
-        const mine = normalize(map);
-        await kv.update(key, (stored) => applyOwnChanges(known, mine, normalize(stored)));
-        before &&= mine;
+        await kv.update(key, (stored) => merge(map, stored));
+        wrote(map);
       }),
     forget() {
       before = null;

@@ -18,38 +18,35 @@ export function createDrafts({ store }: { store: Store }) {
   let waiting: { did: Did; text: string; timer: ReturnType<typeof setTimeout> } | null = null;
 
   function keep(did: Did, text: string) {
-    const { drafts } = store.get();
-    const others = removeDidEntry(drafts, did);
-    const next = text.trim() ? { ...others, [normalizeDid(did) || did]: text } : others;
-    store.set('drafts', next);
-  }
-
-  function stopWaiting() {
-    clearTimeout(waiting?.timer);
-    waiting = null;
-    globalThis.removeEventListener?.('pagehide', settle);
+    store.set('drafts', (drafts) => {
+      const others = removeDidEntry(drafts, did);
+      return text.trim() ? { ...others, [normalizeDid(did) || did]: text } : others;
+    });
   }
 
   function settle() {
     if (!waiting) return;
-    const { did, text } = waiting;
-    stopWaiting();
+    const { did, text, timer } = waiting;
+    clearTimeout(timer);
+    waiting = null;
     keep(did, text);
   }
 
   return {
     /** Keeps it now. An empty text removes the draft. */
     flushDraftForDid(did: Did, text: string): void {
-      if (waiting && normalizeDid(waiting.did) === normalizeDid(did)) stopWaiting();
+      if (waiting && normalizeDid(waiting.did) === normalizeDid(did)) {
+        clearTimeout(waiting.timer);
+        waiting = null;
+      }
       settle();
       if (did) keep(did, text);
     },
-    /** Keeps it once typing pauses, or the page is closed. */
+    /** Keeps it once typing pauses. */
     scheduleDraftSave(did: Did, text: string): void {
       if (waiting && normalizeDid(waiting.did) !== normalizeDid(did)) settle();
-      stopWaiting();
+      if (waiting) clearTimeout(waiting.timer);
       waiting = { did, text, timer: setTimeout(settle, SAVE_DELAY_MS) };
-      globalThis.addEventListener?.('pagehide', settle);
     },
     /** For a session that is about to end. */
     settle,
