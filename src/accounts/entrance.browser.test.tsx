@@ -70,7 +70,8 @@ function openGate({ account = null as VaultHints | null, props = {} } = {}) {
 }
 
 test('a handle is checked while it is typed, and an answer that comes late is not taken for the next one', async () => {
-  const { question, tried } = openGate();
+  const { question, tried } = openGate({ account: { ...ANN, nickname: ANN.quorId } });
+  await button('Create New Account').click();
   const [field, next] = [page.getByLabelText('QuorID Username'), button('Next: name and password')];
   await userEvent.type(field, 'A-n N');
   await expect.element(field).toHaveValue('ann');
@@ -218,6 +219,8 @@ test('the welcome turns its slides and goes on by itself, once', async () => {
 
 test('every screen passes the rules of WCAG in both themes', async () => {
   async function check(what: string) {
+    // On a gradient axe measures no contrasts.
+    document.querySelector('main')!.style.background = 'var(--ground)';
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;
       await Promise.allSettled(
@@ -249,5 +252,6 @@ test('every screen passes the rules of WCAG in both themes', async () => {
   await check('handle');
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Confirm Password')).toBeVisible();
+  await expect.element(page.getByText('@ann leaves this device')).toBeVisible();
   await check('password');
 });
