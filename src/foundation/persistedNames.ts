@@ -22,7 +22,6 @@ export const LOCAL_KEYS = {
   halvex_native_bio_sealed_v1: ['crypto/vault: the phone’s key store holds the vault password', 'clear'],
   halvex_vault_bio_bridge_v1: ['crypto/vault: older form', 'clear'],
   halvex_device_secret_seed_v1: ['crypto/vault: older form', 'clear'],
-  halvex_unlocked_session_v2: ['crypto/vault: the open session', 'clear'],
   halvex_persistent_session_v2: ['crypto/vault: the open session, across restarts', 'clear'],
   quor_vault_persistent_session_v1: ['crypto/vault: older form', 'clear'],
   halvex_app_lock_v1: ['crypto/vault: app lock', 'clear'],
@@ -74,6 +73,7 @@ export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
 export const SESSION_KEYS = {
   halvex_boot_reload_v1: ['shell: reloaded once after a failed start', 'clear'],
   halvex_app_unlock_v1: ['crypto/vault: app lock was opened', 'clear'],
+  halvex_unlocked_session_v2: ['older versions: the open vault', 'clear'],
 } as const satisfies Record<string, Row>;
 
 /** Indexed databases. */

@@ -31,14 +31,15 @@ const copyOf = (quorId: string, password = 'secret') => fetchCloudCopy({ httpBas
 function createDevice() {
   const { port, device } = createFakePort();
   const clock = { ms: 1_700_000_000_000 };
-  const network = { isUp: true, requests: 0, onRequest: () => {} };
+  const network = { isUp: true, answer: null as Response | null, requests: 0, onRequest: () => {} };
   const vault = createAccountVault({
     port,
     now: () => clock.ms,
-    fetch: (...args) => {
+    async fetch(...args) {
       network.requests++;
       network.onRequest();
-      return network.isUp ? fetchWithTimeout(...args) : Promise.reject(new TypeError('offline'));
+      if (!network.isUp) throw new TypeError('offline');
+      return network.answer ?? fetchWithTimeout(...args);
     },
   });
   return { vault, device, clock, network };
@@ -83,6 +84,13 @@ test('a weak password or a broken phrase changes nothing', async () => {
   await expect(vault.createAndLockVault(generate12Words(), 'ann', 'Ann', ' 12345 ')).rejects.toThrow('6 characters');
   await expect(vault.createAndLockVault('no phrase', 'ann', 'Ann', 'secret')).rejects.toThrow();
   expect(localStorage).toHaveLength(0);
+});
+
+test('what older versions left open is gone once the page has loaded', () => {
+  localStorage.setItem('halvex_device_secret_seed_v1', 'seed');
+  sessionStorage.setItem('halvex_unlocked_session_v2', 'phrase');
+  createDevice();
+  expect([localStorage.length, sessionStorage.length]).toEqual([0, 0]);
 });
 
 test('an account without a phrase shows its private key, and is not copied to the gateway', async () => {
@@ -227,6 +235,9 @@ test("without those the gateway's copy brings them, and is not replaced before i
   device.contacts = [eve];
   expect(await vault.syncCloudVault()).toBe(false);
   network.isUp = true;
+  network.answer = new Response('<h1>Welcome to our hotel</h1>');
+  expect(await vault.syncCloudVault()).toBe(false);
+  network.answer = null;
   await vault.syncCloudVault();
   expect(device.contacts).toEqual([bob, eve]);
   expect(await copyOf(handle)).toMatchObject({ contacts: [bob, eve] });

@@ -7,7 +7,7 @@ import { normalizeQuorId } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readLocal, removeLocal, writeLocal } from '../../foundation/localStore';
 import { resolveHttpBase } from '../../foundation/origin';
-import type { LocalKey } from '../../foundation/persistedNames';
+import type { LocalKey, SessionKey } from '../../foundation/persistedNames';
 import type { Contact, Did } from '../../foundation/records';
 import { StorageQuota } from '../../foundation/storageQuota';
 import { dispatchWindowEvent, onWindowEvent } from '../../foundation/windowEvents';
@@ -40,6 +40,7 @@ const OLD_KEYS: readonly LocalKey[] = [
   'halvex_persistent_session_v2',
   'quor_vault_persistent_session_v1',
 ];
+const OLD_SESSION_KEY: SessionKey = 'halvex_unlocked_session_v2';
 
 /** What the vault needs of the directory, the profile and the contact list. */
 export type AccountPort = {
@@ -85,6 +86,11 @@ export function createAccountVault({
     for (const stop of stopListening) stop();
     stopListening = [];
     for (const key of OLD_KEYS) removeLocal(key);
+    try {
+      sessionStorage.removeItem(OLD_SESSION_KEY);
+    } catch {
+      // Nothing was kept.
+    }
   }
 
   function lock(isAutoLock = false): void {
@@ -204,6 +210,9 @@ export function createAccountVault({
     touchActivity();
     return session && { ...session.data };
   }
+
+  // Every page load starts locked, whatever an older version left open.
+  close();
 
   return {
     hasVault,

@@ -71,8 +71,10 @@ export async function fetchCloudCopy(
   if (!answer) return 'unreachable';
   if (!answer.ok) return REFUSALS[answer.status] ?? 'unreachable';
   const fields = readFields(await answer.json().catch(() => null));
-  const blob = readText(fields?.encrypted_blob);
-  if (fields?.ok !== true || !blob) return 'invalid';
+  // The page of a hotel's network, or of a proxy, says nothing about the copy.
+  if (!fields) return 'unreachable';
+  const blob = readText(fields.encrypted_blob);
+  if (fields.ok !== true || !blob) return 'invalid';
   const account = await decryptMigrationPayload(blob, password).catch(() => null);
   if (!account) return 'invalid';
   const { mnemonic, nickname = readTrimmed(fields.nickname, 100) } = account;
