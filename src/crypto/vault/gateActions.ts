@@ -14,12 +14,7 @@ import type { AccountVault } from './AccountVault';
 import { markAppUnlocked } from './appLock';
 import type { NoCloudCopy } from './cloudCopy';
 import type { ArrivingAccount, InstallAccount } from './installAccount';
-import {
-  type CarriedContact,
-  decryptMigrationPayload,
-  isEncryptedPayload,
-  type ParsedMigration,
-} from './migrationLink';
+import { decryptMigrationPayload, isEncryptedPayload, type ParsedMigration } from './migrationLink';
 import type { VaultData } from './vaultRecord';
 
 export type GateRefusal = { error: string | null; haptic: 'warning' | null };
@@ -33,8 +28,6 @@ export type RestoreInput = Passwords & {
   /** The one found for the phrase, else the one typed. */
   quorId: string;
   nickname: string;
-  /** Those that came with the phrase in a scanned or pasted link. */
-  contacts?: readonly CarriedContact[] | null;
 };
 
 const VAULT_ERRORS: Readonly<Record<string, TextKey>> = {
@@ -128,8 +121,8 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     if (!available && reason !== 'self')
       return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
     const nickname = input.nickname.trim() || link.nickname;
-    const contacts = input.contacts ?? link.contacts;
-    return install({ secret, quorId, nickname, password: input.password, contacts }, 'vault.restoreFailed');
+    const { password } = input;
+    return install({ secret, quorId, nickname, password, contacts: link.contacts }, 'vault.restoreFailed');
   }
 
   return {
