@@ -47,7 +47,8 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     mode: hasVault ? 'unlock' : 'create_account',
     password: '',
     confirmPassword: '',
-    nickname: vaultHints?.nickname ?? '',
+    // A name that only repeats the old account's handle is none.
+    nickname: vaultHints && vaultHints.nickname !== vaultHints.quorId ? vaultHints.nickname : '',
     showPassword: false,
     error: null,
     notice: null,
@@ -128,6 +129,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
         legacyOpen: true,
         manualRestoreQuorId: vaultHints?.quorId ?? '',
         password: '',
+        confirmPassword: '',
         error: null,
       }),
 

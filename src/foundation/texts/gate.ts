@@ -31,6 +31,10 @@ export const gate = {
   ],
   quorIdGuessed: ['当前离线，联网后会再确认是否可用', 'You are offline. It will be checked once you are back'],
   notLoaded: ['加载失败，请检查网络后重试', 'This could not be loaded. Check your network and try again'],
+  replacesAccount: [
+    '@{id} 将从此设备移除。要再次登录，需要它的 QuorID 和密码，或 12 位助记词',
+    '@{id} leaves this device. To come back to it, you need its QuorID and password, or its 12 words',
+  ],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号，请在下方设置新密码',
