@@ -17,7 +17,10 @@ await build({
   publicDir: false,
   logLevel: 'warn',
   // Where a file finds the project from: what they import lies as deep as they do.
-  define: { 'import.meta.dirname': JSON.stringify(join(root, 'bench')) },
+  define: {
+    'import.meta.dirname': JSON.stringify(join(root, 'bench')),
+    'import.meta.url': JSON.stringify(pathToFileURL(join(root, 'bench', 'index.ts')).href),
+  },
   build: {
     ssr: true,
     outDir,
