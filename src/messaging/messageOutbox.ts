@@ -10,7 +10,7 @@ import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../foundatio
 import { setOutgoingStatus } from './conversations';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 import type { GroupSending } from './sendingPorts';
-import type { Session } from './session';
+import { isConnected, type Session } from './session';
 import type { StateSaver } from './stateSaver';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
@@ -55,11 +55,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const isReady = () => {
-    // A tab that sends through another one can always do so; the state says whether that one is connected.
-    const { isCryptoLeader, gatewayStatus } = store.get();
-    return services.session?.gateway.isReady() === true && (isCryptoLeader || gatewayStatus !== 'reconnect');
-  };
+  const isReady = () => isConnected(store.get(), services.session);
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);

@@ -197,6 +197,11 @@ test('others send the same way, and may choose not to wait for a connection', as
   expect(decodeEnvelope(rows(CAL)[0]!.text).forward).toEqual({ senderName: 'Bea' });
   world.isReady = false;
   expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
+  // The leading tab, through which this one sends, has lost its connection.
+  Object.assign(world, { isReady: true });
+  store.set('isCryptoLeader', false);
+  store.set('gatewayStatus', 'reconnect');
+  expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(deliver).toHaveBeenCalledTimes(1);
   expect(await send(GROUP, { body: 'hi' })).toBe('refused');

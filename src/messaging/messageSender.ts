@@ -27,7 +27,7 @@ import { sharedIdOf } from './messageReducers';
 import type { NetworkWatchdog } from './networkWatchdog';
 import type { Assistant, GroupSending } from './sendingPorts';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
-import type { Session } from './session';
+import { isConnected, type Session } from './session';
 import { emptyComposer } from './state';
 import { clockTimeLabel } from './timeLabels';
 
@@ -120,7 +120,7 @@ export function createMessageSender(deps: Deps) {
 
   async function deliver(me: Identity, thread: Contact, { id, text }: ChatMessage, waits = true): Promise<Delivery> {
     const { session, groupSending, networkWatchdog, messageOutbox } = services;
-    const [did, isReady] = [thread.did, session?.gateway.isReady() === true];
+    const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
       setStatus(did, id, 'sent');
       return { outcome: 'sent' };

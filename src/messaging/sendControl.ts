@@ -2,15 +2,17 @@
  * Control traffic to one person: encrypted like a message, but it wakes nobody. Here it is decided what happens without a
  * connection: what changes a conversation waits for the next one, what is only true at the moment is dropped.
  */
+import type { Store } from '../foundation/app';
 import { type PeerControl, parsePeerControl } from '../foundation/controlMessage';
 import type { Did, MessageId } from '../foundation/records';
 import type { Delivery, MessageOutbox } from './messageOutbox';
-import type { Session } from './session';
+import { isConnected, type Session } from './session';
 
 const WAITING_KINDS: readonly PeerControl['kind'][] = ['react', 'recall', 'edit', 'expire'];
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
 type Deps = {
+  store: Store;
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null;
     messageOutbox: Pick<MessageOutbox, 'deliver'>;
@@ -21,7 +23,7 @@ type Deps = {
 /** Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. */
 export type SendControl = (peerDid: Did, text: string) => Promise<Delivery>;
 
-export function createSendControl({ services, nextMessageId }: Deps): SendControl {
+export function createSendControl({ store, services, nextMessageId }: Deps): SendControl {
   return async (peerDid, text) => {
     const control = parsePeerControl(text);
     if (WAITING_KINDS.some((kind) => kind === control?.kind))
@@ -33,7 +35,7 @@ export function createSendControl({ services, nextMessageId }: Deps): SendContro
         notify: false,
       });
     const { session } = services;
-    if (!session?.gateway.isReady()) return { outcome: 'failed' };
+    if (!session || !isConnected(store.get(), session)) return { outcome: 'failed' };
     try {
       const envelope = await session.crypto.encrypt(peerDid, text);
       const isAccepted = await session.gateway.deliverEnvelope({ ...envelope, notify: false });

@@ -1,9 +1,19 @@
 /** What is connected right now: the clients of one start-up run and whose account it is. */
 import type { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
+import type { AppState } from '../foundation/app';
 import type { Identity } from '../foundation/records';
 import type { GatewayClient } from '../gateway/GatewayClient';
 
 export type Session = { crypto: CryptoWorkerClient; gateway: GatewayClient; identity: Identity };
+
+/**
+ * Whether what is sent now leaves now. A tab that sends through another one can always do so; the state says whether that one is
+ * connected.
+ */
+export const isConnected = (
+  { isCryptoLeader, gatewayStatus }: Pick<AppState, 'isCryptoLeader' | 'gatewayStatus'>,
+  session: { gateway: Pick<GatewayClient, 'isReady'> } | null,
+): boolean => session?.gateway.isReady() === true && (isCryptoLeader || gatewayStatus !== 'reconnect');
 
 declare module '../foundation/app' {
   interface Services {

@@ -80,7 +80,7 @@ export function createServices(store: Store): Services {
     }),
     messageOutbox: createMessageOutbox({ ...app, ...queueing }),
     outboxSync: createOutboxSync(app),
-    sendControl: createSendControl({ services, nextMessageId }),
+    sendControl: createSendControl({ ...app, nextMessageId }),
     messageSender: createMessageSender({
       ...app,
       now,

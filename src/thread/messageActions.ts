@@ -19,6 +19,7 @@ import { draftFor } from '../messaging/historyStore';
 import type { Delivery } from '../messaging/messageOutbox';
 import { messagePreviewText } from '../messaging/messagePreviewText';
 import { findMessage, sharedIdOf } from '../messaging/messageReducers';
+import { isConnected } from '../messaging/session';
 import { emptyComposer } from '../messaging/state';
 import { canForward } from './messageRules';
 
@@ -115,7 +116,7 @@ export function createMessageActions(deps: Deps) {
       hasFailed ||= outcome === 'failed';
     }
     if (hasFailed)
-      complain(from, services.session?.gateway.isReady() ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
+      complain(from, isConnected(store.get(), services.session) ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
     else if (sendable.length) toast(sendable.length > 1 ? 'toast.batchForwardDone' : 'toast.forwarded');
   }
 
