@@ -59,6 +59,8 @@ export class GatewayClient {
     this.proxy = createGatewayProxyCoordinator({
       ports,
       role: () => this.currentRole,
+      isReady: () => this.connection.isReady(),
+      onLeaderReady: () => this.callbacks.onAuthOk?.(),
       serve: (request) => this.serve(request),
     });
     this.setRole(role);

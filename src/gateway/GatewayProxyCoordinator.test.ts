@@ -77,6 +77,17 @@ describe('a tab without a connection', () => {
     expect(await upload).toBe(sha256Hex(utf8(atob(blob))));
   });
 
+  test('gets the answers to its own requests, even if another tab asks at the same moment', async () => {
+    const { alice } = await setUp();
+    const pictures = ['one', 'two'].map((text) => toBase64(utf8(text)));
+    const uploads = pictures.map((picture) => {
+      const tab = tabs.open(alice, url, { role: 'follower', now: () => 0 });
+      tab.connect();
+      return tab.putBlob(picture);
+    });
+    expect(await Promise.all(uploads)).toEqual([sha256Hex('one'), sha256Hex('two')]);
+  });
+
   test('hears that the leader is offline, and what the gateway refuses', async () => {
     const { leader, follower, write } = await setUp();
     const tab = follower();

@@ -2,6 +2,7 @@
  * Lets tabs without a connection use the leading tab's, over a broadcast channel. A request stays with the tab that made it
  * until the answer says that the gateway has it; a new leader is asked again, and a tab that takes the lead serves itself.
  */
+import { randomHex } from '../foundation/bytes';
 import { readFields } from '../foundation/readers';
 import { translate } from '../foundation/translate';
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
@@ -49,12 +50,18 @@ export type GatewayProxyCoordinator = ReturnType<typeof createGatewayProxyCoordi
 type Deps = {
   ports: Pick<GatewayPorts, 'openChannel' | 'now' | 'setTimer'>;
   role(): GatewayRole;
+  /** Whether this tab's own connection is logged in. */
+  isReady(): boolean;
+  /** The leading tab is logged in again. */
+  onLeaderReady(): void;
   /** Does with this tab's own connection what the request says, and answers when it is done. */
   serve(request: GatewayRequest): Promise<GatewayAnswer>;
 };
 
-export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
+export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, serve }: Deps) {
   const proxyPending = new Map<string, Pending>();
+  /** Two tabs may ask for the first time at the same moment, and all of them hear every answer. */
+  const tabId = randomHex(8);
   let proxyReqSeq = 0;
   let channel: TabChannel | null = null;
   /** As far as this tab has heard. */
@@ -82,8 +89,9 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
     if (!pending) return;
     pending.stopTimer();
     if (answer.ok && answer.sent === false) return;
-    if (answer.error === NOT_READY) isLeaderReady = false;
-    proxyPending.delete(id);
+    const isNotReady = answer.error === NOT_READY;
+    if (isNotReady) isLeaderReady = false;
+    if (!isNotReady || !isKept(pending.request)) proxyPending.delete(id);
     pending.resolve(answer);
   }
 
@@ -99,23 +107,38 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
     reply(await serve(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
   }
 
-  function onMessage({ data }: { data: unknown }) {
-    const message = readFields(data) as GatewayProxyMessage | null;
-    if (message?.type === 'gw_leader' || message?.type === 'gw_ready') isLeaderReady = true;
-    if (message?.type === 'gw_out' && role() === 'leader') {
+  const announceLogin = () => channel?.postMessage({ type: 'gw_ready' });
+
+  function hearAsLeader(message: GatewayProxyMessage) {
+    if (message.type === 'gw_out') {
       const { type: _type, id, ...request } = message;
       void handleProxyOutbound(id, request as GatewayRequest);
-    } else if (message?.type === 'gw_result' && role() === 'follower') handleProxyResult(message.id, message);
-    else if (message?.type === 'gw_leader' && role() === 'follower')
+    }
+    // From a tab that was frozen and does not know yet that it no longer leads: it speaks of its own connection.
+    if (message.type === 'gw_result' && message.error === NOT_READY && isReady()) announceLogin();
+  }
+
+  function hearAsFollower(message: GatewayProxyMessage) {
+    if (message.type === 'gw_result') handleProxyResult(message.id, message);
+    if (message.type === 'gw_leader')
       // Everything but a group commit may arrive twice without harm.
       for (const [id, pending] of proxyPending) if (pending.request.kind !== 'group_commit') ask(id, pending);
+    if (message.type === 'gw_ready' && !isLeaderReady) {
+      isLeaderReady = true;
+      onLeaderReady();
+    }
+  }
+
+  function onMessage({ data }: { data: unknown }) {
+    const message = readFields(data) as GatewayProxyMessage | null;
+    if (message) (role() === 'leader' ? hearAsLeader : hearAsFollower)(message);
   }
 
   return {
     /** The answer says what became of the request. Fails when nobody answers. */
     postProxy: (request: GatewayRequest): Promise<GatewayAnswer> =>
       new Promise((resolve, reject) => {
-        const id = `gwp-${ports.now()}-${++proxyReqSeq}`;
+        const id = `gwp-${ports.now()}-${tabId}-${++proxyReqSeq}`;
         const pending: Pending = { request, resolve, reject, stopTimer: () => {} };
         proxyPending.set(id, pending);
         ask(id, pending);
@@ -134,7 +157,7 @@ export function createGatewayProxyCoordinator({ ports, role, serve }: Deps) {
 
     isLeaderReady: () => isLeaderReady,
 
-    announceLogin: () => channel?.postMessage({ type: 'gw_ready' }),
+    announceLogin,
 
     /** This tab leads now: it serves its own requests, and tells the others whom to ask. */
     takeLead() {

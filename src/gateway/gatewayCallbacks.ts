@@ -14,7 +14,7 @@ export type GatewayCallbacks = {
   onPeersUpdate?(onlineDids: Did[], presence: PeerPresence[]): void;
   onPeerOnline?(did: Did): void;
   onPeerOffline?(did: Did): void;
-  /** Logged in; for a follower once after each `connect`. */
+  /** Logged in; for a follower after each `connect`, and when the leader is back after `isReady` said no. */
   onAuthOk?(): void;
   /** The connection broke by itself. */
   onDisconnected?(): void;

@@ -85,11 +85,11 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       const { myQuorId, myIdentity } = store.get();
       const nickname = myIdentity?.nickname ?? identity.nickname;
       void quorIdService.publishToGateway(myQuorId, identity.did, nickname, profileStore.load().avatarEmoji);
+      services.outboxSync.scheduleOutboxFlush();
       // The tab with the connection tells the others how it is.
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
 
-      services.outboxSync.scheduleOutboxFlush();
       session.gateway.publishBundle(run.bundle);
       void publishFreshBundle().then(() => later(800, publishFreshBundle));
       void checkOwnPrekeys();
