@@ -176,8 +176,8 @@ test('a deleted friend who writes has a name, a stranger has none', async () => 
   ]);
 });
 
-test('strangers who ask again and again do not bring up the sheet each time', async () => {
-  const { store, receive, delivery, told } = open();
+test('strangers who ask again and again do not bring up the sheet each time, but the toast leads there', async () => {
+  const { store, receive, delivery, told, world } = open();
   const openings: boolean[] = [];
   for (const waitMs of [0, 1_000, 60_000]) {
     vi.setSystemTime(Date.now() + waitMs);
@@ -187,6 +187,8 @@ test('strangers who ask again and again do not bring up the sheet each time', as
     store.set('showFriendReqs', false);
   }
   expect([openings, told.length]).toEqual([[true, false, true], 3]);
+  world.pressToast?.();
+  expect(store.get().showFriendReqs).toBe(true);
 });
 
 test('signals change the same in the tab that receives them and in the one that follows', async () => {

@@ -39,6 +39,8 @@ function createTab(state: Partial<AppState>) {
   const nextMessageId = createMessageClock(now);
   const world = {
     isOnline: true,
+    /** What the last toast offers. */
+    pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
       if (fails) throw new Error(fails as string);
       return {
@@ -90,7 +92,10 @@ function createTab(state: Partial<AppState>) {
       forgetEnvelopes: async () => {},
       deliver: ({ conversationId, text }: { conversationId: Did; text: string }) => send(conversationId, text),
     },
-    toast: (text: string) => void told.push(text),
+    toast(text: string, _ms?: number, action?: { onPress(): void }) {
+      told.push(text);
+      world.pressToast = action?.onPress;
+    },
     incoming: {
       bumpUnread: (did: Did) => store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 })),
       markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
