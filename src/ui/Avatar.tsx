@@ -4,12 +4,12 @@ import { classes } from './classes';
 import { PresenceDot } from './PresenceDot';
 
 export type AvatarProps = {
-  /** Gives the initials, and the colour when `seed` is missing. */
+  /** Gives the letter, and the colour when `seed` is missing. */
   name: string;
   /** Keeps the colour when the name changes; a DID, for example. */
   seed?: string;
   emoji?: string | null;
-  /** The picture's address. While it is missing or cannot be loaded, the emoji or the initials show. */
+  /** The picture's address. While it is missing or cannot be loaded, the emoji or the letter shows. */
   src?: string | null;
   /** In px. */
   size?: number;
@@ -26,16 +26,17 @@ function hueOf(seed: string): number {
   return sum % HUES;
 }
 
-const segments = new Intl.Segmenter();
-/** Lists draw many: only what may be longer than one unit is worth the slow way. */
-const firstLetter = (word: string) =>
-  /^\w(?!\p{M})/u.test(word) ? word[0]! : (segments.segment(word)[Symbol.iterator]().next().value?.segment ?? '');
+/** The letter's height, as a part of the frame's. */
+const AVATAR_LETTER_RATIO = 0.42;
+const EMOJI_RATIO = 0.52;
 
-/** "Ada Lovelace" gives AL, "小明" gives 小. */
-export function initialsOf(name: string): string {
-  const words = name.trim().split(/\s+/);
-  const [first = '', last = ''] = [words[0], words.length > 1 ? words.at(-1) : ''];
-  return (firstLetter(first) + (/^[\p{Script=Latin}]/u.test(last) ? firstLetter(last) : '')).toUpperCase() || '?';
+const segments = new Intl.Segmenter();
+
+/** A whole character, however many units it takes. Lists draw many: only what may be a long one is worth the slow way. */
+export function avatarInitial(name: string): string {
+  const text = name.trim();
+  if (/^\w(?!\p{M})/u.test(text)) return text[0]!;
+  return segments.segment(text)[Symbol.iterator]().next().value?.segment ?? '?';
 }
 
 /** An ornament beside the name, so screen readers pass over the picture. */
@@ -45,13 +46,13 @@ export function Avatar({ name, seed = name, emoji, src, size = 48, online, group
   return (
     <span
       className={classes(styles.avatar, group && styles.group)}
-      style={{ width: size, height: size, fontSize: size * (emoji ? 0.52 : 0.38) }}
+      style={{ width: size, height: size, fontSize: Math.round(size * (emoji ? EMOJI_RATIO : AVATAR_LETTER_RATIO)) }}
     >
       <span className={styles.face} data-hue={picture ? undefined : hueOf(seed)} aria-hidden="true">
         {picture ? (
           <img src={picture} alt="" draggable={false} onError={() => setBroken(picture)} />
         ) : (
-          emoji || initialsOf(name)
+          emoji || avatarInitial(name)
         )}
       </span>
       {online && <PresenceDot online size={Math.max(10, Math.round(size * 0.26))} className={styles.dot} />}
