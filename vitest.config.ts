@@ -77,7 +77,7 @@ export default defineConfig({
           maxWorkers: 3,
           ...patience,
           testTimeout: 180_000,
-          hookTimeout: 60_000,
+          hookTimeout: 180_000,
           globalSetup: ['./e2e/build.ts'],
         },
       },
