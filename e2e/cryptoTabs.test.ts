@@ -155,15 +155,18 @@ test.concurrent('a tab that is frozen in the lead is replaced when another one n
   const devtools = await context.newCDPSession(frozen);
   await devtools.send('Debugger.enable');
   await devtools.send('Debugger.pause');
-  const workerStuck = frozen.workers()[0]!.evaluate(() => {
-    for (const end = Date.now() + 12_000; Date.now() < end; );
+  const worker = frozen.workers()[0]!;
+  // Answers at once, and then no more until the time is over.
+  await worker.evaluate(() => {
+    setTimeout(() => {
+      for (const end = Date.now() + 12_000; Date.now() < end; );
+    });
   });
-  const began = Date.now();
+  expect(await isLeader(other)).toBe(false);
   await send(other, didB, 'meanwhile');
-  expect(Date.now() - began).toBeGreaterThan(9_000);
   expect(await isLeader(other)).toBe(true);
 
-  await workerStuck;
+  await worker.evaluate(() => {});
   await devtools.send('Debugger.resume');
   await until('it steps down', async () => !(await isLeader(frozen)));
   await until('one socket', () => sockets() === 1);

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { encodeMomentsControl } from '../src/foundation/controlMessage';
 import { decodeEnvelope } from '../src/foundation/messageEnvelope';
 import { appIn } from './appInPage';
-import { openThread, write } from './steps';
+import { openThread } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -186,14 +186,18 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
 
 test('who writes too fast or twice the same is asked to slow down', async () => {
   await openThread(ada.page, ben.name);
-  for (const text of numbered('fast', 6)) await write(ada.page, text);
+  // No test types that fast on a busy machine.
+  const type = async (...bodies: string[]) =>
+    (await appIn(ada.page)).evaluate(({ services }, bodies) => {
+      for (const body of bodies) void services.messageSender.handleSend(body);
+    }, bodies);
+  await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
   await eventually(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
   await eventually(async () => {
-    await write(ada.page, 'again');
+    await type('again', 'again');
     return (await texts(ada.page)).at(-1);
   }).toBe('again');
-  await write(ada.page, 'again');
   await ada.page.getByText('Duplicate message blocked').first().waitFor();
 });
 

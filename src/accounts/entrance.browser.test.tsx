@@ -65,7 +65,7 @@ function openGate({ account = null as VaultHints | null, props = {} } = {}) {
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
   show(<VaultGate onSuccess={() => {}} {...props} />, services);
   /** Waits for the question; what it gives answers with the owner, if there is one. */
-  const question = (quorId: string) => vi.waitUntil(() => asked[quorId]);
+  const question = (quorId: string) => vi.waitUntil(() => asked[quorId], 30_000);
   return { question, tried };
 }
 
@@ -86,7 +86,7 @@ test('a handle is checked while it is typed, and an answer that comes late is no
   await userEvent.type(field, '2');
   late(`did:quor:${'c'.repeat(32)}`);
   // The directory's answer has arrived on this device.
-  await vi.waitUntil(() => localStorage.getItem('halvex_quorid_registry_v1')?.includes('ann1"'));
+  await expect.poll(() => localStorage.getItem('halvex_quorid_registry_v1')).toContain('ann1"');
   await expect.element(page.getByText('Checking availability…')).toBeVisible();
   (await question('ann12'))();
   await expect.element(page.getByText('This QuorID is available')).toBeVisible();

@@ -1,6 +1,6 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setTitleUnread } from './documentTitle';
 import { openSwContactsDb } from './idb';
 import { LocaleProvider, useLocale } from './LocaleProvider';
@@ -46,10 +46,10 @@ test('a choice made anywhere reaches screens, language tag, title, storage and n
   act(() => setLocale('zh'));
   expect(page()).toEqual(['zh: 通讯录', 'zh-CN', 'Tillwick — 抗量子端到端加密通信']);
   expect(localStorage.getItem('halvex_locale_v1')).toBe('zh');
-  await vi.waitFor(async () => expect(await storedForNotifications()).toBe('zh'));
+  await expect.poll(storedForNotifications).toBe('zh');
 
   setTitleUnread(3);
   act(() => setLocale('en'));
   expect(page()).toEqual(['en: Contacts', 'en', '(3) Tillwick']);
-  await vi.waitFor(async () => expect(await storedForNotifications()).toBe('en'));
+  await expect.poll(storedForNotifications).toBe('en');
 });

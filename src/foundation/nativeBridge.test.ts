@@ -62,12 +62,12 @@ test('in the shell, calls and events pass through', async () => {
 
   const heard: unknown[] = [];
   const stop = nativeBridge.listen('App', 'backButton', (data) => heard.push(data));
-  await vi.waitFor(() => expect(send).toBeDefined());
+  await expect.poll(() => send).toBeDefined();
   send?.('first');
   stop();
   send?.('late');
   expect(heard).toEqual(['first']);
-  await vi.waitFor(() =>
-    expect(asked.at(-1)).toEqual(['removeListener', { eventName: 'backButton', callbackId: 'callback-1' }]),
-  );
+  await expect
+    .poll(() => asked.at(-1))
+    .toEqual(['removeListener', { eventName: 'backButton', callbackId: 'callback-1' }]);
 });

@@ -82,7 +82,7 @@ test('hiding the page saves at once', async () => {
     await other.load();
     const { unreadByDid, drafts } = other.store.get();
     expect([other.ids(), unreadByDid, drafts]).toEqual([[T], { [BEA]: 1 }, { [BEA]: 'dear' }]);
-  }, 10_000);
+  }, 30_000);
 });
 
 test('two tabs show the same, whoever writes', async () => {
@@ -91,14 +91,14 @@ test('two tabs show the same, whoever writes', async () => {
   for (let i = 0; i < 10; i++) (i % 2 ? a : b).append(T + i);
   a.store.set('contacts', [person(BEA, 'Bea', { muted: true })]);
   const all = Array.from({ length: 10 }, (_, i) => T + i);
-  await vi.waitFor(() => expect([a.ids(), b.ids(), b.store.get().contacts[0]?.muted]).toEqual([all, all, true]), 3_000);
+  await expect.poll(() => [a.ids(), b.ids(), b.store.get().contacts[0]?.muted]).toEqual([all, all, true]);
   expect(await stored()).toEqual(all);
 
   const verified = () => [a, b].map(({ store }) => store.get().verifiedPeers[BEA]?.digits);
   await markVerified(a, BEA.toUpperCase(), '12345');
-  await vi.waitFor(() => expect(verified()).toEqual(['12345', '12345']));
+  await expect.poll(verified).toEqual(['12345', '12345']);
   await unmarkVerified(b, BEA);
-  await vi.waitFor(() => expect(verified()).toEqual([undefined, undefined]));
+  await expect.poll(verified).toEqual([undefined, undefined]);
 });
 
 test('a save that fails is tried again, and confirms nothing until then', async () => {

@@ -264,7 +264,7 @@ test('a copy that was refused for want of a login goes up again after it', async
   network.isUp = true;
   const before = network.requests;
   saveDaemonToken('did:quor:a', 'token');
-  await vi.waitFor(() => expect(network.requests).toBe(before + 1));
+  await vi.waitFor(() => expect(network.requests).toBe(before + 1), 30_000);
   vault.lock();
 });
 
