@@ -64,9 +64,7 @@ const expectAllReadable = async (...pages: Page[]) => {
 const sendAll = (page: Page, to: string, texts: string[]) =>
   page.evaluate(([to, texts]) => tab.sendAll(to, texts), [to, texts] as const).catch(() => {});
 
-test.concurrent('two people read everything, whatever the order, through reloads and closed pages', {
-  timeout: 120_000,
-}, async () => {
+test.concurrent('two people read everything, whatever the order, through reloads and closed pages', async () => {
   let [a, b] = await Promise.all([openPerson(), openPerson()]);
   const [didA, didB] = [await didOf(a), await didOf(b)];
   expect(await send(a, didB, 'hello')).toBe('PREKEY_MESSAGE');
@@ -109,7 +107,7 @@ function countSockets(context: BrowserContext): () => number {
   return () => open.size;
 }
 
-test.concurrent('a tab that is closed in the lead is replaced within three seconds', { timeout: 120_000 }, async () => {
+test.concurrent('a tab that is closed in the lead is replaced within three seconds', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
@@ -141,9 +139,7 @@ test.concurrent('a tab that is closed in the lead is replaced within three secon
   await expectAllReadable(b);
 });
 
-test.concurrent('a tab that is frozen in the lead is replaced when another one needs it', {
-  timeout: 120_000,
-}, async () => {
+test.concurrent('a tab that is frozen in the lead is replaced when another one needs it', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();

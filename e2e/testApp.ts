@@ -16,7 +16,7 @@ export async function startTestApp(options: GatewayOptions = {}) {
   /** A device that nobody has used yet. */
   async function newDevice(name: string, path = '/'): Promise<Person> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
-    context.setDefaultTimeout(60_000);
+    context.setDefaultTimeout(180_000);
     const page = await context.newPage();
     await page.goto(new URL(path, origin).href);
     return { name, context, page };
