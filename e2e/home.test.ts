@@ -1,4 +1,6 @@
 /** From the first friend to a full list: links, marks, drafts, the lock. */
+import { createRequire } from 'node:module';
+import type axe from 'axe-core';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -36,10 +38,8 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await ada.page.getByRole('button', { name: 'Accept' }).click();
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
-  await ben.page
-    .getByRole('button', { name: 'Close' })
-    .click({ timeout: 5_000 })
-    .catch(() => {});
+  // The sheet with his request goes when it was answered.
+  await ben.page.getByRole('dialog').waitFor({ state: 'detached' });
   await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?ada_l\nso quick/)]);
   // Followed once: a reload must not ask again.
   expect(new URL(ben.page.url()).search).toBe('');
@@ -203,4 +203,37 @@ test.concurrent('a new name stays in the directory when the connection was lost'
   app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
   await registered;
   expect(await listed()).toBe('Ivy Keller');
+});
+
+test('no screen shuts anybody out, in either theme', async () => {
+  const { page } = await app.newUser('jan_q');
+  await remember(page, ['Ann', 'Bob', 'Cem']);
+  await page.addInitScript({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
+  await page.reload();
+  const faults = () =>
+    page.evaluate(async () => {
+      // Half-way through a motion every colour is a mixture.
+      const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
+      await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
+      const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(document.body);
+      return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
+    });
+  for (const theme of ['Light', 'Dark']) {
+    await go(page, 'Me');
+    await page.getByRole('radio', { name: theme }).click();
+    expect(await faults(), `${theme} settings`).toEqual([]);
+    await go(page, 'Contacts');
+    expect(await faults(), `${theme} contacts`).toEqual([]);
+    await go(page, 'Chats');
+    expect(await faults(), `${theme} chats`).toEqual([]);
+    await page.getByLabel('Search chats and contacts').fill('ann');
+    await page.getByRole('status').getByText('Found 1').waitFor();
+    expect(await faults(), `${theme} search`).toEqual([]);
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
+    await page.getByRole('dialog').getByText('@jan_q').waitFor();
+    expect(await faults(), `${theme} sheet`).toEqual([]);
+    await page.getByRole('button', { name: 'Close' }).click();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
 });
