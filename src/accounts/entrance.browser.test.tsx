@@ -233,9 +233,12 @@ test('every screen passes the rules of WCAG in both themes', async () => {
       expect(found, `${what}, ${theme}`).toEqual([]);
     }
   }
+  // Holds the slides: one that is fading in is pale.
+  vi.useFakeTimers({ toFake: ['setInterval'] });
   show(<BootSplash error="No connection" onRetry={() => {}} />);
   await expect.element(page.getByRole('alert')).toBeVisible();
   await check('splash');
+  vi.useRealTimers();
   show(<AppLockScreen onUnlock={async () => false} onPasswordUnlock={async () => false} />);
   await expect.element(page.getByText('App locked')).toBeVisible();
   await check('lock');
