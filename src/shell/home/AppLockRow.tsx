@@ -1,6 +1,12 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../../crypto/vault/appLock';
+import {
+  appLockRemainingSeconds,
+  disableAppLock,
+  isValidPin,
+  sanitizePinInput,
+  setAppLockPin,
+} from '../../crypto/vault/appLock';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, PasswordField, SettingsRow } from '../../ui';
@@ -29,21 +35,24 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
   const store = useStore();
   const [current, setCurrent] = useState('');
   const [next, setNext] = useState('');
-  const [error, setError] = useState<'profile.lockWrong' | 'profile.lockPinInvalid' | null>(null);
+  const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
 
   async function run(change: () => Promise<boolean>, isOnAfter: boolean) {
     setBusy(true);
     const isDone = await change().catch(() => false);
     setBusy(false);
-    if (!isDone) return setError('profile.lockWrong');
+    if (!isDone) {
+      const minutes = Math.ceil(appLockRemainingSeconds() / 60);
+      return setError(minutes ? t('applock.lockedOut', { minutes }) : t('profile.lockWrong'));
+    }
     store.set('appLockOn', isOnAfter);
     onDone();
   }
 
   function save(event: FormEvent) {
     event.preventDefault();
-    if (!isValidPin(next)) return setError('profile.lockPinInvalid');
+    if (!isValidPin(next)) return setError(t('profile.lockPinInvalid'));
     const options = isOn ? { currentPin: current } : {};
     void run(() => setAppLockPin(next, options).then(() => true), true);
   }
@@ -68,7 +77,7 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
         placeholder={t('profile.lockNewPh')}
         value={next}
         onChange={(text) => setNext(sanitizePinInput(text))}
-        error={error && t(error)}
+        error={error}
         autoFocus={!isOn}
       />
       <div className={styles.buttons}>
