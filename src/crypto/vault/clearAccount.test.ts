@@ -33,7 +33,11 @@ test('the gateway forgets this device before the token goes that proves whose it
       return answer;
     },
   });
+  // The limit is set first; a busy machine may take longer.
+  const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
+  expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
+  timer.mockRestore();
   expect(answers).toEqual([['/push/unsubscribe', { did: ann.did, endpoint: ENDPOINT }, 200]]);
   expect(localStorage).toHaveLength(0);
   await ann.close();
