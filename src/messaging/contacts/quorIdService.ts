@@ -72,6 +72,7 @@ const somebody = (user: Omit<UserSearchResult, 'found' | 'isSelf' | 'reason'>, m
 type Deps = { fetch: typeof fetchWithTimeout };
 
 export function createQuorIdService({ fetch }: Deps) {
+  /** How often a name was published. */
   let publications = 0;
 
   const get = (path: string, name: string) =>
@@ -149,33 +150,31 @@ export function createQuorIdService({ fetch }: Deps) {
   }
 
   /** True when the gateway has it. It is tried three times, but not for a handle that somebody else has. */
-  async function publishToGateway(
-    quorId: string,
-    did: Did,
-    nickname: string,
-    avatar: string,
-    attempt = 0,
-  ): Promise<boolean> {
+  async function publishToGateway(quorId: string, did: Did, nickname: string, avatar: string): Promise<boolean> {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
     const body = { quor_id: handle, did: owner, nickname: nickname || handle, avatar: avatar || DEFAULT_AVATAR };
-    const headers = { 'Content-Type': 'application/json', ...authHeadersForDid(owner) };
-    const own = attempt ? publications : ++publications;
-    const options = { method: 'POST', headers, body: JSON.stringify(body) };
-    const response = await fetch(`${resolveHttpBase()}/quorid/register`, options, 0).catch(() => null);
-    if (response?.ok) {
-      console.info('[QuorIdService] published to gateway:', handle, owner);
-      return true;
+    const own = ++publications;
+
+    async function attempt(retries: number): Promise<boolean> {
+      const headers = { 'Content-Type': 'application/json', ...authHeadersForDid(owner) };
+      const options = { method: 'POST', headers, body: JSON.stringify(body) };
+      const response = await fetch(`${resolveHttpBase()}/quorid/register`, options, 0).catch(() => null);
+      if (response?.ok) {
+        console.info('[QuorIdService] published to gateway:', handle, owner);
+        return true;
+      }
+      if (response?.status === 409) {
+        console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
+        dispatchWindowEvent('quorid:conflict', { quorId: handle });
+      } else if (retries < MAX_RETRIES) {
+        // A new name must not be replaced by the one that was on its way before.
+        const again = () => own === publications && attempt(retries + 1);
+        setTimeout(again, RETRY_DELAY_MS * (retries + 1));
+      }
+      return false;
     }
-    if (response?.status === 409) {
-      console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
-      dispatchWindowEvent('quorid:conflict', { quorId: handle });
-    } else if (attempt < MAX_RETRIES) {
-      // A new name must not be replaced by the one that was on its way before.
-      const again = () => own === publications && publishToGateway(quorId, did, nickname, avatar, attempt + 1);
-      setTimeout(again, RETRY_DELAY_MS * (attempt + 1));
-    }
-    return false;
+    return attempt(0);
   }
 
   return {
