@@ -58,7 +58,7 @@ test('nothing is written before loading succeeded, nor after signing out', async
   await expect(failing.loadConversations()).rejects.toThrow('slow disk');
   await expect(failing.saveConversations({})).rejects.toThrow('not loaded');
   await expect(failing.saveContacts([])).rejects.toThrow('not loaded');
-  await failing.saveUnread({ [BEA]: 1 });
+  await expect(failing.saveConversations({}, [], { [BEA]: 1 })).rejects.toThrow('not loaded');
   expect(await openTab().loadConversations()).toEqual({ [BEA]: [message(T)] });
   expect(await openTab().loadUnread()).toEqual({});
 
@@ -189,10 +189,11 @@ test('entries of one person under several keys are merged', async () => {
 
 test('unread counts and drafts: each tab writes only what it changed', async () => {
   const [a, b] = [openTab(), openTab()];
-  await Promise.all([a.loadUnread(), b.loadUnread()]);
-  await a.saveUnread({ [BEA]: 2 });
-  await b.saveUnread({ [CAL]: 1 });
-  await Promise.all([a.saveUnread({ [BEA]: 3 }), a.saveUnread({})]);
+  await Promise.all([a, b].flatMap((tab) => [tab.loadConversations(), tab.loadUnread()]));
+  const save = (tab: typeof a, unread: Record<string, number>) => tab.saveConversations({}, [], unread);
+  await save(a, { [BEA]: 2 });
+  await save(b, { [CAL]: 1 });
+  await Promise.all([save(a, { [BEA]: 3 }), save(a, {})]);
   expect(await openTab().loadUnread()).toEqual({ [CAL]: 1 });
 });
 

@@ -8,7 +8,7 @@
 import { normalizeDid } from '../foundation/did';
 import type { Kv, KvRecordKey, KvRecords } from '../foundation/kv';
 import type { Conversations, Did } from '../foundation/records';
-import type { ContactStore } from './contactStore';
+import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { inTurn } from './inTurn';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
@@ -143,7 +143,6 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     },
 
     loadUnread: unread.load,
-    saveUnread: unread.save,
     loadDrafts: drafts.load,
     saveDrafts: drafts.save,
 
@@ -174,7 +173,9 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     async clearAll(): Promise<void> {
       forget();
       const owned = [
-        ...(['halvex_contacts_v1', 'halvex_backup_meta_v1', 'halvex_verified_v1'] as const),
+        CONTACTS_KEY,
+        VERIFIED_KEY,
+        'halvex_backup_meta_v1',
         AUTO_RESET_KEY,
         UNREAD_KEY,
         DRAFTS_KEY,

@@ -25,7 +25,7 @@ type Deps = {
   store: Store;
   historyStore: Pick<
     HistoryStore,
-    'saveConversations' | 'saveContacts' | 'saveUnread' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified'
+    'saveConversations' | 'saveContacts' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified'
   >;
 };
 
@@ -57,8 +57,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   async function saveConversations() {
     const { conversations, unreadByDid } = store.get();
-    if (conversations === saved.conversations && !staleThreads.size)
-      return saveMap('unreadByDid', historyStore.saveUnread);
+    if (conversations === saved.conversations && unreadByDid === saved.unreadByDid && !staleThreads.size) return;
     const alsoRead = [...staleThreads];
     staleThreads.clear();
     const joined = await historyStore.saveConversations(conversations, alsoRead, unreadByDid).catch((error) => {
@@ -69,11 +68,11 @@ export function createStateSaver({ store, historyStore }: Deps) {
     store.set('conversations', (now) => joinConversations(conversations, joined, now));
   }
 
-  async function saveMap<K extends 'unreadByDid' | 'drafts'>(name: K, write: (map: Kept[K]) => Promise<void>) {
-    const map = store.get()[name];
-    if (map === saved[name]) return;
-    await write(map);
-    saved[name] = map;
+  async function saveDrafts() {
+    const { drafts } = store.get();
+    if (drafts === saved.drafts) return;
+    await historyStore.saveDrafts(drafts);
+    saved.drafts = drafts;
   }
 
   async function pass() {
@@ -83,7 +82,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     const stored = waiting;
     waiting = [];
     try {
-      await Promise.all([saveConversations(), saveContacts(), saveMap('drafts', historyStore.saveDrafts)]);
+      await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
       for (const then of stored) then();
     } catch (error) {
       console.error('[StateSaver] not saved, trying again', error);
