@@ -3,6 +3,7 @@
  * the new version; a second failure is real and shows. Without a network a reload would only lose the page as well.
  */
 import type { SessionKey } from '../foundation/persistedNames';
+import { readSession, removeSession, writeSession } from '../foundation/sessionStore';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
 const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;
@@ -19,8 +20,9 @@ export async function withoutReload(load: () => Promise<unknown>): Promise<void>
 function reloadOnce(reason: string) {
   if (isForgiving) return;
   if (!navigator.onLine) return console.warn('[Boot] no reload without a network', reason);
-  if (sessionStorage.getItem(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
-  sessionStorage.setItem(BOOT_RELOAD_FLAG_KEY, '1');
+  if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
+  // Without a note of it the page would reload for ever.
+  if (!writeSession(BOOT_RELOAD_FLAG_KEY, '1')) return;
   console.warn('[Boot] reloading after', reason);
   location.reload();
 }
@@ -52,10 +54,4 @@ export async function fetchLostStyles(): Promise<void> {
 }
 
 /** The app runs: a later failure may reload once more. */
-export function clearBootReloadFlag(): void {
-  try {
-    sessionStorage.removeItem(BOOT_RELOAD_FLAG_KEY);
-  } catch {
-    // Without session storage nothing was stored.
-  }
-}
+export const clearBootReloadFlag = (): void => removeSession(BOOT_RELOAD_FLAG_KEY);

@@ -7,8 +7,9 @@ import { normalizeQuorId } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readLocal, removeLocal, writeLocal } from '../../foundation/localStore';
 import { resolveHttpBase } from '../../foundation/origin';
-import type { LocalKey, SessionKey } from '../../foundation/persistedNames';
+import type { LocalKey } from '../../foundation/persistedNames';
 import type { Contact, Did } from '../../foundation/records';
+import { removeSession } from '../../foundation/sessionStore';
 import { StorageQuota } from '../../foundation/storageQuota';
 import { dispatchWindowEvent, onWindowEvent } from '../../foundation/windowEvents';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -40,7 +41,6 @@ const OLD_KEYS: readonly LocalKey[] = [
   'halvex_persistent_session_v2',
   'quor_vault_persistent_session_v1',
 ];
-const OLD_SESSION_KEY: SessionKey = 'halvex_unlocked_session_v2';
 
 /** What the vault needs of the directory, the profile and the contact list. */
 export type AccountPort = {
@@ -86,11 +86,7 @@ export function createAccountVault({
     for (const stop of stopListening) stop();
     stopListening = [];
     for (const key of OLD_KEYS) removeLocal(key);
-    try {
-      sessionStorage.removeItem(OLD_SESSION_KEY);
-    } catch {
-      // Nothing was kept.
-    }
+    removeSession('halvex_unlocked_session_v2');
   }
 
   function lock(isAutoLock = false): void {

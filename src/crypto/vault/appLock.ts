@@ -5,6 +5,7 @@
 import { readLocal, removeLocal, writeLocal } from '../../foundation/localStore';
 import type { LocalKey, SessionKey } from '../../foundation/persistedNames';
 import { numberInRange, parseFields } from '../../foundation/readers';
+import { readSession, removeSession, writeSession } from '../../foundation/sessionStore';
 import { translate } from '../../foundation/translate';
 import { PaymentPin } from './paymentPin';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
@@ -23,24 +24,15 @@ export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
 export function isAppUnlocked(): boolean {
   if (!isAppLockEnabled()) return true;
   const isOpen = (until: unknown) => numberInRange(until, Date.now() + 1, Number.POSITIVE_INFINITY) !== null;
-  try {
-    const here = sessionStorage.getItem(UNLOCKED_KEY) ?? '';
-    // "1" is how older versions wrote it.
-    if (here === '1' || isOpen(parseFields(here)?.expiresAt)) return true;
-  } catch {
-    // The other record decides.
-  }
-  return isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY)));
+  const here = readSession(UNLOCKED_KEY) ?? '';
+  // "1" is how older versions wrote it.
+  return here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY)));
 }
 
 export function markAppUnlocked(): void {
   const unlockedAt = Date.now();
   const expiresAt = unlockedAt + UNLOCK_WINDOW_MS;
-  try {
-    sessionStorage.setItem(UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
-  } catch {
-    // The other record does.
-  }
+  writeSession(UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
   writeLocal(UNLOCKED_UNTIL_KEY, String(expiresAt));
 }
 
@@ -49,11 +41,7 @@ export function extendAppUnlock(): void {
 }
 
 export function clearAppUnlock(): void {
-  try {
-    sessionStorage.removeItem(UNLOCKED_KEY);
-  } catch {
-    // Nothing was kept.
-  }
+  removeSession(UNLOCKED_KEY);
   removeLocal(UNLOCKED_UNTIL_KEY);
 }
 
