@@ -1,4 +1,5 @@
 /** What the user must hear about the connection's background side: a service that the phone ended, an account in use elsewhere. */
+import { atMostEvery } from '../foundation/atMostEvery';
 import type { KeepAliveBridge } from '../foundation/keepAliveBridge';
 import type { Did } from '../foundation/records';
 import { translate } from '../foundation/translate';
@@ -19,14 +20,13 @@ type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
 export type BackgroundNotices = ReturnType<typeof createBackgroundNotices>;
 
 export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Deps) {
-  let lastNativeHealthCheckAt = Number.NEGATIVE_INFINITY;
-  let lastMultiSessionToastAt = Number.NEGATIVE_INFINITY;
+  const isHealthDue = atMostEvery(HEALTH_EVERY_MS, now);
+  const isConflictDue = atMostEvery(CONFLICT_EVERY_MS, now);
 
   return {
     /** After each login of the leading tab, and when the phone's app comes back to the front. */
     async checkKeepAliveHealth({ gatewayWsUrl, myDid }: { gatewayWsUrl: string; myDid: Did }): Promise<void> {
-      if (!keepAlive.isSupported() || Math.abs(now() - lastNativeHealthCheckAt) < HEALTH_EVERY_MS) return;
-      lastNativeHealthCheckAt = now();
+      if (!keepAlive.isSupported() || !isHealthDue()) return;
       const health = await keepAlive.getHealthStats();
       if (!health) return;
 
@@ -51,9 +51,7 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
 
     watchMultiSessionConflict: (): Undo =>
       onWindowEvent('halvex:multi-session-conflict', ({ activeCount }) => {
-        if (Math.abs(now() - lastMultiSessionToastAt) < CONFLICT_EVERY_MS) return;
-        lastMultiSessionToastAt = now();
-        toast(translate('network.twoSessions', { n: activeCount || 2 }), 6_500);
+        if (isConflictDue()) toast(translate('network.twoSessions', { n: activeCount || 2 }), 6_500);
       }),
   };
 }

@@ -3,6 +3,7 @@
  * picture. Sends the user's and applies the peer's.
  */
 import type { Store } from '../foundation/app';
+import { atMostEvery } from '../foundation/atMostEvery';
 import {
   encodeDeliveredControl,
   encodeExpireControl,
@@ -59,8 +60,8 @@ function changeCovered(
 }
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
-  const lastExchanges = new Map<Did, number>();
-  let lastBroadcastAt = 0;
+  const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
+  const isBroadcastDue = atMostEvery(PROFILE_BROADCAST_GAP_MS, now);
   /** What could not be sent, by whom and what it was for: the newest of each will do. */
   const unsent = new Map<string, () => Promise<void>>();
   /** To whom typing was announced, and when. */
@@ -193,17 +194,11 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     /** Answers a profile with the user's own, without two devices answering each other for ever. */
     maybeExchangeProfile(peerDid: Did, force = false): void {
       const key = normalizeDid(peerDid);
-      if (!isPerson(key)) return;
-      if (!force) {
-        if (now() - (lastExchanges.get(key) ?? 0) < PROFILE_EXCHANGE_GAP_MS) return;
-        lastExchanges.set(key, now());
-      }
-      void sendProfileTo(key);
+      if (isPerson(key) && (force || isExchangeDue(key))) void sendProfileTo(key);
     },
 
     async broadcastProfile(): Promise<void> {
-      if (now() - lastBroadcastAt < PROFILE_BROADCAST_GAP_MS) return;
-      lastBroadcastAt = now();
+      if (!isBroadcastDue()) return;
       for (const { did } of store.get().contacts) await sendProfileTo(did);
     },
 

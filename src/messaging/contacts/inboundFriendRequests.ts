@@ -1,5 +1,6 @@
 /** What happens when somebody asks to be a contact, accepts or declines. */
 import type { Store } from '../../foundation/app';
+import { atMostEvery } from '../../foundation/atMostEvery';
 import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import type { Did, Identity } from '../../foundation/records';
@@ -39,7 +40,7 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  let openedAt = Number.NEGATIVE_INFINITY;
+  const mayOpen = atMostEvery(OPENING_PAUSE_MS, now);
   const openRequests = () => store.set('showFriendReqs', true);
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
@@ -68,8 +69,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     store.set('friendReqs', (list) => upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }));
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
     services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS, view);
-    if (Math.abs(now() - openedAt) < OPENING_PAUSE_MS) return;
-    openedAt = now();
+    if (!mayOpen()) return;
     openRequests();
     const body = translate('addFriend.friendRequestNotif');
     services.platformPush?.showNotification({ title: 'Tillwick', body, onClick: openRequests });
