@@ -7,8 +7,8 @@ import type { GatewayClient } from '../gateway/GatewayClient';
 export type Session = { crypto: CryptoWorkerClient; gateway: GatewayClient; identity: Identity };
 
 /**
- * Whether what is sent now leaves now. A tab that sends through another one can always do so; the state says whether that one is
- * connected.
+ * Whether what is sent now leaves now. In a tab that sends through another one, the gateway's client hears only from a refusal
+ * that there is no connection; the state says so before.
  */
 export const isConnected = (
   { isCryptoLeader, gatewayStatus }: Pick<AppState, 'isCryptoLeader' | 'gatewayStatus'>,
