@@ -46,7 +46,7 @@ export const joinContacts = records.join;
 
 /** Of several records of one DID the newest wins, the last of equally old ones. */
 export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
-  byNormalDid<VerifiedPeer>(map, normalizeDid, (value, earlier) => {
+  byNormalDid<VerifiedPeer>(map, (value, earlier) => {
     if (!value || typeof value !== 'object') return earlier;
     const peer = value as VerifiedPeer;
     return earlier && (earlier.verifiedAt || 0) > (peer.verifiedAt || 0) ? earlier : peer;

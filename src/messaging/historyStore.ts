@@ -28,21 +28,19 @@ export type AutoResetCounter = { count: number; windowStart: number };
 
 /** Counts of one person under several keys add up. */
 export const normalizeUnreadCounts = (map: unknown): UnreadCounts =>
-  byNormalDid<number>(map, normalizeDid, (value, sum = 0) =>
+  byNormalDid<number>(map, (value, sum = 0) =>
     typeof value === 'number' && value > 0 ? sum + value : sum || undefined,
   );
 export const unreadCountFor = (unread: UnreadCounts, did: Did): number => unread[normalizeDid(did)] ?? 0;
 
 /** Texts stay as typed; blank ones are none. */
 export const normalizeDrafts = (map: unknown): Drafts =>
-  byNormalDid<string>(map, normalizeDid, (value, earlier) =>
-    typeof value === 'string' && value.trim() ? value : earlier,
-  );
+  byNormalDid<string>(map, (value, earlier) => (typeof value === 'string' && value.trim() ? value : earlier));
 export const draftFor = (drafts: Drafts, did: Did): string =>
   drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
 
 export const mergeAutoResetCounters = (map: unknown): Record<Did, AutoResetCounter> =>
-  byNormalDid<AutoResetCounter>(map, normalizeDid, (value, earlier) => {
+  byNormalDid<AutoResetCounter>(map, (value, earlier) => {
     const { count, windowStart } = (value ?? {}) as Partial<AutoResetCounter>;
     if (typeof count !== 'number' || typeof windowStart !== 'number') return earlier;
     if (!earlier) return { count, windowStart };

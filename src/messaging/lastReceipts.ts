@@ -14,7 +14,7 @@ export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
   groupId ? `${normalizeDid(groupId)}:${normalizeDid(peerDid)}` : normalizeDid(peerDid);
 
 const normalize = (map: unknown): LastReceipts =>
-  byNormalDid<MessageId>(map, normalizeDid, (value, earlier) => {
+  byNormalDid<MessageId>(map, (value, earlier) => {
     const id = readWhole(value);
     return id === undefined ? earlier : Math.max(id, earlier ?? id);
   });

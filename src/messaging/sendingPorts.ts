@@ -1,10 +1,8 @@
 /** What sending asks of subsystems that are built on top of it. Each is null while there is none. */
-import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
+import type { Contact, Did, GroupId } from '../foundation/records';
 import type { RelayEnvelope } from '../gateway/wire';
 
 export type GroupSending = {
-  /** The group as stored, for one that the state does not hold. */
-  findStored(groupId: GroupId): Promise<GroupRecord | null>;
   /** My key for the group, to those members who have not had it. */
   shareSenderKeyToMembers(groupId: GroupId, memberDids: readonly Did[]): Promise<void>;
   buildGroupFanout(

@@ -1,4 +1,5 @@
 /** A small map by DID that is kept whole in one record: unread counts, drafts, confirmed safety numbers. */
+import { normalizeDid } from '../foundation/did';
 import type { Kv, KvRecordKey } from '../foundation/kv';
 import type { Did } from '../foundation/records';
 import { inTurn } from './inTurn';
@@ -48,12 +49,11 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
 /** The entries under normalised DIDs. `combine` decides between two keys of one DID; nothing drops the entry. */
 export function byNormalDid<V>(
   map: unknown,
-  normalizeKey: (key: string) => string,
   combine: (value: unknown, earlier: V | undefined) => V | undefined,
 ): Record<Did, V> {
   const result: Record<Did, V> = {};
   for (const [key, value] of Object.entries(map && typeof map === 'object' ? map : {})) {
-    const did = normalizeKey(key);
+    const did = normalizeDid(key);
     const next = did ? combine(value, result[did]) : undefined;
     if (next !== undefined) result[did] = next;
   }
