@@ -6,6 +6,7 @@ import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
+import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { clearConversation, removeDidEntry } from '../../messaging/conversations';
 import { unreadCountFor } from '../../messaging/historyStore';
 import { emptyComposer } from '../../messaging/state';
@@ -102,7 +103,7 @@ export function createConversationActions({ store, services }: Deps) {
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name));
-      store.set('friendReqs', (requests) => requests.filter((request) => !sameDid(request.did, did)));
+      store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
       services.toast(translate('toast.blocked'));
     },

@@ -1,7 +1,8 @@
 /** Asking somebody to be a friend, and answering. Requests travel in the clear: there is no session between strangers. */
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
-import { didShortCode, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { didFallbackName } from '../../foundation/displayNames';
 import type { Did, FriendRequest, Identity, PrekeyBundle } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
@@ -31,8 +32,6 @@ type Deps = {
 export function createFriendActions({ store, services }: Deps) {
   /** On their way right now: two logins in a row must send nothing twice. */
   const underway = new Map<Did, Promise<boolean>>();
-
-  const codeName = (did: Did) => translate('groupSys.userFallback', { code: didShortCode(did).slice(0, 6) });
 
   function envelope(
     action: FriendRequestAction,
@@ -96,7 +95,7 @@ export function createFriendActions({ store, services }: Deps) {
     if (!store.get().myIdentity) return;
     markFriendGrace(did);
     const request = requestFrom(did);
-    const name = request?.name || codeName(did);
+    const name = request?.name || didFallbackName(did);
     // The row that a stranger's message made becomes a friend's, with the name that the user has just agreed to.
     const known = findContact(store.get().contacts, did);
     if (!known || known.unconfirmed)
@@ -134,7 +133,7 @@ export function createFriendActions({ store, services }: Deps) {
     services.session?.gateway.requestOnlinePeers();
     const isSent = await deliver({
       did,
-      name: (displayName || found?.nickname || parsed.name || '').trim() || codeName(did),
+      name: (displayName || found?.nickname || parsed.name || '').trim() || didFallbackName(did),
       avatarEmoji: '🙂',
       quorId: parsed.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined,
       direction: 'out',

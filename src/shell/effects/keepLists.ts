@@ -1,8 +1,7 @@
 /** Short lists that are kept as they change: friend requests, the blocklist, and the names that notifications use. */
 import { normalizeDid } from '../../foundation/did';
-import { displayNickname } from '../../foundation/displayNames';
+import { contactDisplayName, displayNickname } from '../../foundation/displayNames';
 import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerContacts';
-import { displayNameForDid } from '../../messaging/contactList';
 import { saveBlocklist } from '../../messaging/contacts/blocklist';
 import { saveFriendRequests } from '../../messaging/contacts/friendRequests';
 import type { App } from '../services';
@@ -18,10 +17,10 @@ export function keepLists({ store }: App): () => void {
       const { contacts, blockedPeers } = store.get();
       const people = contacts.filter((contact) => !contact.isAi && !contact.isGroup);
       void syncContactsToServiceWorker([
-        ...people.map(({ did, muted }) => ({
-          did: normalizeDid(did),
-          name: displayNameForDid(contacts, did),
-          muted: muted === true,
+        ...people.map((contact) => ({
+          did: normalizeDid(contact.did),
+          name: contactDisplayName(contact),
+          muted: contact.muted === true,
         })),
         ...blockedPeers.map(({ did, name }) => ({ did, name: displayNickname(name), muted: true })),
       ]).catch(() => undefined);

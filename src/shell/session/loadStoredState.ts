@@ -4,9 +4,8 @@ import { sharedNow } from '../../foundation/clock';
 import { withoutExpired } from '../../foundation/expiry';
 import { envelopeExpiry } from '../../foundation/messageEnvelope';
 import type { Conversations } from '../../foundation/records';
-import { joinContacts, normalizeVerifiedPeers } from '../../messaging/contactStore';
+import { joinContacts } from '../../messaging/contactStore';
 import { failLostSends } from '../../messaging/conversations';
-import { normalizeDrafts, normalizeUnreadCounts } from '../../messaging/historyStore';
 import { joinConversations } from '../../messaging/storedConversations';
 
 /** Rows of older versions carry their expiry in the text alone. */
@@ -36,9 +35,9 @@ export async function loadStoredState(
   const inOutbox = new Set(waiting.map((entry) => entry.id));
   const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
   const stored = failLostSends(withoutExpired(dated, sharedNow()), inOutbox, sharedNow());
-  store.set('verifiedPeers', normalizeVerifiedPeers(verified));
-  store.set('unreadByDid', (now) => normalizeUnreadCounts({ ...unread, ...now }));
-  store.set('drafts', (now) => normalizeDrafts({ ...drafts, ...now }));
+  store.set('verifiedPeers', verified);
+  store.set('unreadByDid', (now) => ({ ...unread, ...now }));
+  store.set('drafts', (now) => ({ ...drafts, ...now }));
   store.set('contacts', (now) => joinContacts([], contacts, now));
   store.set('conversations', (now) => joinConversations({}, stored, now));
   store.set('storedStateLoaded', true);
