@@ -55,7 +55,7 @@ export function Avatar({ name, seed = name, emoji, src, size = 48, online, group
           emoji || avatarInitial(name)
         )}
       </span>
-      {online && <PresenceDot online size={Math.max(10, Math.round(size * 0.26))} className={styles.dot} />}
+      {online && <PresenceDot size={Math.max(10, Math.round(size * 0.26))} className={styles.dot} />}
     </span>
   );
 }

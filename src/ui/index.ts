@@ -22,7 +22,6 @@ export { PageHeader, type PageHeaderProps } from './PageHeader';
 export { PasswordField, type PasswordFieldProps } from './PasswordField';
 export { PillTabs, type PillTabsProps } from './PillTabs';
 export { PinField, type PinFieldProps } from './PinField';
-export { PresenceDot } from './PresenceDot';
 export { ProgressBar, type ProgressBarProps } from './ProgressBar';
 export { QrImage, type QrImageProps } from './QrImage';
 export { SearchField, type SearchFieldProps } from './SearchField';

@@ -16,7 +16,6 @@ import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasAsked, hasNobody } from './friends';
 import { LongList } from './LongList';
-import { useIsOnline } from './useIsOnline';
 
 type Props = { showArchived: boolean; onShowArchived(showArchived: boolean): void };
 
@@ -44,7 +43,6 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
   const store = useStore();
   const { threads } = useServices();
   const rows = useChatRows(showArchived);
-  const isOnline = useIsOnline();
   const [onlyUnread, setOnlyUnread] = useState(false);
   const requests = useApp((state) => state.friendReqs).filter(awaitsAnswer);
   const archived = useApp(archivedCount);
@@ -103,15 +101,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
         </EmptyState>
       ) : (
         <LongList items={shown}>
-          {(row) => (
-            <ChatListRow
-              key={normalizeDid(row.contact.did)}
-              row={row}
-              isOnline={isOnline(row.contact)}
-              onOpen={open}
-              onMenu={openMenu}
-            />
-          )}
+          {(row) => <ChatListRow key={normalizeDid(row.contact.did)} row={row} onOpen={open} onMenu={openMenu} />}
         </LongList>
       )}
       {(archived > 0 || showArchived) && (

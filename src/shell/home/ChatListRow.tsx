@@ -1,8 +1,10 @@
 import { BellOff, Pin } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
+import { useApp } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
+import { isContactOnline } from '../../foundation/presence';
 import type { Did } from '../../foundation/records';
 import { ContactAvatar, CountBadge, classes, ListRow, Tag } from '../../ui';
 import styles from './ChatListRow.module.css';
@@ -10,17 +12,17 @@ import type { ChatRowModel } from './chatRows';
 
 export type ChatListRowProps = {
   row: ChatRowModel;
-  isOnline: boolean;
   /** Both stay the same from one drawing to the next. */
   onOpen(did: Did): void;
   onMenu(did: Did): void;
 };
 
 /** Drawn again only when something in its own conversation has changed. */
-export const ChatListRow = memo(function ChatListRow({ row, isOnline, onOpen, onMenu }: ChatListRowProps) {
+export const ChatListRow = memo(function ChatListRow({ row, onOpen, onMenu }: ChatListRowProps) {
   const t = useT();
   const { contact, unread, time } = row;
   const { did, muted, pinned, isGroup } = contact;
+  const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   return (
     <li>
       <ListRow

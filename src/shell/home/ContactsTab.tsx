@@ -12,7 +12,6 @@ import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
 import { LongList } from './LongList';
 import { TabScreen } from './TabScreen';
-import { useIsOnline } from './useIsOnline';
 
 /** By all that the row shows, and by the name that a remark hides. */
 const isHit = (contact: Contact, handle = '', query: string) =>
@@ -23,7 +22,6 @@ export function ContactsTab() {
   const t = useT();
   const store = useStore();
   const { threads, quorIdService } = useServices();
-  const isOnline = useIsOnline();
   const [query, setQuery] = useState('');
   const contacts = useApp((state) => state.contacts);
   const blockedPeers = useApp((state) => state.blockedPeers);
@@ -63,7 +61,6 @@ export function ContactsTab() {
               <ContactRow
                 contact={contact}
                 handle={handles[did]}
-                isOnline={isOnline(contact)}
                 onOpen={() => {
                   setQuery('');
                   threads.openThread(did);
@@ -97,15 +94,15 @@ function Requests() {
   return <FriendRequestsRow second={second} />;
 }
 
-type RowProps = { contact: Contact; handle: string | undefined; isOnline: boolean; onOpen(): void };
+type RowProps = { contact: Contact; handle: string | undefined; onOpen(): void };
 
-function ContactRow({ contact, handle, isOnline, onOpen }: RowProps) {
+function ContactRow({ contact, handle, onOpen }: RowProps) {
   const t = useT();
   const presence = useApp((state) => state.presenceByDid[normalizeDid(contact.did)]);
   const isMe = useApp((state) => sameDid(state.myIdentity?.did, contact.did));
   return (
     <ListRow
-      avatar={<ContactAvatar contact={contact} size={44} online={isOnline} />}
+      avatar={<ContactAvatar contact={contact} size={44} online={presence === 'online'} />}
       title={contactDisplayName(contact) + (isMe ? t('contacts.meSuffix') : '')}
       second={handle ? `@${handle}` : <span className={styles.code}>{didShortCode(contact.did)}</span>}
       right={!contact.isGroup && presenceLabel(presence)}
