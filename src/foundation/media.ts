@@ -59,6 +59,3 @@ export function parsePendingMedia(text: string): PendingMediaDescriptor | null {
 }
 
 export const serializePendingMedia = (pending: PendingMediaDescriptor): string => JSON.stringify(pending);
-
-export const isMediaMessageBody = (text: string): boolean =>
-  parseMediaDescriptor(text) !== null || parsePendingMedia(text) !== null;

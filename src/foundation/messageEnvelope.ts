@@ -96,8 +96,6 @@ export function limitText(text: string): string {
   return encodeRichMessage({ body: `${body.slice(0, MAX_TEXT_LENGTH)}…`, id, expireAt });
 }
 
-export const envelopeBody = (text: string): string => decodeEnvelope(text).body;
-
 /** For a long history: whatever has no expiry, as nearly all texts, is not read at all. */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;

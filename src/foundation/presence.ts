@@ -6,20 +6,12 @@ import { readOneOf } from './readers';
 import type { Contact, Did, PresenceMode, PresenceState } from './records';
 import { translate } from './translate';
 
-export const PRESENCE_MODE_KEY: LocalKey = 'halvex_presence_v1';
+const PRESENCE_MODE_KEY: LocalKey = 'halvex_presence_v1';
 
 export const loadPresenceMode = (): PresenceMode =>
   readOneOf(readLocal(PRESENCE_MODE_KEY), ['fuzzy', 'hidden']) ?? 'mutual';
 
 export const savePresenceMode = (mode: PresenceMode): void => void writeLocal(PRESENCE_MODE_KEY, mode);
-
-const MODE_KEYS = {
-  fuzzy: 'profile.presenceFuzzy',
-  hidden: 'profile.presenceHidden',
-  mutual: 'profile.presenceMutual',
-} as const;
-
-export const presenceModeLabel = (mode: PresenceMode): string => translate(MODE_KEYS[mode] ?? MODE_KEYS.mutual);
 
 const STATE_KEYS = {
   online: 'presence.online',

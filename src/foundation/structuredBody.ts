@@ -159,8 +159,6 @@ export function parseStructuredBody(body: string): StructuredBody | null {
   return fields && kind ? READERS[kind](fields) : null;
 }
 
-export const isStructuredBody = (body: string): boolean => parseStructuredBody(body) !== null;
-
 export const encodeLocationBody = ({ lat, lon, accuracyM, label }: Omit<LocationBody, 'type'>): string =>
   JSON.stringify({ type: 'location_v1', lat, lon, accuracyM, label: label || undefined });
 

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
 import { encodeReactionControl, encodeRecallControl } from '../foundation/controlMessage';
-import { envelopeBody } from '../foundation/messageEnvelope';
+import { decodeEnvelope } from '../foundation/messageEnvelope';
 import { stubPage } from '../foundation/testing/stubPage';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
@@ -66,7 +66,7 @@ async function befriend(a: TestUser, b: TestUser) {
 }
 
 const bodies = (user: TestUser, other: TestUser) =>
-  user.thread(other.did).flatMap(({ text, isSystem }) => (isSystem ? [] : [envelopeBody(text)]));
+  user.thread(other.did).flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
 
 test('a text to a friend whose thread is open ends as read, and the gateway never sees it', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
