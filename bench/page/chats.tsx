@@ -7,6 +7,7 @@ import { message, person } from '../../src/messaging/testing/fixtures';
 import { ChatsTab } from '../../src/shell/home/ChatsTab';
 import { shellStore } from '../../src/shell/testing/shellStore';
 import { createOverlays, OverlayRoot } from '../../src/ui';
+import { painted } from './painted';
 
 const FIRST_ID = 1_767_254_400_000;
 const CHATS = 100;
@@ -26,16 +27,6 @@ const store = shellStore({
 });
 const overlays = createOverlays();
 const services = { overlays } as Services;
-
-/** Resolves when what was done can be seen. */
-const painted = () =>
-  new Promise<void>((resolve) =>
-    requestAnimationFrame(() => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => resolve();
-      port2.postMessage(null);
-    }),
-  );
 
 let lastId = FIRST_ID + MESSAGES * 60_000;
 

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import type { ChatMessage } from '../../src/foundation/records';
 import { createLiveThread, LiveThreadScreen } from '../../src/thread/testing/LiveThread';
 import { BEA, CAL, message } from '../../src/thread/testing/ThreadFixture';
+import { painted } from './painted';
 
 const FIRST_ID = 1_767_254_400_000;
 const TEXTS = [
@@ -28,16 +29,6 @@ const thread = createLiveThread({
   conversations: { [BEA]: messages },
 });
 const { openThread } = thread.services.threads;
-
-/** Resolves when what was done can be seen. */
-const painted = () =>
-  new Promise<void>((resolve) =>
-    requestAnimationFrame(() => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => resolve();
-      port2.postMessage(null);
-    }),
-  );
 
 let frames = 0;
 function count() {
