@@ -44,8 +44,6 @@ export const gate = {
   noVault: ['此设备上没有保险箱', 'No vault found on this device'],
   vaultVersion: ['不支持的保险箱版本', 'Unsupported vault version'],
   passWrongPassword: ['密码错误，无法解密该安全通行证', 'Wrong password — this pass cannot be opened'],
-  cloudIdInvalid: ['请输入有效的 QuorID 账号（至少 3 个字符）', 'Enter a valid QuorID (at least 3 characters)'],
-  cloudPasswordShort: ['密码长度至少为 6 位', 'The password needs at least 6 characters'],
   cloudNotFound: [
     '未找到该账号的云端加密备份，请确认 QuorID 是否正确，或使用通行证卡片/扫码恢复',
     'No encrypted cloud copy of this account was found. Check the QuorID, or restore with a pass card or by scanning',
