@@ -5,6 +5,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+/** In a way that older versions of Node know as well: they are told below what is wrong. */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 const marker = join(root, 'node_modules', '.installed');
 
