@@ -10,8 +10,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
     currentDid: () => store.get().myIdentity?.did,
     stopSession: () => services.sessionRunner.stop(),
     async resetStores() {
-      services.sessionRunner.forgetState();
       services.profileStore.clear();
+      services.sessionRunner.forgetState();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
     },
     checkAvailability: (quorId, did) => services.quorIdService.checkAvailability(quorId, did),
