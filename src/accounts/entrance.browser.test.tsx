@@ -1,4 +1,3 @@
-import axe from 'axe-core';
 import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
@@ -12,6 +11,7 @@ import { LocaleProvider } from '../foundation/LocaleProvider';
 import { setLocale } from '../foundation/translate';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { createOverlays, OverlayRoot } from '../ui';
+import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
 import { AppLockScreen } from './AppLockScreen';
 import { BootSplash } from './BootSplash';
 import { VaultGate } from './VaultGate';
@@ -223,14 +223,7 @@ test('every screen passes the rules of WCAG in both themes', async () => {
     document.querySelector('main')!.style.background = 'var(--ground)';
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;
-      await Promise.allSettled(
-        document.getAnimations().map((motion) => motion.effect?.getTiming().iterations !== Infinity && motion.finished),
-      );
-      const { violations } = await axe.run(document.body, {
-        runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'],
-      });
-      const found = violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
-      expect(found, `${what}, ${theme}`).toEqual([]);
+      expect(await accessibilityFaults(), `${what}, ${theme}`).toEqual([]);
     }
   }
   // Holds the slides: one that is fading in is pale.

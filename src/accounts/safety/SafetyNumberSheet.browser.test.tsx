@@ -1,4 +1,3 @@
-import axe from 'axe-core';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -8,6 +7,7 @@ import type { VerifiedPeer } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { emptyMessagingState } from '../../messaging/state';
 import { createOverlays, OverlayRoot } from '../../ui';
+import { accessibilityFaults } from '../../ui/testing/accessibilityFaults';
 import { SafetyNumberSheet } from './SafetyNumberSheet';
 
 const BEA = `did:quor:${'b2'.repeat(16)}`;
@@ -74,8 +74,7 @@ test('somebody who compared by eye says so, by keyboard too', async () => {
   await expect.element(page.getByText(NUMBER)).toBeVisible();
   for (const theme of ['dark', 'light']) {
     document.documentElement.dataset.theme = theme;
-    await Promise.allSettled(document.getAnimations().map(({ finished }) => finished));
-    expect((await axe.run(document.body)).violations, theme).toEqual([]);
+    expect(await accessibilityFaults(), theme).toEqual([]);
   }
 
   await page.getByRole('checkbox').click();
