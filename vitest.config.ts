@@ -76,6 +76,8 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           maxWorkers: 3,
           ...patience,
+          // As long as the browsers wait for an element.
+          expect: { poll: { timeout: 180_000 } },
           testTimeout: 600_000,
           hookTimeout: 600_000,
           globalSetup: ['./e2e/build.ts'],

@@ -101,7 +101,7 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   await openThread(page, ben.name);
   await write(page, 'I am back');
   await openThread(ben.page, ada.name);
-  await expect.poll(() => rowsOf(ben.page), { timeout: 30_000 }).toEqual(['blue heron', 'I am back']);
+  await expect.poll(() => rowsOf(ben.page)).toEqual(['blue heron', 'I am back']);
   await leaveThread(page);
 });
 
@@ -123,7 +123,7 @@ test.concurrent('without a network one signs up all the same, and a handle that 
   await question.getByRole('button', { name: 'Save' }).click();
   await page.getByText('@fay_t').waitFor();
   const copy = () => fetchCloudCopy({ httpBase: app.origin }, 'fay_t', PASSWORD);
-  await expect.poll(copy, { timeout: 10_000, interval: 300 }).toMatchObject({ quorId: 'fay_t' });
+  await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
 test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async ({ expect }) => {
@@ -174,7 +174,7 @@ test.concurrent('a finger opens the locked app, a refused one leaves the PIN', a
 
 test('an empty device opens the account by handle and password, by twelve words, and by a link', async () => {
   const copyOf = () => fetchCloudCopy({ httpBase: app.origin }, ada.name, PASSWORD);
-  await expect.poll(copyOf, { timeout: 30_000, interval: 300 }).toMatchObject({ contacts: [{ name: ben.name }] });
+  await expect.poll(copyOf, { interval: 300 }).toMatchObject({ contacts: [{ name: ben.name }] });
   const { mnemonic, contacts } = (await copyOf()) as Exclude<Awaited<ReturnType<typeof copyOf>>, string>;
   const link = await buildEncryptedMigrationPayload({ mnemonic, quorId: ada.name, contacts, passphrase: PASSWORD });
 

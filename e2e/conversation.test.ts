@@ -20,30 +20,29 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 const field = ({ page }: Person) => page.getByLabel('Message…');
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 test('an edit shows on both sides with the former text; an unsent text can be written anew', async () => {
   await write(ada.page, 'helo');
   await write(ada.page, 'are you there?');
   await inMessageMenu(ada.page, 'helo', 'Edit');
-  await eventually(() => field(ada).inputValue()).toBe('helo');
+  await expect.poll(() => field(ada).inputValue()).toBe('helo');
   await write(ada.page, 'hello');
   await message(ben.page, 'hello').waitFor();
   for (const { page } of [ada, ben]) {
     await page.getByRole('button', { name: 'Edited' }).click();
     const history = page.getByRole('dialog', { name: 'Edit history' });
-    await eventually(() => history.getByRole('listitem').allInnerTexts()).toEqual([
-      expect.stringMatching(/^#1 · .*\nhelo$/),
-    ]);
+    await expect
+      .poll(() => history.getByRole('listitem').allInnerTexts())
+      .toEqual([expect.stringMatching(/^#1 · .*\nhelo$/)]);
     await page.keyboard.press('Escape');
     await history.waitFor({ state: 'detached' });
   }
 
   await inMessageMenu(ada.page, 'hello', 'Unsend');
   await ben.page.getByText('ada_l unsent a message').waitFor();
-  await eventually(() => rowsOf(ben.page)).toEqual(['are you there?']);
+  await expect.poll(() => rowsOf(ben.page)).toEqual(['are you there?']);
   await ada.page.getByRole('button', { name: 'Re-edit' }).click();
-  await eventually(() => field(ada).inputValue()).toBe('hello');
+  await expect.poll(() => field(ada).inputValue()).toBe('hello');
   await field(ada).fill('');
 });
 
@@ -56,7 +55,7 @@ test('what is typed after another conversation has opened belongs there, though 
     }, name);
 
   await inMessageMenu(ada.page, 'are you there?', 'Edit');
-  await eventually(() => field(ada).inputValue()).toBe('are you there?');
+  await expect.poll(() => field(ada).inputValue()).toBe('are you there?');
   await jumpTo(cleo);
   await ada.page.getByText('Say hello to cleo_m').waitFor();
   await ada.page.keyboard.type('Dinner?');
@@ -64,20 +63,19 @@ test('what is typed after another conversation has opened belongs there, though 
   await message(cleo.page, 'Dinner?').waitFor();
   await jumpTo(ben);
   await message(ada.page, 'are you there?').waitFor();
-  await eventually(() => field(ada).inputValue()).toBe('');
-  for (const { page } of [ada, ben]) await eventually(() => rowsOf(page)).toEqual(['are you there?']);
+  await expect.poll(() => field(ada).inputValue()).toBe('');
+  for (const { page } of [ada, ben]) await expect.poll(() => rowsOf(page)).toEqual(['are you there?']);
 });
 
 test('what a friend writes stays text, but for its web address', async () => {
   const text = '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).';
   await write(ben.page, text);
-  await eventually(() => rowsOf(ada.page)).toContain(text.replace('HTTP://EXAMPLE.com', 'http://example.com'));
+  await expect.poll(() => rowsOf(ada.page)).toContain(text.replace('HTTP://EXAMPLE.com', 'http://example.com'));
   const links = ada.page.getByRole('log').getByRole('link');
-  await eventually(() => links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).href))).toEqual([
-    'http://example.com/a',
-    'http://example.com/a',
-  ]);
-  await eventually(() => links.last().innerText()).toBe('example.com\n/a\nOpen link');
+  await expect
+    .poll(() => links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).href)))
+    .toEqual(['http://example.com/a', 'http://example.com/a']);
+  await expect.poll(() => links.last().innerText()).toBe('example.com\n/a\nOpen link');
   expect(await ada.page.getByRole('log').locator('img').count()).toBe(0);
 });
 
@@ -125,9 +123,9 @@ test('by touch: a swipe replies, holding opens the menu, and the list follows th
   });
   await scroll(4_000);
   const top = () => ada.page.getByRole('log').evaluate((list) => Math.abs(Math.round(list.scrollTop / 100)));
-  await eventually(top).toBe(40);
+  await expect.poll(top).toBe(40);
   await ada.page.getByRole('button', { name: 'Jump to latest' }).click();
-  await eventually(top).toBe(0);
+  await expect.poll(top).toBe(0);
 });
 
 test('by mouse: a double click reacts, and selected messages are forwarded in their order', async () => {
@@ -137,7 +135,7 @@ test('by mouse: a double click reacts, and selected messages are forwarded in th
   await message(ada.page, 'Tea or coffee?').click();
   await ada.page.getByRole('button', { name: 'Forward' }).click();
   await ada.page.getByRole('dialog', { name: 'Forward to' }).getByRole('button', { name: 'cleo_m' }).click();
-  await eventually(() => rowsOf(cleo.page)).toEqual(['Dinner?', 'Tea or coffee?', 'Tea']);
+  await expect.poll(() => rowsOf(cleo.page)).toEqual(['Dinner?', 'Tea or coffee?', 'Tea']);
   await cleo.page.getByText('Forwarded from ben_k').waitFor();
 });
 
@@ -149,7 +147,7 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await field(ben).focus();
   await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
   await page.keyboard.type('COFFEE');
-  await eventually(() => page.locator('mark').allInnerTexts()).toEqual(['coffee']);
+  await expect.poll(() => page.locator('mark').allInnerTexts()).toEqual(['coffee']);
   await page.getByText('1/1').waitFor();
   await press('Escape', 'Escape');
   await page.getByRole('search').waitFor({ state: 'detached' });
@@ -160,7 +158,7 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await press('ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter');
   await page.getByText('Reply to ada_l').waitFor();
   await menu.waitFor({ state: 'detached' });
-  await eventually(() => field(ben).evaluate((element) => element === document.activeElement)).toBe(true);
+  await expect.poll(() => field(ben).evaluate((element) => element === document.activeElement)).toBe(true);
   await page.keyboard.type('Green?');
   await press('Enter');
   await ada.page.getByRole('article', { name: 'ben_k: Green?' }).getByRole('button', { name: 'ada_l Tea' }).waitFor();

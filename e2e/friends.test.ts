@@ -16,9 +16,9 @@ test('two people find each other and talk, and the gateway cannot read a word', 
   await openThread(ada.page, ben.name);
   await write(ada.page, secret);
   await openThread(ben.page, ada.name);
-  await expect.poll(() => rowsOf(ben.page), { timeout: 30_000 }).toEqual([secret]);
+  await expect.poll(() => rowsOf(ben.page)).toEqual([secret]);
   await write(ben.page, 'see you there');
-  await expect.poll(() => rowsOf(ada.page), { timeout: 30_000 }).toEqual([secret, 'see you there']);
+  await expect.poll(() => rowsOf(ada.page)).toEqual([secret, 'see you there']);
 
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
 

@@ -185,9 +185,9 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
 
   const status = async () => (await appIn(other)).evaluate(({ store }) => store.get().gatewayStatus);
   await gil.context.setOffline(true);
-  await expect.poll(status, { timeout: 20_000 }).toBe('reconnect');
+  await expect.poll(status).toBe('reconnect');
   await gil.context.setOffline(false);
-  await expect.poll(status, { timeout: 20_000 }).toBe('ok');
+  await expect.poll(status).toBe('ok');
 });
 
 test.concurrent('a new name stays in the directory when the connection was lost', async ({ expect }) => {

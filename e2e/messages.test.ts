@@ -16,9 +16,6 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-/** Everything runs side by side; a busy machine is no failure. */
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
-
 /** What stands in the conversation with the first contact, without notices. */
 async function rows(page: Page) {
   const thread = await (await appIn(page)).evaluate(({ store }) => {
@@ -52,19 +49,19 @@ async function reopen(person: Person, clockIsAheadMs = 0): Promise<void> {
 
 test('a text written without a gateway outlives a reload at once, and leaves a single time', async () => {
   await send(ada.page, 'first');
-  await eventually(() => texts(ben.page)).toEqual(['first']);
+  await expect.poll(() => texts(ben.page)).toEqual(['first']);
   const { frames, switches } = app.gateway;
   switches.refuseConnections = true;
   app.gateway.cut();
   const before = frames.length;
-  await eventually(() => send(ada.page, 'Hi there')).toEqual(['parked']);
+  await expect.poll(() => send(ada.page, 'Hi there')).toEqual(['parked']);
   await ada.page.reload();
   await started(ada.page);
   expect(await rows(ada.page)).toMatchObject([{ text: 'first' }, { text: 'Hi there', status: 'sending' }]);
 
   switches.refuseConnections = false;
-  await eventually(() => texts(ben.page)).toEqual(['first', 'Hi there']);
-  await eventually(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
+  await expect.poll(() => texts(ben.page)).toEqual(['first', 'Hi there']);
+  await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
   expect(await (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount())).toBe(0);
 });
@@ -75,12 +72,12 @@ test('two tabs write in turn, the one with the connection is closed: nothing is 
   const all = numbered('turn', 20);
   for (const [i, text] of all.entries()) await send(i % 2 ? ada.page : first, text);
   await send(ben.page, 'answer');
-  await eventually(lastTexts(first, 21)).toEqual([...all, 'answer']);
-  await eventually(lastTexts(ada.page, 21)).toEqual([...all, 'answer']);
+  await expect.poll(lastTexts(first, 21)).toEqual([...all, 'answer']);
+  await expect.poll(lastTexts(ada.page, 21)).toEqual([...all, 'answer']);
 
   const whole = [...all, 'answer', ...numbered('orphaned', 6)];
   await Promise.all([first.close(), send(ada.page, ...whole.slice(21))]);
-  await eventually(lastTexts(ben.page, 27)).toEqual(whole);
+  await expect.poll(lastTexts(ben.page, 27)).toEqual(whole);
   await ada.page.close();
   await reopen(ada);
   expect(await lastTexts(ada.page, 27)()).toEqual(whole);
@@ -101,7 +98,7 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
   const tenMinutes = 600_000;
   app.gateway.advance(tenMinutes);
   await reopen(ben, tenMinutes);
-  await eventually(async () => (await rows(ben.page)).at(-1)?.recalled).toBe(true);
+  await expect.poll(async () => (await rows(ben.page)).at(-1)?.recalled).toBe(true);
   const got = (await rows(ben.page)).slice(-60);
   expect(got.map(({ id, text }) => [id, text])).toEqual(sent.map(({ id, text }) => [id, text]));
 
@@ -109,7 +106,7 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
     const { did } = store.get().contacts[0]!;
     return services.messageActions.sendReaction(did, msgId, '👍');
   }, sent[0]!.id);
-  await eventually(async () => (await rows(ada.page)).at(-60)?.reactions).toMatchObject([{ emoji: '👍' }]);
+  await expect.poll(async () => (await rows(ada.page)).at(-60)?.reactions).toMatchObject([{ emoji: '👍' }]);
 
   await adasApp.evaluate(({ store, services }) =>
     services.peerSignals.sendExpireSetting(store.get().contacts[0]!.did, 300),
@@ -118,7 +115,7 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
   for (const [i, text] of talk.entries()) {
     const [writer, reader] = i % 2 ? [ben, ada] : [ada, ben];
     await send(writer.page, text);
-    await eventually(lastTexts(reader.page, i + 1)).toEqual(talk.slice(0, i + 1));
+    await expect.poll(lastTexts(reader.page, i + 1)).toEqual(talk.slice(0, i + 1));
   }
   expect(await lastTexts(ada.page, 4)()).toEqual(talk);
   expect(await lastTexts(ben.page, 4)()).toEqual(talk);
@@ -152,7 +149,7 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
   await send(ada.page, all[1]!);
   await release.evaluate((run) => run());
   await reopened;
-  await eventually(lastTexts(ben.page, 2)).toEqual(all.slice(0, 2));
+  await expect.poll(lastTexts(ben.page, 2)).toEqual(all.slice(0, 2));
   await blocker.close();
 
   for (const [i, text] of all.slice(2).entries()) {
@@ -166,8 +163,8 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
     await ben.page.close();
     await reopen(ben);
   }
-  await eventually(lastTexts(ben.page, 6)).toEqual(all);
-  await eventually(unread).toBe(unreadBefore + 6);
+  await expect.poll(lastTexts(ben.page, 6)).toEqual(all);
+  await expect.poll(unread).toBe(unreadBefore + 6);
 
   // Nothing can be read: the app must not start empty and keep that.
   await ben.context.addInitScript(() => {
@@ -193,11 +190,13 @@ test('who writes too fast or twice the same is asked to slow down', async () => 
     }, bodies);
   await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
-  await eventually(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
-  await eventually(async () => {
-    await type('again', 'again');
-    return (await texts(ada.page)).at(-1);
-  }).toBe('again');
+  await expect.poll(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
+  await expect
+    .poll(async () => {
+      await type('again', 'again');
+      return (await texts(ada.page)).at(-1);
+    })
+    .toBe('again');
   await ada.page.getByText('Duplicate message blocked').first().waitFor();
 });
 
@@ -219,7 +218,7 @@ test('when the tab with the connection is frozen, the one that somebody looks at
 
   await send(ben.page, 'still there?');
   await ada.page.evaluate(() => dispatchEvent(new Event('focus')));
-  await eventually(lastTexts(ada.page, 1)).toEqual(['still there?']);
+  await expect.poll(lastTexts(ada.page, 1)).toEqual(['still there?']);
   await frozen.close();
 });
 
@@ -248,11 +247,11 @@ test('a stranger gets a row and a pending request, and learns nothing', async ()
         requests: friendReqs.map(({ direction, status }) => `${direction} ${status}`),
       };
     }, eveDid);
-  await eventually(seen).toEqual({ texts: 1, isFriend: false, requests: ['in pending'] });
+  await expect.poll(seen).toEqual({ texts: 1, isFriend: false, requests: ['in pending'] });
   // No more than the word that the message arrived.
   const answered = () =>
     app.gateway.frames
       .slice(before)
       .flatMap(({ did: from, data }) => (from === did && data.envelope ? [data.envelope] : []));
-  await eventually(answered).toMatchObject([{ type: 'MESSAGE', recipient_did: eveDid, notify: false }]);
+  await expect.poll(answered).toMatchObject([{ type: 'MESSAGE', recipient_did: eveDid, notify: false }]);
 });

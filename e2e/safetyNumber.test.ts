@@ -63,5 +63,5 @@ test('both see the same number; comparing it marks the chat until the encryption
   await mark(ada.page).waitFor();
 
   await write(ada.page, 'still us');
-  await expect.poll(() => rowsOf(ben.page), { timeout: 30_000 }).toContain('still us');
+  await expect.poll(() => rowsOf(ben.page)).toContain('still us');
 });
