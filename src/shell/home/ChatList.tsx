@@ -44,10 +44,8 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
   const { threads } = useServices();
   const rows = useChatRows(showArchived);
   const [onlyUnread, setOnlyUnread] = useState(false);
-  const requests = useApp((state) => state.friendReqs).filter(awaitsAnswer);
   const archived = useApp(archivedCount);
   const isAlone = useApp(hasNobody);
-  const isWaiting = useApp(hasAsked);
 
   const unreadRows = rows.filter((row) => row.unread > 0);
   const shown = onlyUnread ? unreadRows : rows;
@@ -83,17 +81,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
           }}
         />
       )}
-      {(requests[0] || (isAlone && isWaiting)) && (
-        <FriendRequestsRow
-          second={
-            !requests[0]
-              ? t('friends.waiting')
-              : requests.length > 1
-                ? t('chats.pendingWantAdd', { n: requests.length })
-                : t('toast.friendIncoming', { name: displayNickname(requests[0].name) })
-          }
-        />
-      )}
+      <Requests />
       {isAlone && !showArchived && <FirstFriend />}
       {onlyUnread && !shown.length && !isAlone ? (
         <EmptyState icon={<MailCheck size={30} />} title={t('chats.noUnread')}>
@@ -118,4 +106,16 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
       )}
     </>
   );
+}
+
+/** There while somebody waits for the user's answer, or the user without friends for the first one. */
+function Requests() {
+  const t = useT();
+  const [first, ...others] = useApp((state) => state.friendReqs).filter(awaitsAnswer);
+  const isWaiting = useApp((state) => hasNobody(state) && hasAsked(state));
+  if (!first) return isWaiting && <FriendRequestsRow second={t('friends.waiting')} />;
+  const second = others.length
+    ? t('chats.pendingWantAdd', { n: others.length + 1 })
+    : t('toast.friendIncoming', { name: displayNickname(first.name) });
+  return <FriendRequestsRow second={second} />;
 }
