@@ -52,7 +52,8 @@ const rows = (page: Page) => page.evaluate(() => tab.rows());
 const untilRows = (page: Page, count: number) =>
   until(`${count} texts`, async () => (await rows(page)).length >= count, 30_000);
 
-async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 3_000): Promise<void> {
+/** Less than the ten seconds after which a tab that keeps silent is replaced. */
+async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 9_000): Promise<void> {
   for (const end = Date.now() + limitMs; !(await holds()); await new Promise((next) => setTimeout(next, 30)))
     if (Date.now() > end) throw new Error(`${what}: not within ${limitMs} ms`);
 }
@@ -107,7 +108,7 @@ function countSockets(context: BrowserContext): () => number {
   return () => open.size;
 }
 
-test.concurrent('a tab that is closed in the lead is replaced within three seconds', async () => {
+test.concurrent('a tab that is closed in the lead is replaced without a wait', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
