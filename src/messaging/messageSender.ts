@@ -175,6 +175,7 @@ export function createMessageSender(deps: Deps) {
       const { me, thread } = open;
       const isComposed = given === undefined;
       if (isComposed && composer.did !== did) return;
+      deps.stopTyping();
       if (isComposed && composer.editing) return finishEdit(did, composer.editing);
 
       const body = given ?? composer.text;
@@ -186,7 +187,6 @@ export function createMessageSender(deps: Deps) {
       }
       Haptics.trigger('light');
       showError(did, null);
-      deps.stopTyping();
       const reply = composer.did === did ? composer.replyTo : null;
       store.set('composer', (old) => (isComposed ? { ...emptyComposer, did } : { ...old, replyTo: null }));
       if (isComposed) deps.clearDraft(did);

@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AppState } from '../foundation/app';
-import { encodeExpireControl, encodeReceiptControl, parseControlMessage } from '../foundation/controlMessage';
+import {
+  encodeExpireControl,
+  encodePeerOfflineControl,
+  encodeReceiptControl,
+  parseControlMessage,
+} from '../foundation/controlMessage';
 import { writeLocalJson } from '../foundation/localStore';
 import type { Did } from '../foundation/records';
 import { stubPage } from '../foundation/testing/stubPage';
@@ -51,7 +56,7 @@ function open(state: Partial<AppState> = {}) {
   return { store, world, signals, sentKinds };
 }
 
-test('a receipt covers what had left the device, and an unsent message only when it names it', () => {
+test('a receipt covers what had left the device, and an unsent message only when it names it; then nobody is away any more', () => {
   const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>
     message(T + id, '', { isSelf: true, status });
   const thread = [
@@ -62,6 +67,7 @@ test('a receipt covers what had left the device, and an unsent message only when
     own(5, 'delivered'),
     own(6, 'sending'),
     own(7, 'sent'),
+    message(T + 8, encodePeerOfflineControl('Bea'), { isSystem: true }),
   ];
   const { store, signals } = open({ conversations: { [BEA]: thread } });
   const statuses = () => store.get().conversations[BEA]?.map(({ status }) => status);

@@ -12,6 +12,7 @@ import {
   encodeTypingControl,
 } from '../foundation/controlMessage';
 import { includesDid, isPersonDid, normalizeDid, withoutDid } from '../foundation/did';
+import { messageContent } from '../foundation/messageContent';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../foundation/records';
 import { ensureContact, findContact, findGroup, updateContact } from './contactList';
 import { isBlocked } from './contacts/blocklist';
@@ -49,14 +50,21 @@ const isCovered = (message: ChatMessage, upTo: MessageId) => {
   return message.isSelf && (hasLeft ? id <= upTo : id === upTo);
 };
 
+/** That somebody was away when a message left is no news once it has arrived. */
+const isOutdated = (message: ChatMessage) =>
+  message.isSystem === true && messageContent(message).control?.kind === 'peer_offline';
+
 /** The same list when nothing changes. */
 function changeCovered(
   messages: readonly ChatMessage[],
   upTo: MessageId,
   change: (message: ChatMessage) => ChatMessage,
 ): readonly ChatMessage[] {
-  const next = messages.map((message) => (isCovered(message, upTo) ? change(message) : message));
-  return next.some((message, i) => message !== messages[i]) ? next : messages;
+  const next = messages.flatMap((message) => {
+    if (isOutdated(message)) return [];
+    return isCovered(message, upTo) ? change(message) : message;
+  });
+  return messages.some((message, i) => message !== next[i]) ? next : messages;
 }
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AppState } from '../foundation/app';
+import { messageContent } from '../foundation/messageContent';
 import { encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, Contact } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
@@ -112,7 +113,9 @@ test.each(changes)(
     });
     Object.assign(world, { time: T + age, isParked, delivery: { outcome: delivery ?? 'sent' } });
     await (change === 'recall' ? sendRecall(BEA, row()) : sendEdit(BEA, T, text));
-    expect(Boolean(row().recalled || row().isEdited)).toBe(expected.isDone);
+    expect(row().recalled || messageContent(row()).body === 'hello').toBe(expected.isDone);
+    // Nobody saw the former text of what had not left yet.
+    expect(Boolean(row().isEdited)).toBe(change === 'edit' && expected.isDone && !isParked);
     expect(control).toHaveBeenCalledTimes(expected.tells ? 1 : 0);
     expect(toast.mock.calls).toEqual(expected.says ? [[translate(expected.says)]] : []);
   },

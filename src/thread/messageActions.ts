@@ -75,6 +75,18 @@ export function createMessageActions(deps: Deps) {
     });
   }
 
+  /** Of a message that nobody has seen with its former text. */
+  const forgetEdits = (did: Did, msgId: MessageId) =>
+    store.set('conversations', (all) =>
+      updateMessages(all, did, (messages) =>
+        messages.map((message) =>
+          message.id === msgId
+            ? { ...message, isEdited: undefined, editedAt: undefined, editHistory: undefined }
+            : message,
+        ),
+      ),
+    );
+
   /** The thread's error line while it is open, else a toast: a refusal is always seen. */
   function complain(did: Did, key: TextKey) {
     if (sameDid(store.get().activeContactDid, did)) store.set('sendError', translate(key));
@@ -193,6 +205,7 @@ export function createMessageActions(deps: Deps) {
       const editedAt = now();
       applyControl({ kind: 'edit', msgId: sharedId, newText, editedAt }, asOwn(did, me));
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
+      if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
       const isDone = neverLeft || (await tell(thread, me, control)).outcome === 'sent';
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
