@@ -23,17 +23,19 @@ test('what was written offline leaves once, in order, also after a reload', asyn
   const kv = createMemoryKv();
   const offline = outboxHarness(kv);
   offline.world.isOnline = false;
-  for (const id of [T, T + 1, T + 2]) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
+  // Of the last one nothing but this was stored before the page ended.
+  const ids = [T, T + 1, T + 2, T + 9];
+  for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
   expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });
 
   const { outbox, world, statuses } = outboxHarness(kv);
-  expect(await outbox.getAll()).toHaveLength(3);
+  expect(await outbox.getAll()).toHaveLength(4);
   expect(await Promise.all([outbox.flush(), outbox.flush()])).toEqual([
-    { sent: 3, failed: 0 },
+    { sent: 4, failed: 0 },
     { sent: 0, failed: 0 },
   ]);
-  expect(world.relayed).toEqual([T, T + 1, T + 2].map((id) => `text ${id}`));
-  expect(statuses()).toEqual(['sent', 'sent', 'sent', 'sending']);
+  expect(world.relayed).toEqual(ids.map((id) => `text ${id}`));
+  expect(statuses()).toEqual(['sent', 'sent', 'sent', 'sending', 'sent']);
   expect(await outbox.getPendingCount()).toBe(0);
 });
 

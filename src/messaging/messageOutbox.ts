@@ -12,6 +12,7 @@ import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } fro
 import type { GroupSending } from './sendingPorts';
 import { isConnected, type Session } from './session';
 import type { StateSaver } from './stateSaver';
+import { withWaiting } from './withWaiting';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
@@ -169,6 +170,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
         held.add(entry.conversationId);
         return { accepted: Promise.resolve(false) };
       });
+      const { myIdentity: me } = store.get();
+      if (handed && me) store.set('conversations', (all) => withWaiting(all, [entry], me));
       const settle = async () => {
         if (!handed) return null;
         if (!(await handed.accepted)) return (await settleRefused(entry)) ? 'failed' : null;

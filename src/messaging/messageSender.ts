@@ -25,11 +25,11 @@ import { mentionCandidates, mentionedDids } from './mentions';
 import type { Delivery, MessageOutbox } from './messageOutbox';
 import { sharedIdOf } from './messageReducers';
 import type { NetworkWatchdog } from './networkWatchdog';
+import { ownRow } from './ownRow';
 import type { Assistant, GroupSending } from './sendingPorts';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 import { isConnected, type Session } from './session';
 import { emptyComposer } from './state';
-import { clockTimeLabel } from './timeLabels';
 
 export type Draft = {
   body: string;
@@ -102,16 +102,7 @@ export function createMessageSender(deps: Deps) {
     const mentions = thread.isGroup
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, store.get().contacts))
       : undefined;
-    return {
-      id,
-      sender: me.nickname,
-      senderDid: me.did,
-      text: encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }),
-      time: clockTimeLabel(now()),
-      isSelf: true,
-      status: 'sending',
-      expireAt,
-    };
+    return ownRow(me, id, encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }));
   }
 
   function setStatus(did: Did, id: MessageId, status: MessageStatus) {

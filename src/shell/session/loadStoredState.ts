@@ -3,10 +3,11 @@ import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { withoutExpired } from '../../foundation/expiry';
 import { envelopeExpiry } from '../../foundation/messageEnvelope';
-import type { Conversations } from '../../foundation/records';
+import type { Conversations, Identity } from '../../foundation/records';
 import { joinContacts } from '../../messaging/contactStore';
 import { failLostSends } from '../../messaging/conversations';
 import { joinConversations } from '../../messaging/storedConversations';
+import { withWaiting } from '../../messaging/withWaiting';
 
 /** Rows of older versions carry their expiry in the text alone. */
 function withExpiry(messages: Conversations[string]): Conversations[string] {
@@ -20,6 +21,7 @@ function withExpiry(messages: Conversations[string]): Conversations[string] {
 /** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
 export async function loadStoredState(
   { store, services }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox'> },
+  me: Identity,
   signal: AbortSignal,
 ): Promise<void> {
   const { historyStore, messageOutbox } = services;
@@ -39,6 +41,6 @@ export async function loadStoredState(
   store.set('unreadByDid', (now) => ({ ...unread, ...now }));
   store.set('drafts', (now) => ({ ...drafts, ...now }));
   store.set('contacts', (now) => joinContacts([], contacts, now));
-  store.set('conversations', (now) => joinConversations({}, stored, now));
+  store.set('conversations', (now) => withWaiting(joinConversations({}, stored, now), waiting, me));
   store.set('storedStateLoaded', true);
 }

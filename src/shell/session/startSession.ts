@@ -66,7 +66,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   );
   const run: Run = { signal, identity, bundle: account.bundle };
 
-  await loadStoredState(app, signal);
+  await loadStoredState(app, identity, signal);
   if (signal.aborted) return;
   undo.push(services.stateSaver.start());
   store.set('myQuorId', quorId);
