@@ -1,5 +1,5 @@
 /** The open conversation in a phone-sized window. */
-import { chromium, type Page } from 'playwright';
+import { type Browser, chromium, type Page } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { busyMs } from './busyMs';
 import type { ThreadBenchPage } from './page/thread';
@@ -7,7 +7,8 @@ import { servePage } from './servePage';
 
 const OPENINGS = 15;
 const KEYS = 'The quick brown fox jumps over the lazy dog';
-const WHEEL_STEPS = 120;
+const SCROLL_PX = 12_000;
+const SCROLL_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const threadBench: ThreadBenchPage;
@@ -16,10 +17,24 @@ const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.len
 
 /** Up through hundreds of messages, as with a quick finger. */
 async function scrollUp(page: Page) {
-  for (let i = 0; i < WHEEL_STEPS; i++) {
-    await page.mouse.wheel(0, -200);
-    await page.waitForTimeout(16);
-  }
+  const session = await page.context().newCDPSession(page);
+  const gesture = { x: 200, y: 400, yDistance: SCROLL_PX, speed: SCROLL_PX_PER_SECOND };
+  await session.send('Input.synthesizeScrollGesture', gesture);
+}
+
+type TraceEvent = { name: string; ph: string; args: { frame_reporter?: { state: string } } };
+
+/** What the browser itself says of each frame of the screen: shown in time, or left out. */
+async function framesPerSecond(browser: Browser, page: Page, work: () => Promise<unknown>): Promise<number> {
+  await browser.startTracing(page, { categories: ['cc', 'benchmark'] });
+  await work();
+  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] };
+  const states = traceEvents
+    .filter(({ name, ph }) => name === 'PipelineReporter' && ph === 'b')
+    .map(({ args }) => args.frame_reporter?.state);
+  const shown = states.filter((state) => state?.startsWith('STATE_PRESENTED')).length;
+  const dropped = states.filter((state) => state === 'STATE_DROPPED').length;
+  return (60 * shown) / (shown + dropped);
 }
 
 export default async function bench(report: Report): Promise<void> {
@@ -42,11 +57,14 @@ export default async function bench(report: Report): Promise<void> {
     const typing = await busyMs(page, () => page.keyboard.type(KEYS, { delay: 20 }));
     report('one key in its composer', typing / KEYS.length, unit, '< 16');
 
-    await page.mouse.move(200, 400);
     const before = await page.evaluate(() => threadBench.frames());
     const scrolling = await busyMs(page, () => scrollUp(page));
     const frames = (await page.evaluate(() => threadBench.frames())) - before;
     report('one frame while scrolling up', scrolling / frames, unit, '< 16');
+
+    await page.evaluate(() => threadBench.leave());
+    await page.evaluate(() => threadBench.open());
+    report('scrolling up', await framesPerSecond(browser, page, () => scrollUp(page)), 'frames a second', '60');
 
     await page.evaluate(() => threadBench.leave());
     const jump = await busyMs(page, () => page.evaluate(() => threadBench.open(threadBench.firstId)));

@@ -8,7 +8,7 @@ import type { ChatMessage, MessageId } from '../foundation/records';
 
 /** Fills a phone's screen. */
 const FIRST_ROWS = 24;
-const MORE_ROWS = 10;
+const MORE_ROWS = 5;
 /** More rows are drawn when fewer screens than this are left. */
 const SCREENS_AHEAD = 2;
 
