@@ -180,6 +180,12 @@ test('a thread opens at the message that is asked for, and is whole around it', 
   await expect.element(jumpButton).not.toBeInTheDocument();
 });
 
+test('a search may lead to a notice, which is no bubble', async () => {
+  const notice = { ...many[40]!, isSystem: true };
+  open(many.with(40, notice), { focusMsgId: notice.id });
+  await expect.poll(() => row(notice) && isInView(notice)).toBe(true);
+});
+
 test('arrows go through the messages and their buttons; Enter opens the menu', async () => {
   const [first, second, third] = [
     message(NOON, 'first'),

@@ -37,7 +37,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     <>
       {startsDay && <DayDivider ms={message.id} />}
       {startsUnread && <p className={styles.unread}>{t('thread.newMessagesBelow')}</p>}
-      {isNotice(message) ? <SystemRow message={message} /> : <BubbleRow {...props} />}
+      {isNotice(message) ? <SystemRow message={message} isFocused={props.isFocused} /> : <BubbleRow {...props} />}
     </>
   );
 });

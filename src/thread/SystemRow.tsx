@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { useApp } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { messageContent } from '../foundation/messageContent';
@@ -10,8 +11,17 @@ import { classes } from '../ui';
 import styles from './SystemRow.module.css';
 import { useThreadScene } from './threadScene';
 
-/** What happened, in one line in the middle. Signals that are no news draw nothing. */
-export function SystemRow({ message }: { message: ChatMessage }) {
+type Props = { message: ChatMessage; isFocused: boolean };
+
+/** What happened, in one line in the middle. A search may lead there. */
+export const SystemRow = ({ message, isFocused }: Props) => (
+  <div className={styles.row} data-msg-id={message.id} data-focused={isFocused || undefined}>
+    <Line message={message} />
+  </div>
+);
+
+/** Nothing for signals that are no news. */
+function Line({ message }: Pick<Props, 'message'>) {
   const { contact, contacts, me } = useThreadScene();
   const { card } = messageContent(message);
   if (message.isSystem) {
@@ -23,10 +33,8 @@ export function SystemRow({ message }: { message: ChatMessage }) {
   return <RecalledNotice message={message} />;
 }
 
-const Notice = ({ children, ...rest }: React.ComponentProps<'p'>) => (
-  <p {...rest} className={classes(styles.notice, rest.className)}>
-    {children}
-  </p>
+const Notice = ({ warns, children }: { warns?: boolean; children: ReactNode }) => (
+  <p className={classes(styles.notice, warns && styles.warning)}>{children}</p>
 );
 
 function SafetyNotice({ message, text }: { message: ChatMessage; text: string }) {
@@ -34,7 +42,7 @@ function SafetyNotice({ message, text }: { message: ChatMessage; text: string })
   const { actions } = useThreadScene();
   const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, message.senderDid)));
   return (
-    <Notice className={styles.warning}>
+    <Notice warns>
       {text}
       {!isVerified && (
         <button type="button" className={styles.action} onClick={() => actions.showSafety(message.senderDid)}>
@@ -51,7 +59,7 @@ function RecalledNotice({ message }: { message: ChatMessage }) {
   const { body, media, pendingMedia, card } = messageContent({ text: (message.isSelf && message.recalledText) || '' });
   const isText = !media && !pendingMedia && !card;
   return (
-    <Notice data-msg-id={message.id}>
+    <Notice>
       {recalledNoticeText(message, contacts, me)}
       {body && isText && (
         <button type="button" className={styles.action} onClick={() => actions.reEdit(body)}>
