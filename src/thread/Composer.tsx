@@ -185,7 +185,12 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
 
   useEffect(() => {
     if (target === undefined) return;
-    const timer = setTimeout(() => field.current?.focus({ preventScroll: true }), FOCUS_DELAY_MS);
+    const timer = setTimeout(() => {
+      const { current } = field;
+      current?.focus({ preventScroll: true });
+      // Writing goes on at the end, which may lie below what the field shows.
+      current?.scrollTo({ top: current.scrollHeight });
+    }, FOCUS_DELAY_MS);
     return () => clearTimeout(timer);
   }, [target, field]);
 }
