@@ -124,6 +124,9 @@ test.concurrent('what was written for one shows in that row alone, whatever is o
   await menu.waitFor({ state: 'detached' });
   await expect.poll(() => page.getByLabel('Message…').inputValue()).toBe('for Ann');
   await page.goBack();
+  await page.goForward();
+  await page.getByRole('heading', { name: 'Ann' }).waitFor();
+  await page.goBack();
   const drafts = async () => (await list(page)).filter((row) => row.includes('Draft:'));
   await expect.poll(drafts).toEqual([expect.stringContaining('Ann')]);
   await page.getByRole('main').getByText('Bobby').waitFor();

@@ -3,13 +3,16 @@ import { includesDid } from '../foundation/did';
 import { messageContent } from '../foundation/messageContent';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 
-/** Signals are no rows; every other control message is a notice that one reads. */
-const SIGNALS: readonly string[] = ['receipt', 'typing', 'react', 'profile', 'call'];
+/** Signals are no rows, and this device's own notices are not news; every other control message is a notice that one reads. */
+const NOT_COUNTED: readonly string[] = [
+  ...['receipt', 'typing', 'react', 'profile', 'call'],
+  ...['expire', 'session_notice', 'peer_offline'],
+];
 
 export function countsAsIncoming(message: ChatMessage): boolean {
   if (message.isSelf) return false;
   const { control, card } = messageContent(message);
-  return control ? !SIGNALS.includes(control.kind) : card?.type !== 'red_packet_claim_v1';
+  return control ? !NOT_COUNTED.includes(control.kind) : card?.type !== 'red_packet_claim_v1';
 }
 
 /** Where the line above the unread messages stands. With fewer than n the oldest one. */

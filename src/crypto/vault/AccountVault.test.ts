@@ -72,6 +72,14 @@ test('the record keeps everything under the password, and nothing else tells it'
   expect(await vault.unlockVault('secret  ')).toEqual(data);
   expect(await vault.revealMnemonic('secret')).toBe(phrase);
 
+  // A new name comes back with the account, and reaches the gateway's copy.
+  vault.lock();
+  vault.rename('Ann Lee');
+  expect(await vault.unlockVault('secret')).toEqual({ ...data, nickname: 'Ann Lee' });
+  vault.rename('Ann');
+  expect(await vault.syncCloudVault()).toBe(true);
+  expect(await copyOf('ann_1')).toMatchObject({ nickname: 'Ann' });
+
   localStorage.setItem('halvex_vault_v2', stored.replace('"version":2', '"version":1'));
   expect(vault.hasVault()).toBe(false);
   await expect(vault.unlockVault('secret')).rejects.toThrow('Unsupported vault version');

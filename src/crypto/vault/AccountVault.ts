@@ -25,6 +25,7 @@ import {
   keepContacts,
   openVault,
   readKeptContacts,
+  renameVault,
   storeVault,
   VAULT_KEY,
   type VaultData,
@@ -254,6 +255,14 @@ export function createAccountVault({
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
       await syncCloudVault();
+    },
+
+    /** Another display name, which comes back with the account. */
+    rename(nickname: string): void {
+      renameVault(nickname);
+      if (!session) return;
+      session = { ...session, data: { ...session.data, nickname } };
+      void syncCloudVault();
     },
 
     /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */

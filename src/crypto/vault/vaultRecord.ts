@@ -52,6 +52,12 @@ export async function storeVault(data: VaultData, password: string): Promise<voi
   if (!writeLocalJson(VAULT_KEY, record)) throw new Error('The vault could not be stored on this device');
 }
 
+/** People rename themselves while the vault is locked, so the name beside the encrypted part is the newest. */
+export function renameVault(nickname: string): void {
+  const record = load();
+  if (isWhole(record)) writeLocalJson(VAULT_KEY, { ...record, nicknameHint: nickname });
+}
+
 export async function openVault(password: string): Promise<VaultData> {
   const record = load();
   if (!record) throw new Error('No vault found on this device');
@@ -65,7 +71,7 @@ export async function openVault(password: string): Promise<VaultData> {
   return {
     mnemonic: readText(fields.mnemonic) ?? '',
     quorId,
-    nickname: readText(fields.nickname) || quorId,
+    nickname: readText(record.nicknameHint) || readText(fields.nickname) || quorId,
     evmAddress: readText(fields.evmAddress) || hints?.evmAddress || '',
     quorSeedHex,
     createdAt: readNumber(fields.createdAt) ?? Date.now(),

@@ -3,7 +3,7 @@ import type { Services, Store } from '../../foundation/app';
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'profileStore' | 'session' | 'quorIdService' | 'peerSignals'>;
+  services: Pick<Services, 'accountVault' | 'profileStore' | 'session' | 'quorIdService' | 'peerSignals'>;
 };
 
 /** As many letters as travel with a profile. */
@@ -12,10 +12,11 @@ const MAX_NICKNAME_LENGTH = 24;
 /** A blank name changes nothing. */
 export async function changeNickname({ store, services }: Deps, text: string): Promise<void> {
   const nickname = text.trim().slice(0, MAX_NICKNAME_LENGTH);
-  const { profileStore, session, quorIdService, peerSignals } = services;
+  const { accountVault, profileStore, session, quorIdService, peerSignals } = services;
   if (!nickname) return;
   const profile = { ...profileStore.load(), nickname };
   profileStore.save(profile);
+  accountVault.rename(nickname);
   store.set('myIdentity', (identity) => identity && { ...identity, nickname });
   await session?.crypto.setNickname(nickname).catch(() => undefined);
 

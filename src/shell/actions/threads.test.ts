@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
-import { encodeTypingControl } from '../../foundation/controlMessage';
+import { encodeSessionNoticeControl, encodeTypingControl } from '../../foundation/controlMessage';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
@@ -54,7 +54,14 @@ test('a message that is being edited is no draft', () => {
   expect(store.get().drafts).toEqual({ [BEA]: 'later' });
 });
 
-const talk = [message(T), message(T + 1, 'mine', { isSelf: true }), message(T + 2), message(T + 3, '@all tea?')];
+const talk = [
+  message(T),
+  message(T + 1, 'mine', { isSelf: true }),
+  message(T + 2),
+  message(T + 3, '@all tea?'),
+  // Nobody wrote this, so it is not counted.
+  message(T + 4, encodeSessionNoticeControl('auto'), { isSystem: true }),
+];
 
 test.each([
   ['nothing new', {}, {}, null, null],
