@@ -44,7 +44,7 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
   const show = perFrame<ThreadRow>((rows) => {
     for (const { threadDid, message } of placeRows(store, rows)) {
       services.inboxChannel.post(threadDid, message);
-      if (!message.isSelf) services.incoming.bumpUnread(threadDid, {});
+      if (!message.isSelf) services.incoming.bumpUnread(threadDid, { id: message.id });
     }
     const state = store.get();
     let isSomeRead = false;

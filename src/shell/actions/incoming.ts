@@ -14,6 +14,7 @@ import { sharedIdOf } from '../../messaging/messageReducers';
 const TYPING_SHOWN_MS = 3_600;
 
 export type IncomingOptions = {
+  id?: MessageId;
   isGroup?: boolean;
   isMentioned?: boolean;
   /** The message is meant for particular members of the group. */
@@ -45,10 +46,10 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
 
   return {
     /** Once per message that came in. */
-    bumpUnread(did: Did, { isGroup, isMentioned, hasSpecificMentions }: IncomingOptions = {}): void {
+    bumpUnread(did: Did, { id, isGroup, isMentioned, hasSpecificMentions }: IncomingOptions = {}): void {
       const key = normalizeDid(did);
       if (!key) return;
-      services.offlineCatchUp.countMessage();
+      services.offlineCatchUp.countMessage(id ?? 0);
       const isNews = !isRead(key);
       if (isNews) {
         store.set('contacts', (contacts) =>

@@ -1,3 +1,6 @@
+import { sharedNow } from '../../foundation/clock';
+import type { MessageId } from '../../foundation/records';
+
 /** Counts what arrives right after a login, so that one line can say how much came while the user was away. */
 const WINDOW_MS = 4_000;
 const QUIET_MS = 900;
@@ -10,7 +13,7 @@ declare module '../../foundation/app' {
   }
 }
 
-export function createOfflineCatchUp({ now = Date.now, isVisible = () => !document.hidden } = {}) {
+export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !document.hidden } = {}) {
   let windowEnd = 0;
   let count = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -35,8 +38,9 @@ export function createOfflineCatchUp({ now = Date.now, isVisible = () => !docume
       count = 0;
       onSummary = report;
     },
-    countMessage(): void {
-      if (now() > windowEnd) return;
+    /** What was written since the login is no such message. */
+    countMessage(id: MessageId): void {
+      if (now() > windowEnd || id > windowEnd - WINDOW_MS) return;
       count++;
       clearTimeout(timer);
       timer = setTimeout(summarise, QUIET_MS);
