@@ -37,7 +37,7 @@ export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, e
   return changeMessage(
     messages,
     msgId,
-    (message) => !message.isSystem,
+    (message) => !message.isSystem && !message.recalled,
     (message) => {
       const reactions = (message.reactions ?? [])
         .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, me) }))
