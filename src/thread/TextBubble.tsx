@@ -3,7 +3,7 @@ import { type MouseEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useT } from '../foundation/LocaleProvider';
 import { Highlight } from '../ui';
-import { firstHttpLink, linkDisplayParts } from './splitLinks';
+import { firstHttpLink, linkDisplayParts, readableLink } from './splitLinks';
 import { isOnlyEmoji, type RichToken, splitRichText } from './splitRichText';
 import styles from './TextBubble.module.css';
 import { useThreadScene } from './threadScene';
@@ -52,7 +52,8 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
 }
 
 function Token({ token, query }: { token: RichToken; query: string }) {
-  const marked = query ? <Highlight text={token.value} query={query} /> : token.value;
+  const shown = token.type === 'link' ? readableLink(token.value) : token.value;
+  const marked = query ? <Highlight text={shown} query={query} /> : shown;
   switch (token.type) {
     case 'text':
       return marked;

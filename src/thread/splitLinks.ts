@@ -20,13 +20,31 @@ export function firstHttpLink(text: string): string | null {
   return match ? normalizeHttpUrl(match) : null;
 }
 
+/** Scripts that read from left to right and look like nothing but letters. */
+const READABLE = /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
+
+/** For the eye only: "%E4%BB%8A" is one Chinese character. */
+const readablePath = (path: string): string =>
+  path.replace(/(?:%[89A-F][\dA-F])+/g, (encoded) => {
+    try {
+      const text = decodeURIComponent(encoded);
+      return READABLE.test(text) ? text : encoded;
+    } catch {
+      return encoded;
+    }
+  });
+
+/** The site stays as it is, or one could pass for another. */
+export const readableLink = (link: string): string =>
+  link.replace(/^(https?:\/\/[^/]*)(.*)$/, (_, site: string, path: string) => site + readablePath(path));
+
 const MAX_PATH_LENGTH = 48;
 
 /** For the card below a message: the site stands out, so that nobody is led astray by a long address. */
 export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);
-    const path = pathname + search || '/';
+    const path = readablePath(pathname + search) || '/';
     return { host, path: path.length > MAX_PATH_LENGTH ? `${path.slice(0, MAX_PATH_LENGTH)}…` : path };
   } catch {
     return { host: link, path: '' };

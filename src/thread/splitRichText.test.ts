@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { setLocale } from '../foundation/translate';
-import { firstHttpLink, linkDisplayParts, splitLinks } from './splitLinks';
+import { firstHttpLink, linkDisplayParts, readableLink, splitLinks } from './splitLinks';
 import { isOnlyEmoji, mentionRules, type RichToken, splitRichText } from './splitRichText';
 
 const noMentions = mentionRules([], null, '');
@@ -52,6 +52,19 @@ test('a card shows the site apart from the path, and only for the first address'
   expect(linkDisplayParts('https://a.org:81/')).toEqual({ host: 'a.org:81', path: '/' });
   expect(linkDisplayParts(`https://a.org/${'x'.repeat(60)}`).path).toBe(`/${'x'.repeat(47)}…`);
   expect(splitLinks('')).toEqual([{ type: 'text', value: '' }]);
+});
+
+test('an address is shown in the letters that were meant, but for what could mislead', () => {
+  const shown = (link: string) => readableLink(new URL(link).href);
+  expect(shown('https://a.org/今日/é%20b?x=特价%26')).toBe('https://a.org/今日/é%20b?x=特价%26');
+  expect(linkDisplayParts('https://a.org/%E4%BB%8A').path).toBe('/今');
+  const misleading = [
+    'https://b.org%E4%B8%BFx@a.org/',
+    'https://a.org/%E2%80%AEx',
+    'https://a.org/%D7%90',
+    'https://a.org/%E4',
+  ];
+  expect(misleading.map(readableLink)).toEqual(misleading);
 });
 
 test('one to three emoji are drawn large', () => {
