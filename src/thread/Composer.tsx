@@ -173,11 +173,14 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
     if (hasKeyboard()) field.current?.focus({ preventScroll: true });
   }, [field]);
 
-  // Letters that nothing else waits for are meant for the field: the key's own work then follows there.
+  // Letters, and what is pasted, are meant for the field unless something else waits for them: the key's own work then follows
+  // there. Messages wait for none, though a click leaves the focus with them.
   useEffect(() => {
     function onKeyDown({ key, ctrlKey, metaKey, altKey }: globalThis.KeyboardEvent) {
-      const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-      if (isLetter && document.activeElement === document.body) field.current?.focus({ preventScroll: true });
+      const isText = key.length === 1 && key !== ' ' && !altKey && (key === 'v' || !(ctrlKey || metaKey));
+      const { activeElement } = document;
+      const isFree = activeElement === document.body || activeElement?.closest('[role=log]');
+      if (isText && isFree) field.current?.focus({ preventScroll: true });
     }
     addEventListener('keydown', onKeyDown);
     return () => removeEventListener('keydown', onKeyDown);

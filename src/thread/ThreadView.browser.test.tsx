@@ -75,7 +75,10 @@ test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks
   await expect.element(field).toHaveFocus();
 
   (field.element() as HTMLElement).blur();
-  await type('Hi');
+  await type('H');
+  await userEvent.click(page.getByRole('log').getByText('Bea'));
+  await expect.element(field).not.toHaveFocus();
+  await type('i');
   await expect.element(field).toHaveValue('Hi');
 });
 
