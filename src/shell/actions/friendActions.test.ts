@@ -130,6 +130,14 @@ test('a request made while the page still connects goes out at once', async () =
   expect([sentTo(sent), toasts]).toEqual([[['req', BEA]], [translate('toast.friendSent')]]);
 });
 
+test('whoever is accepted before the gateway has answered is not told to wait', async () => {
+  const { store, actions, toasts } = start();
+  const asking = actions.sendFriendRequest(BEA);
+  store.set('friendReqs', []);
+  await asking;
+  expect(toasts).toEqual([]);
+});
+
 test('a decline tells no more than that, and a request withdrawn on its way does not come back', async () => {
   const { store, actions, sent } = start({ friendReqs: [request(BEA, 'in'), request(CAL, 'out', { unsent: true })] });
   actions.declineFriend(BEA);

@@ -140,7 +140,9 @@ export function createFriendActions({ store, services }: Deps) {
       status: 'pending',
       ts: Date.now(),
     });
-    report(isSent, 'toast.friendSent');
+    // An answer can be quicker than the gateway's receipt, and has been told by then.
+    if (store.get().friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did)))
+      report(isSent, 'toast.friendSent');
   }
 
   return {
@@ -162,6 +164,8 @@ export function createFriendActions({ store, services }: Deps) {
       const { myIdentity } = store.get();
       if (!myIdentity) return;
       settle(did);
+      // It may still offer a look at the request.
+      store.set('appToast', null);
       // Tells no more of the user, and waits in the gateway client for a connection.
       services.session?.gateway.sendEnvelope(envelope('decline', did, myIdentity));
     },
