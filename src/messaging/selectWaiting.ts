@@ -6,7 +6,9 @@ import type { ChatMessage } from '../foundation/records';
 const counted = new WeakMap<readonly ChatMessage[], number>();
 
 function countWaiting(messages: readonly ChatMessage[]): number {
-  const count = counted.get(messages) ?? messages.filter((message) => message.status === 'sending').length;
+  // One that was unsent before it left never will.
+  const count =
+    counted.get(messages) ?? messages.filter(({ status, recalled }) => status === 'sending' && !recalled).length;
   counted.set(messages, count);
   return count;
 }

@@ -7,6 +7,7 @@ import type { TextKey } from '../foundation/texts/catalogs';
 import { setLocale, translate } from '../foundation/translate';
 import type { Delivery } from '../messaging/messageOutbox';
 import type { Draft, SendOutcome } from '../messaging/messageSender';
+import { selectWaiting } from '../messaging/selectWaiting';
 import { emptyComposer } from '../messaging/state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { createMessageActions } from './messageActions';
@@ -220,6 +221,15 @@ test('what is deleted before it left never leaves', () => {
   batchDeleteMessages(BEA, new Set([T, T + 2]));
   expect(store.get().conversations[BEA]!.map(({ id }) => id)).toEqual([T + 1]);
   expect(takeBack.mock.calls).toEqual([[T]]);
+});
+
+test('what is unsent before it left waits no longer', async () => {
+  const conversations = { [BEA]: [own('a', { status: 'sending' })] };
+  const { sendRecall, world, store, row } = harness([], { conversations });
+  expect(selectWaiting(store.get())).toBe(1);
+  world.isParked = true;
+  await sendRecall(BEA, row());
+  expect(selectWaiting(store.get())).toBe(0);
 });
 
 test('a jump finds a message by the id its sender gave it, and says when it is gone', async () => {
