@@ -5,7 +5,7 @@
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
-import { deliveryId, type Letter, type Mailbox } from './mailbox';
+import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
 import type { Connection, Sockets } from './sockets';
 
 type Flow = {
@@ -39,29 +39,37 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   const unproven = new Set<Flow>();
   const watches = new Map<Did, Watch[]>();
 
-  function settle(flow: Flow, id: string) {
-    const n = flow.open.get(id);
-    if (n === undefined) {
-      if (!flow.live && flow.named.size < MOST_NAMED) flow.named.add(id);
-      return;
+  function settle(flow: Flow, deliveries: readonly Delivered[]) {
+    for (const [id] of deliveries) flow.open.delete(id);
+    mailbox.settle(flow.connection.did, deliveries);
+  }
+
+  function settleNamed(flow: Flow, ids: readonly unknown[]) {
+    const deliveries: Delivered[] = [];
+    for (const id of ids) {
+      if (typeof id !== 'string') continue;
+      const n = flow.open.get(id);
+      if (n !== undefined) deliveries.push([id, n]);
+      else if (!flow.live && flow.named.size < MOST_NAMED) flow.named.add(id);
     }
-    flow.open.delete(id);
-    mailbox.settle(flow.connection.did, n, id);
+    settle(flow, deliveries);
   }
 
   function settleProven(flow: Flow) {
     if (flow.names !== false) return;
-    for (const [id, n] of flow.open) {
-      if (n > flow.proven) break;
-      settle(flow, id);
+    const deliveries: Delivered[] = [];
+    for (const delivery of flow.open) {
+      if (delivery[1] > flow.proven) break;
+      deliveries.push(delivery);
     }
+    settle(flow, deliveries);
   }
 
   function send(flow: Flow, letter: Letter) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
     flow.sent = letter.n;
-    if (letter.expiresAt <= now() || flow.named.delete(id)) return mailbox.settle(did, letter.n, id);
+    if (letter.expiresAt <= now() || flow.named.delete(id)) return mailbox.settle(did, [[id, letter.n]]);
     flow.open.set(id, letter.n);
     flow.connection.sendText(
       `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,
@@ -161,7 +169,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       if (!flow) return;
       if (Array.isArray(saved)) {
         flow.names = true;
-        for (const id of saved) if (typeof id === 'string') settle(flow, id);
+        settleNamed(flow, saved);
       } else {
         flow.names ??= false;
         settleProven(flow);

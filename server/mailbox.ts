@@ -23,7 +23,10 @@ export type Letter = {
 };
 type Box = { count: number; bytes: number; quiet: number };
 type Held = { letter: Letter; recipient: Did; size: number; quiet: boolean };
-type MailRow = { letter: number; recipient: Did; size: number; quiet: number };
+type MailRow = { letter: number; size: number; quiet: number };
+
+/** A delivery id and the number of its letter. */
+export type Delivered = readonly [id: string, n: number];
 
 /** `repeat`: this person has it, or had it within a day. `stored` is false when the mailbox is full. */
 export type Filed = 'repeat' | { stored: boolean; dropped: number };
@@ -42,10 +45,13 @@ const MOST_REMEMBERED = 1_000_000;
  */
 export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-16)].join('');
 
-export const letterKey = (sender: Did, id: unknown, envelope: string) =>
-  sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
+/** Our own clients' ids are random bytes and need no hash, which would be a tenth of the work. Both forms differ in length. */
+export function letterKey(sender: Did, id: unknown, envelope: string): string {
+  if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');
+  return sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
     .digest('base64url')
     .slice(0, 22);
+}
 
 type Deps = {
   store: Store;
@@ -60,9 +66,13 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
   const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?)');
   const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?)');
   const insertAccepted = store.write('INSERT INTO accepted VALUES (?, ?)');
-  const takeMail = store.take<MailRow>('DELETE FROM mail WHERE recipient = ? AND letter = ? RETURNING *');
-  const takeLastLetter = store.take('DELETE FROM letters WHERE n = ? AND readers <= 1 RETURNING n');
-  const countReader = store.write('UPDATE letters SET readers = readers - 1 WHERE n = ?');
+  // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
+  const takeMail = store.take<MailRow>(`
+    DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?)) RETURNING letter, size, quiet`);
+  const takeLast = store.write('DELETE FROM letters WHERE n IN (SELECT value FROM json_each(?)) AND readers <= 1');
+  const countReader = store.write(
+    'UPDATE letters SET readers = readers - 1 WHERE n IN (SELECT value FROM json_each(?))',
+  );
   const sumBox = store.read<Box>(
     'SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet FROM mail WHERE recipient = ?',
   );
@@ -70,10 +80,10 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
     SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
     FROM mail JOIN letters ON n = letter WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE}`);
   const quietMail = store.read<MailRow>(`
-    SELECT * FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
+    SELECT letter, size, quiet FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
   const isFriend = store.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
   const strangersMail = store.read<MailRow>(`
-    SELECT mail.* FROM mail JOIN letters ON n = letter WHERE recipient = ? AND NOT EXISTS (
+    SELECT letter, size, quiet FROM mail JOIN letters ON n = letter WHERE recipient = ? AND NOT EXISTS (
       SELECT 1 FROM visible WHERE did = recipient AND viewer = lower(trim(envelope ->> 'sender_did')))
     ORDER BY letter DESC`);
 
@@ -118,19 +128,21 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
     return box;
   }
 
-  function forget(row: { recipient: Did; size: number; quiet: boolean | number }) {
-    const box = boxes.get(row.recipient);
+  function forget(recipient: Did, { size, quiet }: { size: number; quiet: boolean | number }) {
+    const box = boxes.get(recipient);
     if (!box) return;
     box.count--;
-    box.bytes -= row.size;
-    box.quiet -= Number(row.quiet);
+    box.bytes -= size;
+    box.quiet -= Number(quiet);
   }
 
-  function remove(recipient: Did, n: number) {
-    const row = takeMail(recipient, n);
-    if (!row) return;
-    if (!takeLastLetter(n)) countReader(n);
-    forget(row);
+  function remove(recipient: Did, letters: readonly number[]) {
+    const rows = takeMail(recipient, JSON.stringify(letters));
+    if (!rows.length) return;
+    const removed = JSON.stringify(rows.map((row) => row.letter));
+    takeLast(removed);
+    countReader(removed);
+    for (const row of rows) forget(recipient, row);
   }
 
   const hasRoom = (box: Box, size: number, share = 1) =>
@@ -146,7 +158,7 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
     const drop = (rows: MailRow[]) => {
       for (const row of rows) {
         if (hasRoom(box, size, 0.95)) return;
-        remove(recipient, row.letter);
+        remove(recipient, [row.letter]);
         dropped++;
       }
     };
@@ -188,18 +200,20 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
 
     file(letter: Letter, sender: Did, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
       const size = letter.envelope.length;
+      const taken: [id: string, recipient: Did][] = [];
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
-        if (accepted.has(deliveryId(letter, recipient))) return [recipient, 'repeat'];
+        const id = deliveryId(letter, recipient);
+        if (accepted.has(id)) return [recipient, 'repeat'];
         // What somebody takes at once hardly touches the disk.
         if (disk.isFull && !sockets().isOnline(recipient)) return [recipient, { stored: false, dropped: 0 }];
         const box = boxOf(recipient);
         const dropped = hasRoom(box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
-        return [recipient, { stored: hasRoom(box, size), dropped }];
+        const stored = hasRoom(box, size);
+        if (stored) taken.push([id, recipient]);
+        return [recipient, { stored, dropped }];
       });
       // Held back all together, since a letter is written with the number of its readers.
-      for (const [recipient, result] of filed) {
-        if (result === 'repeat' || !result.stored) continue;
-        const id = deliveryId(letter, recipient);
+      for (const [id, recipient] of taken) {
         const box = boxOf(recipient);
         box.count++;
         box.bytes += size;
@@ -219,14 +233,20 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
       return nextPage.all(recipient, n);
     },
 
-    /** The recipient has it, or it is too old to matter. */
-    settle(recipient: Did, n: number, id: string) {
-      const waiting = held.get(id);
-      if (waiting) {
+    /** The recipient has them, or they are too old to matter. */
+    settle(recipient: Did, deliveries: readonly Delivered[]) {
+      const written: number[] = [];
+      for (const [id, n] of deliveries) {
+        const waiting = held.get(id);
+        if (!waiting) {
+          written.push(n);
+          continue;
+        }
         held.delete(id);
         waiting.letter.readers--;
-        forget(waiting);
-      } else remove(recipient, n);
+        forget(recipient, waiting);
+      }
+      if (written.length) remove(recipient, written);
     },
 
     /** After a lost commit the disk holds the truth. */

@@ -61,7 +61,7 @@ test('a letter to many is kept until the last of them has it', async () => {
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
   mailbox.file(letter, people[0]!, people, false);
-  const settle = (at: number) => mailbox.settle(people[at]!, letter.n, deliveryId(letter, people[at]!));
+  const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(letter, people[at]!), letter.n]]);
   // One before it was written, the others after.
   settle(0);
   await store.committed();

@@ -10,7 +10,7 @@ export type Store = {
   /** A statement that changes something. */
   write(sql: string): (...values: unknown[]) => void;
   /** The same for a statement that returns what it removed. */
-  take<Row>(sql: string): (...values: unknown[]) => Row | undefined;
+  take<Row>(sql: string): (...values: unknown[]) => Row[];
   read<Row>(sql: string): { one(...values: unknown[]): Row | undefined; all(...values: unknown[]): Row[] };
   /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
   afterCommit(run: () => void): void;
@@ -111,7 +111,7 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
     },
     take(sql) {
       const statement = db.prepare(sql);
-      return (...values) => change(() => statement.get(...values) as never);
+      return (...values) => change(() => statement.all(...values) as never);
     },
     read(sql) {
       const statement = db.prepare(sql);

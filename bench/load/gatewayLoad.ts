@@ -58,10 +58,10 @@ async function relay(origin: string, seconds: number, names: boolean) {
     const send = () => from.socket.send(next());
     to.socket.removeAllListeners('message');
     to.socket.on('message', (data: Buffer) => {
-      // Only deliveries are this long; they end with their id.
+      // Only deliveries are this long; they end with their id, in quotes and two brackets.
       if (data.length < ct.length) return;
       count++;
-      if (names) saved.push(data.toString('latin1', data.length - 33, data.length - 3));
+      if (names) saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));
       send();
     });
     if (names)
