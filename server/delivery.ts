@@ -24,13 +24,15 @@ type Flow = {
   /** Named before they were sent again on this connection. */
   named: Set<string>;
 };
-type Watch = { n: number; at: number; unanswered: () => void };
+type Watch = { at: number; unanswered: () => void };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
 const PROOF_PAUSE_MS = 50;
 const ANSWER_MS = 10_000;
 const MOST_NAMED = 5_000;
+/** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
+const MOST_OPEN = 20_000;
 
 type Deps = { mailbox: Mailbox; chores: Chores; sockets(): Sockets; now(): number };
 
@@ -70,6 +72,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     const id = deliveryId(letter, did);
     flow.sent = letter.n;
     if (letter.expiresAt <= now() || flow.named.delete(id)) return mailbox.settle(did, [[id, letter.n]]);
+    if (flow.open.size >= MOST_OPEN) flow.open.delete(flow.open.keys().next().value!);
     flow.open.set(id, letter.n);
     flow.connection.sendText(
       `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,
@@ -81,11 +84,13 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     if (flow.asking) return;
     flow.asking = true;
     const { sent } = flow;
+    const askedAt = now();
     flow.connection.ping(() => {
       flow.asking = false;
       flow.proven = sent;
       const { did } = flow.connection;
-      const rest = watches.get(did)?.filter((watch) => watch.n > sent);
+      // Somebody who still fetches older mail is there all the same.
+      const rest = watches.get(did)?.filter((watch) => watch.at > askedAt);
       if (rest?.length) watches.set(did, rest);
       else watches.delete(did);
       settleProven(flow);
@@ -155,9 +160,9 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       }
     },
 
-    /** Calls back when no connection of the recipient has proved within ten seconds that it got the letter. */
-    watch(letter: Letter, recipient: Did, unanswered: () => void) {
-      const watch = { n: letter.n, at: now(), unanswered };
+    /** Calls back when no connection of the recipient answers a ping within ten seconds. */
+    watch(recipient: Did, unanswered: () => void) {
+      const watch = { at: now(), unanswered };
       const waiting = watches.get(recipient);
       if (waiting) waiting.push(watch);
       else watches.set(recipient, [watch]);

@@ -233,6 +233,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   if (!givenServer) {
     // A backup of 100 MB from a slow line.
     server.requestTimeout = 15 * 60_000;
+    // Neither side moves any more.
+    server.timeout = 2 * 60_000;
     try {
       server.listen(settings.port, settings.host);
       await once(server, 'listening');

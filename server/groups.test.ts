@@ -82,6 +82,30 @@ test('whom a member names in a message belongs to the group, whom a commit bans 
   expect((await log(ann!)).latest_seq).toBe(3);
 });
 
+test('a long log comes in pieces, and who takes none of them is cut off', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  for (let i = 0; i < 6; i++) commit(ann, [ann.did], { notice: 'x'.repeat(250_000) });
+  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 6);
+  const first = await log(ann);
+  expect([first.latest_seq, first.commits.map(({ seq }) => seq)]).toEqual([6, [1, 2, 3]]);
+  expect((await log(ann, 3)).commits.map(({ seq }) => seq)).toEqual([4, 5, 6]);
+
+  const deaf = await connectTestClient(gateway.origin, { identity: ann.identity });
+  deaf.socket.pause();
+  const ask = () => deaf.send({ action: 'GroupSync', data: { group_id: GROUP, after_seq: 0 } });
+  for (let i = 0; i < 60; i++) ask();
+  // Without reading it learns that the line is dead only when it writes.
+  await expect
+    .poll(() => {
+      ask();
+      return deaf.socket.readyState;
+    })
+    .not.toBe(1);
+  deaf.socket.resume();
+  await deaf.closed;
+});
+
 test('no member makes a group grow without end', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

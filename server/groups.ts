@@ -7,7 +7,7 @@ import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
 import { personDid } from './credentials';
 import type { Disk } from './diskFiles';
-import type { FrameHandlers, Sockets } from './sockets';
+import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
 import type { Store } from './store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
@@ -15,7 +15,9 @@ const MOST_HEX_DIGITS = 512 * 1024;
 const MOST_MEMBERS = 250;
 /** By messages alone. Whoever leaves stays on the roll, so it holds more than a group ever has. */
 const MOST_ON_ROLL = 5_000;
+/** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
+const ANSWER_HEX_DIGITS = 1024 * 1024;
 const ROLLS_IN_MEMORY = 2_000;
 /** Only one gateway orders the log, so the term never changes; 0 would mean something else to clients. */
 const TERM = 1;
@@ -52,9 +54,7 @@ export function createGroups({ store, disk, sockets }: Deps) {
   const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?, ?)');
   const putCommit = store.write('INSERT INTO commits VALUES (?, ?, ?, ?)');
   const putMember = store.write('INSERT OR REPLACE INTO group_roll VALUES (?, ?, ?)');
-  const commitsUpTo = store.read<CommitRow>(
-    `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${COMMITS_PER_ANSWER}`,
-  );
+  const findCommit = store.read<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?');
   const rolls = new Map<GroupId, Roll>();
 
   function rollOf(groupId: GroupId): Roll | undefined {
@@ -102,7 +102,7 @@ export function createGroups({ store, disk, sockets }: Deps) {
     payload_hex,
   });
 
-  const commit: FrameHandlers['GroupCommit'] = ({ did }, { group_id, payload_hex }) => {
+  const commit: FrameHandlers['GroupCommit'] = ({ did, spend }, { group_id, payload_hex }) => {
     const groupId = groupIdOf(group_id);
     const body = readBody(payload_hex);
     if (!groupId || body?.groupId !== groupId || disk.isFull) return;
@@ -123,6 +123,7 @@ export function createGroups({ store, disk, sockets }: Deps) {
     ban(groupId, roll, body.banned);
     admit(groupId, roll, body.members);
     const text = JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) });
+    spend((audience.size * text.length) / BYTES_AS_A_FRAME);
     store.afterCommit(() => {
       for (const member of audience) for (const connection of sockets().of(member)) connection.sendText(text);
     });
@@ -132,13 +133,16 @@ export function createGroups({ store, disk, sockets }: Deps) {
     const groupId = groupIdOf(group_id);
     const roll = groupId ? rollOf(groupId) : undefined;
     const latest = roll?.members.has(connection.did) ? roll.latestSeq : (roll?.banned.get(connection.did) ?? 0);
-    const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
-    connection.send({
-      event: 'GROUP_SYNC',
-      group_id: groupId ?? String(group_id),
-      latest_seq: latest,
-      commits: latest ? commitsUpTo.all(groupId, after, latest).map((row) => toFrame(groupId!, row)) : [],
-    });
+    let seq = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
+    const commits: GroupCommit[] = [];
+    let digits = 0;
+    while (seq < latest && commits.length < COMMITS_PER_ANSWER && digits < ANSWER_HEX_DIGITS) {
+      const row = findCommit.one(groupId, ++seq)!;
+      commits.push(toFrame(groupId!, row));
+      digits += row.payload_hex.length;
+    }
+    connection.spend(digits / BYTES_AS_A_FRAME);
+    connection.send({ event: 'GROUP_SYNC', group_id: groupId ?? String(group_id), latest_seq: latest, commits });
   };
 
   return {

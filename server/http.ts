@@ -38,6 +38,8 @@ type Outcome<T, Why> = { ok: true; value: T } | { ok: false; why: Why };
 const noBody = { ok: true, value: {} } as const;
 
 const USUAL_BODY_BYTES = 64 * 1024;
+/** Answers that one address has asked for and not taken yet. Files and the page are not copied into memory for each. */
+const MOST_UNSENT = 64 * 1024 * 1024;
 const openToAll = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET, POST, HEAD, OPTIONS',
@@ -70,6 +72,7 @@ type Deps = {
 };
 
 export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: Deps) {
+  const unsent = new Map<string, number>();
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
@@ -92,10 +95,25 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
     });
   }
 
+  /** Whether an answer of this length may wait for this address. */
+  function hold(address: string, length: number, response: ServerResponse): boolean {
+    const waiting = unsent.get(address) ?? 0;
+    if (waiting + length > MOST_UNSENT) return false;
+    unsent.set(address, waiting + length);
+    response.on('close', () => {
+      const rest = (unsent.get(address) ?? 0) - length;
+      if (rest > 0) unsent.set(address, rest);
+      else unsent.delete(address);
+    });
+    return true;
+  }
+
   async function send(request: IncomingMessage, response: ServerResponse, answer: Answer) {
     const { status = 200, json, file } = answer;
     const body = answer.body ?? (file || json === undefined ? undefined : JSON.stringify(json));
     const length = file?.size ?? (body === undefined ? 0 : Buffer.byteLength(body));
+    if (response.destroyed) return;
+    if (typeof body === 'string' && !hold(addressOf(request), length, response)) return void response.destroy();
     response.writeHead(status, {
       ...openToAll,
       ...(json === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }),

@@ -36,6 +36,7 @@ const PAGE = 20;
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
 const FILE_PIECE_BYTES = 32_768;
 const MOST_REMEMBERED = 1_000_000;
+const MOST_BOXES = 50_000;
 
 /**
  * Made from sender, envelope and recipient, so that an envelope sent again after a crash keeps its id even if the
@@ -168,6 +169,12 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
     return dropped;
   }
 
+  /** When somebody writes to them. */
+  function countAgain() {
+    writeHeld();
+    boxes.clear();
+  }
+
   const oldest = (table: string) => `SELECT rowid FROM ${table} ORDER BY rowid LIMIT 1000`;
   const forgetLetters = store.write(`DELETE FROM letters WHERE n IN (${oldest('letters')}) AND expires_at <= ?`);
   const forgetAccepted = store.write(`DELETE FROM accepted WHERE rowid IN (${oldest('accepted')}) AND at <= ?`);
@@ -175,17 +182,18 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
   // In small helpings, since everybody waits meanwhile.
   chores.every(10_000, () => {
     forgetLetters(now());
-    forgetAccepted(now() - DAY_MS);
+    let forgotten = now() - DAY_MS;
     for (const [id, at] of accepted) {
-      if (at > now() - DAY_MS && accepted.size <= MOST_REMEMBERED) break;
+      if (at > forgotten && accepted.size <= MOST_REMEMBERED) break;
       accepted.delete(id);
+      forgotten = Math.max(forgotten, at);
     }
+    forgetAccepted(forgotten);
+    if (boxes.size > MOST_BOXES) countAgain();
   });
   chores.every(3_600_000, () => {
-    writeHeld();
     forgetMail();
-    // Counted again when somebody writes to them.
-    boxes.clear();
+    countAgain();
   });
 
   return {

@@ -12,6 +12,7 @@ import type { Store } from './store';
 const MOST_ALLOWED = 5_000;
 /** So many are as much work as another frame. */
 const CHANGES_AS_A_FRAME = 50;
+const ENTRIES_AS_A_FRAME = 200;
 const HOUR_MS = 3_600_000;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
@@ -91,7 +92,9 @@ export function createPresence({ store, chores, sockets, now }: Deps) {
 
   const list: FrameHandlers['ListOnline'] = (connection) => {
     const presence: PeerPresence[] = [];
-    for (const seen of seenBy.all(connection.did)) {
+    const visible = seenBy.all(connection.did);
+    connection.spend(visible.length / ENTRIES_AS_A_FRAME);
+    for (const seen of visible) {
       if (seen.mode === 'hidden' || (seen.mode === 'mutual' && !seen.allowed_back)) continue;
       const state = stateOf(seen);
       if (state) presence.push({ did: seen.did, state });

@@ -17,7 +17,8 @@ type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string }
 
 const MOST_PER_PERSON = 10;
 const POST_MS = 15_000;
-const MOST_AT_ONCE = 50;
+const MOST_AT_ONCE = 200;
+const MOST_WAITING = 10_000;
 
 type Deps = {
   store: Store;
@@ -80,14 +81,14 @@ export function createPush({ store, publicOrigin, allowLoopback, now, report }: 
       const request = ask(endpoint, {
         method: details.method,
         headers: details.headers as Record<string, string>,
-        timeout: POST_MS,
+        // In all: a service that answers letter by letter would otherwise keep its place for ever.
+        signal: AbortSignal.timeout(POST_MS),
         lookup: allowLoopback ? undefined : publicLookup,
       });
       request.on('response', (response) => {
         response.resume();
         resolve(response.statusCode ?? 0);
       });
-      request.on('timeout', () => request.destroy(new Error('push service does not answer')));
       request.on('error', reject);
       request.end(details.body);
     });
@@ -129,6 +130,7 @@ export function createPush({ store, publicOrigin, allowLoopback, now, report }: 
     reaches: (did: Did) => of.all(did).length > 0,
 
     send(did: Did, body: PushBody, topic: string) {
+      if (queue.length >= MOST_WAITING) return;
       for (const subscription of of.all(did)) queue.push(() => post(subscription, body, topic));
       next();
     },

@@ -7,7 +7,7 @@ import type { Delivery } from './delivery';
 import type { Groups } from './groups';
 import { createQuota } from './limits';
 import { letterKey, type Mailbox } from './mailbox';
-import type { Connection, FrameHandlers, Sockets } from './sockets';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 
 const KINDS = new Set(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
@@ -71,7 +71,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
     // long queue would never get further than this.
     const news = results.filter(([, filed]) => filed !== 'repeat').length;
-    if (news) from.spend((news - 1) / RECIPIENTS_AS_A_FRAME);
+    if (news) from.spend((news - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
     else from.giveBack();
     for (const [recipient, filed] of results) {
       if (filed === 'repeat') continue;
@@ -84,7 +84,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
       const absent = () => alerts.absent({ from, recipient, call, tellSender: single });
-      if (isOnline) delivery.watch(letter, recipient, absent);
+      if (isOnline) delivery.watch(recipient, absent);
       else absent();
     }
   }

@@ -89,6 +89,16 @@ test('a second place to be logged in is announced to both; a dead one and anothe
   for (const client of [first, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(2);
 });
 
+test('somebody who is everywhere loses the oldest place', async () => {
+  const gateway = await runGateway();
+  const oldest = await connectTestClient(gateway.origin);
+  const { identity } = oldest;
+  const others = [];
+  for (let i = 0; i < 20; i++) others.push(await connectTestClient(gateway.origin, { identity }));
+  await oldest.closed;
+  expect(others.map(({ socket }) => socket.readyState)).toEqual(others.map(() => 1));
+});
+
 test('a connection that answers no pings is given up, a quiet one is not', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });

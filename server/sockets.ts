@@ -31,6 +31,7 @@ export type Connection = {
   giveBack(): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
+  cut(): void;
 };
 
 /** The data is as the client sent it: each handler checks what it reads. */
@@ -55,8 +56,13 @@ type Deps = {
 
 /** The largest real frame is an upload of 1.03 MB. */
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
-/** So many bytes count as one frame more. */
-const BYTES_AS_A_FRAME = 65_536;
+/** So many bytes, received or sent on, count as one frame more. */
+export const BYTES_AS_A_FRAME = 65_536;
+/** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
+const MOST_UNSENT = 16 * 1024 * 1024;
+const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
+/** Connections of one person. */
+const MOST_PLACES = 20;
 const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
@@ -119,6 +125,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     const sendText = (text: string) => {
       if (socket.readyState !== socket.OPEN) return;
+      if (socket.bufferedAmount > MOST_UNSENT) return socket.terminate();
       cork(stream);
       socket.send(text);
     };
@@ -137,6 +144,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         spend,
         giveBack: pace.giveBack,
         backlog: () => socket.bufferedAmount,
+        cut: () => socket.terminate(),
         ping(then) {
           if (socket.readyState !== socket.OPEN) return;
           pings.push({ id: ++lastPing, then });
@@ -148,6 +156,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       countStranger(address, -1);
       send({ event: 'AUTH_OK', did: proof.did, daemon_token: deps.tokens.issue(proof.did) });
       const others = [...(online.get(proof.did) ?? [])];
+      if (others.length >= MOST_PLACES) others.shift()!.cut();
       online.set(proof.did, new Set([...others, connection]));
       // Another tab of this browser is about to close its socket, or cannot since it is frozen.
       const elsewhere = others.filter(({ device }) => !device || device !== connection.device);
@@ -224,6 +233,17 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   deps.chores.every(1_000, () => {
     for (const [socket, { connection, openedAt }] of sockets)
       if (!connection && now() - openedAt >= LOGIN_MS) socket.close(4401, 'login');
+  });
+  deps.chores.every(1_000, () => {
+    const slow = [...sockets.keys()].filter((socket) => socket.bufferedAmount > 0);
+    let unsent = slow.reduce((sum, socket) => sum + socket.bufferedAmount, 0);
+    if (unsent <= MOST_UNSENT_TO_ALL) return;
+    slow.sort((a, b) => b.bufferedAmount - a.bufferedAmount);
+    for (const socket of slow) {
+      if (unsent <= MOST_UNSENT_TO_ALL / 2) return;
+      unsent -= socket.bufferedAmount;
+      socket.terminate();
+    }
   });
   deps.chores.every(PING_MS, () => {
     for (const [socket, state] of sockets) {
