@@ -88,8 +88,9 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
       SELECT 1 FROM visible WHERE did = recipient AND viewer = lower(trim(envelope ->> 'sender_did')))
     ORDER BY letter DESC`);
 
-  // Numbers go on after the highest letter, so nothing may still point to one that is gone.
-  store.write('DELETE FROM mail WHERE letter NOT IN (SELECT n FROM letters)')();
+  // Numbers go on after the highest letter, so nothing may still point beyond it. To look for each letter would take many
+  // seconds where a month of mail waits.
+  store.write('DELETE FROM mail WHERE letter > (SELECT coalesce(max(n), 0) FROM letters)')();
   let lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
   const boxes = new Map<Did, Box>();
   const held = new Map<string, Held>();

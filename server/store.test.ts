@@ -6,27 +6,28 @@ import { defaultSettings } from './settings';
 import { createStore } from './store';
 import { temporaryFolder } from './testing/runGateway';
 
-const nobody = () => ({ isOnline: () => false });
+function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => void = () => {}) {
+  const store = createStore({
+    path,
+    onLost(error) {
+      onLost(error);
+      mailbox.reload();
+    },
+  });
+  const chores = createChores(now, (error) => expect.unreachable(String(error)));
+  const sockets = () => ({ isOnline: () => false });
+  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), disk: { isFull: false }, sockets, now });
+  const close = () => {
+    chores.stop();
+    store.close();
+  };
+  return { store, chores, mailbox, close };
+}
 
 test('when the disk is full nobody hears that something was written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
-  const store = createStore({
-    path,
-    onLost(error) {
-      losses.push(error);
-      mailbox.reload();
-    },
-  });
-  const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({
-    store,
-    chores,
-    settings: defaultSettings(),
-    disk: { isFull: false },
-    sockets: nobody,
-    now: Date.now,
-  });
+  const { store, mailbox, close } = openMailbox(path, Date.now, (error) => losses.push(error));
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
   const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
 
@@ -42,21 +43,11 @@ test('when the disk is full nobody hears that something was written', async () =
   expect(send('large 0', 'x'.repeat(100_000))).toEqual([[bob, { stored: true, dropped: 0 }]]);
   await store.committed();
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
-  chores.stop();
-  store.close();
+  close();
 });
 
 test('a letter to many is kept until the last of them has it', async () => {
-  const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: () => {} });
-  const chores = createChores(Date.now, () => {});
-  const mailbox = createMailbox({
-    store,
-    chores,
-    settings: defaultSettings(),
-    disk: { isFull: false },
-    sockets: nobody,
-    now: Date.now,
-  });
+  const { store, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
   // A member who searched for a key could end like another, and must not take the place of that one.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
@@ -73,8 +64,28 @@ test('a letter to many is kept until the last of them has it', async () => {
   expect(waiting()).toEqual([0, 0, 1, 0]);
   settle(2);
   expect(store.read('SELECT n FROM letters').all()).toEqual([]);
-  chores.stop();
-  store.close();
+  close();
+});
+
+test('nobody gets the letter that bears the number of an expired one', () => {
+  const path = join(temporaryFolder(), 'gateway.db');
+  const [bob, eve] = ['did:quor:b', 'did:quor:e'];
+  let time = Date.now();
+  const open = () => openMailbox(path, () => time);
+
+  const first = open();
+  first.mailbox.file(first.mailbox.letter('old', '{}', 1_000), eve, [bob], false);
+  first.store.commit();
+  time += 60_000;
+  first.chores.run();
+  first.close();
+  const second = open();
+  second.mailbox.file(second.mailbox.letter('new', '{}'), bob, [eve], false);
+  expect([bob, eve].map((did) => second.mailbox.after(did, 0).map(({ n, key }) => [n, key]))).toEqual([
+    [],
+    [[1, 'new']],
+  ]);
+  second.close();
 });
 
 test('a data directory of a newer gateway is left alone', () => {
