@@ -73,9 +73,15 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
 
 /** Made from a key of its own, so that clients can know the gateway again. */
 export function gatewayDid(store: Store): Did {
-  const key = secretFrom(store, 'gateway-key', () =>
-    JSON.stringify(generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' })),
-  );
+  const key = secretFrom(store, 'gateway-key', () => {
+    // Not as key objects: Node 20 can hang for ever while it exports a new one as JWK.
+    const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
+      publicKeyEncoding: { type: 'spki', format: 'der' },
+      privateKeyEncoding: { type: 'pkcs8', format: 'der' },
+    });
+    const [x, d] = [publicKey, privateKey].map((der) => der.subarray(-32).toString('base64url'));
+    return JSON.stringify({ kty: 'OKP', crv: 'Ed25519', x, d });
+  });
   return didOfKey(Buffer.from(JSON.parse(key).x, 'base64url'));
 }
 

@@ -11,7 +11,8 @@ const WAIT_MS = 4_500;
 
 export function createTestIdentity(): TestIdentity {
   const { privateKey, publicKey } = generateKeyPairSync('ed25519');
-  const key = Buffer.from(publicKey.export({ format: 'jwk' }).x!, 'base64url');
+  // Not as JWK: Node 20 now and then hangs for ever in that.
+  const key = publicKey.export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
     did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,
     identityKey: key.toString('hex'),
