@@ -18,16 +18,26 @@ function temporaryFolder() {
 }
 
 /** Resolves when it says where it is, or with its last words. */
-async function run(dataDir: string): Promise<{ child: ChildProcess; said: string; origin: string }> {
-  const child = spawn(process.execPath, [join(projectRoot(), 'build/server/main.js')], {
-    // Started from anywhere.
-    cwd: tmpdir(),
+async function run(
+  dataDir: string,
+  // Started from anywhere.
+  [command, args, cwd] = [process.execPath, [join(projectRoot(), 'build/server/main.js')], tmpdir()],
+): Promise<{ child: ChildProcess; said: string; origin: string }> {
+  const child = spawn(command, args, {
+    cwd,
     env: { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir },
   });
   onTestFinished(() => void child.kill('SIGKILL'));
   let said = '';
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (said += text));
-  await Promise.race([once(child.stdout, 'data'), once(child, 'close')]);
+  const settled = new Promise<void>((resolve) => {
+    for (const stream of [child.stdout, child.stderr])
+      stream.on('data', (text) => {
+        said += text;
+        if (/localhost:\d+/.test(said)) resolve();
+      });
+    child.on('close', () => resolve());
+  });
+  await settled;
   return { child, said, origin: `http://127.0.0.1:${/localhost:(\d+)/.exec(said)?.[1]}` };
 }
 
@@ -50,6 +60,14 @@ test('mail outlives the sudden death of the process, and one data directory serv
   second.child.kill('SIGTERM');
   expect(await once(second.child, 'exit')).toEqual([0, null]);
   expect(await client.closed).toBe(1001);
+});
+
+test('whoever ends npm ends the gateway, which takes its leave', async () => {
+  const { child, origin } = await run(temporaryFolder(), ['npm', ['start'], projectRoot()]);
+  const client = await connectTestClient(origin);
+  child.kill('SIGTERM');
+  expect(await client.closed).toBe(1001);
+  await expect.poll(() => fetch(origin).then(Boolean, () => false)).toBe(false);
 });
 
 test('an uploaded page is a download and runs no script', async () => {

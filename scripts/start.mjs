@@ -2,6 +2,17 @@
 import { buildAll } from './build.mjs';
 import { install } from './install.mjs';
 
+// Between npm and this process stands a shell that dies of npm's signal without passing it on.
+const shell = process.ppid;
+if (process.env.npm_lifecycle_event === 'start') {
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return;
+    clearInterval(watch);
+    process.kill(process.pid, 'SIGTERM');
+  }, 500);
+  watch.unref();
+}
+
 install();
 await buildAll();
 await import('../build/server/main.js');
