@@ -22,7 +22,7 @@ import { createDirectory } from './directory';
 import { createDiskFiles, type Disk } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
-import { createAddressReader, isPrivateAddress, plainAddress } from './limits';
+import { createAddressReader, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createMailbox } from './mailbox';
 import { createPresence } from './presence';
 import { createPush } from './push';
@@ -75,6 +75,10 @@ export type Gateway = {
 
 const NOTICE_EVERY_MS = 5_000;
 const DISK_EVERY_MS = 5_000;
+/** The same trouble is reported once in this time. */
+const REPORT_EVERY_MS = 60_000;
+/** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
+const IDLE_MS = 150_000;
 /** Of the room that uploads leave: without it not even a delivered letter could be removed. */
 const RESERVED_FOR_ITSELF = 1 / 8;
 
@@ -94,8 +98,12 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   let clockOffset = 0;
   const now = () => Date.now() + clockOffset;
-  const report = (event: string, error: unknown) =>
-    log(`[gateway] ${event}: ${error instanceof Error ? error.message : String(error)}`);
+  // A full disk must not fill with lines about itself.
+  const reports = createQuota(1, REPORT_EVERY_MS, now);
+  const report = (event: string, error: unknown) => {
+    const { code, message = String(error) } = error as { code?: string; message?: string };
+    if (reports.take(`${event} ${code ?? message}`)) log(`[gateway] ${event}: ${message}`);
+  };
 
   let sockets!: Sockets;
   const disk: Disk = { isFull: false };
@@ -117,7 +125,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const files = createDiskFiles(settings.dataDir, !temporary);
   const lookAtDisk = async () => {
     const isFull = (await files.freeBytes()) < settings.reservedBytes * RESERVED_FOR_ITSELF;
-    if (isFull && !disk.isFull) log('[gateway] the disk is full: mail for people who are away is refused');
+    if (isFull && !disk.isFull)
+      log(`[gateway] the disk under ${settings.dataDir} is full: mail for people who are away is refused`);
+    if (!isFull && disk.isFull) log('[gateway] the disk has room again');
     disk.isFull = isFull;
   };
   await lookAtDisk();
@@ -233,6 +243,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   if (!givenServer) {
     // A backup of 100 MB from a slow line.
     server.requestTimeout = 15 * 60_000;
+    server.keepAliveTimeout = IDLE_MS;
     // Neither side moves any more.
     server.timeout = 2 * 60_000;
     try {

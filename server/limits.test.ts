@@ -117,7 +117,17 @@ test('settings come from the environment, and a wrong one stops the start', () =
   const settings = settingsFromEnvironment({ PORT: '0', HALVEX_MAILBOX_MB: '1.5', HALVEX_TURN_URL: 'turn:a, turn:b' });
   expect(settings).toMatchObject({ port: 0, mailboxBytes: 1_572_864, turnUrls: ['turn:a', 'turn:b'], host: undefined });
   expect(settings.appDir).toMatch(/build.app$/);
-  expect(() => settingsFromEnvironment({ HALVEX_BACKUP_MB: 'many' })).toThrow('HALVEX_BACKUP_MB');
+  const wrong = {
+    HALVEX_BACKUP_MB: 'many',
+    HALVEX_ORIGIN: 'chat.example.org',
+    HALVEX_TRUSTED_PROXY: '127.0.0.1 localhost',
+    HALVEX_TURN_URL: 'turn.example.org',
+  };
+  for (const [name, value] of Object.entries(wrong))
+    expect(() => settingsFromEnvironment({ [name]: value }), name).toThrow(name);
+  const said: string[] = [];
+  settingsFromEnvironment({ HALVEX_MAILBOX_DAYS: '7', HALVEX_MAILBOXDAYS: '7' }, (line) => said.push(line));
+  expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);
 });
 
 test('what the gateway tells about itself', async () => {

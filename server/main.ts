@@ -3,32 +3,42 @@ import { startGateway } from './gateway';
 import { settingsFromEnvironment } from './settings';
 
 /** What a host can do something about, in their words. */
-function explain(error: unknown): string {
+function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
   if (code === 'EADDRINUSE') return 'The port is taken, perhaps by another Halvex. Set PORT to choose another one.';
   if (code === 'EACCES') return `This user may not do that: ${message}`;
   if (code === 'SQLITE_BUSY') return 'Another Halvex uses this data directory.';
+  if (code?.startsWith('SQLITE_')) return `The database in ${dataDir} cannot be used: ${message}`;
   return String(message ?? error);
 }
 
+/** Whoever asks again after this is in a hurry. Sooner it is the same wish, from the terminal and through npm. */
+const SAME_WISH_MS = 1_000;
+
 async function run() {
-  const settings = settingsFromEnvironment(process.env);
-  const gateway = await startGateway({ ...settings, packBest: true, log: (line) => console.error(line) });
+  // For this user alone, also in a folder that others may open.
+  process.umask(0o077);
+  const log = (line: string) => console.error(new Date().toISOString(), line);
+  const settings = settingsFromEnvironment(process.env, log);
+  const gateway = await startGateway({ ...settings, packBest: true, log }).catch((error) => {
+    throw new Error(explain(error, settings.dataDir));
+  });
   console.log(`Halvex is ready: open ${settings.publicOrigin ?? `http://localhost:${gateway.port}`}`);
   console.log(`Everything it keeps lies in ${settings.dataDir}`);
   if (!gateway.hasApp) console.log(`There is no page in ${settings.appDir}, so only the gateway runs.`);
 
-  let ending = false;
+  let endingSince = 0;
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.on(signal, () => {
-      // Whoever asks twice is in a hurry, and nothing is lost by a sudden end either.
-      if (ending) process.exit(1);
-      ending = true;
+      // Nothing is lost by a sudden end either.
+      if (endingSince && Date.now() - endingSince > SAME_WISH_MS) process.exit(1);
+      if (endingSince) return;
+      endingSince = Date.now();
       gateway.stop().then(() => process.exit(0));
     });
 }
 
 run().catch((error) => {
-  console.error(explain(error));
+  console.error(error.message);
   process.exit(1);
 });

@@ -64,9 +64,21 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
 });
 
 /** A setting that cannot be read stops the start: a gateway with a wrong limit or folder would look healthy. */
-export function settingsFromEnvironment(env: Record<string, string | undefined>): Settings {
-  const text = (name: string) => env[name]?.trim() || undefined;
-  const list = (name: string) => (text(name) ?? '').split(/[\s,]+/).filter(Boolean);
+export function settingsFromEnvironment(
+  env: Record<string, string | undefined>,
+  log: (line: string) => void = () => {},
+): Settings {
+  const known = new Set<string>();
+  const text = (name: string) => {
+    known.add(name);
+    return env[name]?.trim() || undefined;
+  };
+  const list = (name: string, form: RegExp, example: string) => {
+    const entries = (text(name) ?? '').split(/[\s,]+/).filter(Boolean);
+    const wrong = entries.find((entry) => !form.test(entry));
+    if (wrong) throw new Error(`${name} must look like ${example}, not ${wrong}`);
+    return entries;
+  };
   const root = projectRoot();
   const usual = defaultSettings(root);
   const folder = (name: string, usual: string) => resolve(root, text(name) ?? usual);
@@ -77,14 +89,14 @@ export function settingsFromEnvironment(env: Record<string, string | undefined>)
     if (!Number.isFinite(value) || value < least) throw new Error(`${name} must be a number of at least ${least}`);
     return Math.floor(value * unit);
   };
-  return {
+  const settings = {
     port: number('PORT', usual.port, 1, 0),
     host: text('HOST'),
     dataDir: folder('HALVEX_DATA', usual.dataDir),
     appDir: folder('HALVEX_APP', usual.appDir),
-    publicOrigin: text('HALVEX_ORIGIN')?.replace(/\/+$/, ''),
-    trustedProxies: list('HALVEX_TRUSTED_PROXY'),
-    turnUrls: list('HALVEX_TURN_URL'),
+    publicOrigin: list('HALVEX_ORIGIN', /^https?:\/\/[^/]+\/*$/, 'https://chat.example.org')[0]?.replace(/\/+$/, ''),
+    trustedProxies: list('HALVEX_TRUSTED_PROXY', /^[\d.:a-f]+(\/\d+)?$/i, '127.0.0.1 or 10.0.0.0/8'),
+    turnUrls: list('HALVEX_TURN_URL', /^(turn|stun)s?:/, 'turn:turn.example.org'),
     turnSecret: text('HALVEX_TURN_SECRET'),
     mailboxCount: number('HALVEX_MAILBOX_COUNT', usual.mailboxCount),
     mailboxBytes: number('HALVEX_MAILBOX_MB', usual.mailboxBytes, MB),
@@ -96,4 +108,8 @@ export function settingsFromEnvironment(env: Record<string, string | undefined>)
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
     reservedBytes: number('HALVEX_RESERVED_MB', usual.reservedBytes, MB, 0),
   };
+  // Only a word, since container systems add names of their own.
+  for (const name of Object.keys(env))
+    if (name.startsWith('HALVEX_') && !known.has(name)) log(`[gateway] there is no setting ${name}`);
+  return settings;
 }
