@@ -2,21 +2,21 @@
 import { stat } from 'node:fs/promises';
 import type { Did } from '../src/foundation/records';
 import { personDid, sha256 } from './credentials';
+import type { Disk } from './disk';
 import type { DiskFiles } from './diskFiles';
 import { createOutline } from './outline';
 import type { Settings } from './settings';
 
 const KEPT = 3;
 
-type Deps = { files: DiskFiles; settings: Settings; now(): number };
+type Deps = { disk: Disk; files: DiskFiles; settings: Settings; now(): number };
 export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
 
 const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
 
-export function createBackups({ files, settings, now }: Deps) {
+export function createBackups({ disk, files, settings, now }: Deps) {
   return {
     async save(did: Did, body: AsyncIterable<Buffer>): Promise<UploadedBackup> {
-      if ((await files.freeBytes()) < settings.reservedBytes) return 'no room left';
       const outline = createOutline();
       const hash = sha256('');
       let size = 0;
@@ -24,10 +24,9 @@ export function createBackups({ files, settings, now }: Deps) {
       async function* pass() {
         for await (const chunk of body) {
           size += chunk.length;
-          if (size > settings.backupBytes) {
-            problem = 'too large';
-            return;
-          }
+          if (size > settings.backupBytes) problem = 'too large';
+          else if (!disk.hasRoomFor('files')) problem = 'no room left';
+          if (problem) return;
           hash.update(chunk);
           outline.add(chunk);
           yield chunk;

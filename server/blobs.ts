@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises';
 import type { GatewayEvent } from '../src/gateway/wire';
 import { sha256 } from './credentials';
+import type { Disk } from './disk';
 import type { DiskFiles } from './diskFiles';
 import type { Settings } from './settings';
 import type { Connection, FrameHandlers } from './sockets';
@@ -14,6 +15,7 @@ const MOST_WAITING = 10;
 
 type Deps = {
   store: Store;
+  disk: Disk;
   files: DiskFiles;
   settings: Settings;
   switches: Switches;
@@ -24,7 +26,7 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, files, settings, switches, report }: Deps) {
+export function createBlobs({ store, disk, files, settings, switches, report }: Deps) {
   const usage = store.read<{ bytes: number }>('SELECT bytes FROM file_usage WHERE did = ?');
   const use = store.write(
     'INSERT INTO file_usage VALUES (?, ?) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes',
@@ -51,7 +53,7 @@ export function createBlobs({ store, files, settings, switches, report }: Deps) 
       const { did } = connection;
       const used = usage.one(did)?.bytes ?? 0;
       if (used + bytes.length > settings.blobQuotaBytes) return reject('your room for files is used up');
-      if ((await files.freeBytes()) < settings.reservedBytes) return reject('the gateway has no room left');
+      if (!disk.hasRoomFor('files')) return reject('the gateway has no room left');
       await files.write([bytes], () => pathOf(cid));
       use(did, bytes.length);
       await store.committed();

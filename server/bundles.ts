@@ -2,7 +2,7 @@
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
-import type { Disk } from './diskFiles';
+import type { Disk } from './disk';
 import type { FrameHandlers } from './sockets';
 import type { Store } from './store';
 
@@ -25,7 +25,7 @@ export function createBundles({ store, disk, now }: Deps) {
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     if (text.length > MOST_BYTES) return reject('the bundle is too large');
-    if (disk.isFull && !bundleOf(connection.did)) return reject('the gateway has no room left');
+    if (!disk.hasRoomFor('mail') && !bundleOf(connection.did)) return reject('the gateway has no room left');
     put(connection.did, text, now());
     store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did: connection.did }));
   };

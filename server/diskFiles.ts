@@ -1,11 +1,8 @@
 /** Files that are whole or not there: written under another name, flushed to the disk, then renamed. */
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { mkdir, open, rename, rm, statfs } from 'node:fs/promises';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-
-/** Looked at every few seconds. On a full one nothing is taken that has to be kept; what is there still goes out. */
-export type Disk = { isFull: boolean };
 
 export function createDiskFiles(dataDir: string, durable = true) {
   const unfinished = join(dataDir, 'unfinished');
@@ -38,11 +35,6 @@ export function createDiskFiles(dataDir: string, durable = true) {
       } finally {
         await rm(name, { force: true });
       }
-    },
-    /** What the disk has left. */
-    async freeBytes(): Promise<number> {
-      const { bavail, bsize } = await statfs(dataDir);
-      return bavail * bsize;
     },
     path: (name: string) => join(dataDir, name),
     remove: (name: string) => rm(join(dataDir, name), { force: true }),

@@ -19,7 +19,8 @@ import { createChores } from './chores';
 import { createTokens, gatewayDid } from './credentials';
 import { createDelivery } from './delivery';
 import { createDirectory } from './directory';
-import { createDiskFiles, type Disk } from './diskFiles';
+import { createDisk } from './disk';
+import { createDiskFiles } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
 import { createAddressReader, createQuota, isPrivateAddress, plainAddress } from './limits';
@@ -74,13 +75,10 @@ export type Gateway = {
 };
 
 const NOTICE_EVERY_MS = 5_000;
-const DISK_EVERY_MS = 5_000;
 /** The same trouble is reported once in this time. */
 const REPORT_EVERY_MS = 60_000;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
 const IDLE_MS = 150_000;
-/** Of the room that uploads leave: without it not even a delivered letter could be removed. */
-const RESERVED_FOR_ITSELF = 1 / 8;
 
 /** Without a data directory everything lies in a temporary one, which goes with the gateway. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
@@ -106,7 +104,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
 
   let sockets!: Sockets;
-  const disk: Disk = { isFull: false };
+  const disk = createDisk(settings.dataDir, settings, log);
   const common = { settings, disk, now, report, sockets: () => sockets, switches: createSwitches() };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
@@ -123,15 +121,6 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   });
   const base = { ...common, store, chores };
   const files = createDiskFiles(settings.dataDir, !temporary);
-  const lookAtDisk = async () => {
-    const isFull = (await files.freeBytes()) < settings.reservedBytes * RESERVED_FOR_ITSELF;
-    if (isFull && !disk.isFull)
-      log(`[gateway] the disk under ${settings.dataDir} is full: mail for people who are away is refused`);
-    if (!isFull && disk.isFull) log('[gateway] the disk has room again');
-    disk.isFull = isFull;
-  };
-  await lookAtDisk();
-  chores.every(DISK_EVERY_MS, () => void lookAtDisk().catch((error) => report('no look at the disk', error)));
   const tokens = createTokens(store, now);
   const did = gatewayDid(store);
   const mailbox = createMailbox(base);

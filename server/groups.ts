@@ -6,7 +6,7 @@ import { parseFields } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
 import { personDid } from './credentials';
-import type { Disk } from './diskFiles';
+import type { Disk } from './disk';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
 import type { Store } from './store';
 
@@ -105,7 +105,7 @@ export function createGroups({ store, disk, sockets }: Deps) {
   const commit: FrameHandlers['GroupCommit'] = ({ did, spend }, { group_id, payload_hex }) => {
     const groupId = groupIdOf(group_id);
     const body = readBody(payload_hex);
-    if (!groupId || body?.groupId !== groupId || disk.isFull) return;
+    if (!groupId || body?.groupId !== groupId || !disk.hasRoomFor('mail')) return;
     let roll = rollOf(groupId);
     if (roll ? !roll.members.has(did) : !body.members.includes(did)) return;
     roll ??= remember(groupId, {

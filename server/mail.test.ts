@@ -1,3 +1,5 @@
+import { statfsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
@@ -202,7 +204,8 @@ test('a stranger who fills a mailbox keeps no friend out, and nobody is told tha
 });
 
 test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
-  const gateway = await runGateway({ reservedBytes: Number.MAX_SAFE_INTEGER });
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   ann.relay(testEnvelope(ann.did, createTestIdentity().did));
   expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });

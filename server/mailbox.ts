@@ -5,7 +5,7 @@
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import { sha256 } from './credentials';
-import type { Disk } from './diskFiles';
+import type { Disk } from './disk';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
 import type { Store } from './store';
@@ -213,8 +213,8 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         const id = deliveryId(letter, recipient);
         if (accepted.has(id)) return [recipient, 'repeat'];
-        // What somebody takes at once hardly touches the disk.
-        if (disk.isFull && !sockets().isOnline(recipient)) return [recipient, { stored: false, dropped: 0 }];
+        if (!disk.hasRoomFor(sockets().isOnline(recipient) ? 'live' : 'mail'))
+          return [recipient, { stored: false, dropped: 0 }];
         const box = boxOf(recipient);
         const dropped = hasRoom(box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
         const stored = hasRoom(box, size);

@@ -7,7 +7,7 @@ import type { Blobs } from './blobs';
 import type { Bundles } from './bundles';
 import { personDid } from './credentials';
 import { type Directory, type Entry, handleOf } from './directory';
-import type { Disk } from './diskFiles';
+import type { Disk } from './disk';
 import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import { createQuota } from './limits';
 import type { Push } from './push';
@@ -123,7 +123,7 @@ export function createRoutes(deps: Deps): Route[] {
     const did = personDid(body.did);
     if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
       return refuse(400, 'incomplete');
-    if (deps.disk.isFull) return refuse(507, 'no room left');
+    if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const filed = vaultCopies.put({ handle, did, nickname, authToken, blob }, bearer);
     return filed === 'filed' ? done() : refuse(filed === 'taken' ? 409 : 401, filed);
   }

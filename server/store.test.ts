@@ -16,7 +16,14 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
   });
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   const sockets = () => ({ isOnline: () => false });
-  const mailbox = createMailbox({ store, chores, settings: defaultSettings(), disk: { isFull: false }, sockets, now });
+  const mailbox = createMailbox({
+    store,
+    chores,
+    settings: defaultSettings(),
+    disk: { hasRoomFor: () => true },
+    sockets,
+    now,
+  });
   const close = () => {
     chores.stop();
     store.close();
