@@ -119,6 +119,10 @@ test('key bundles are served whole, and decoys answered like everybody else', as
   expect(await (await fetch(`${gateway.origin}/prekeys/${encodeURIComponent(ann.did)}`)).json()).toEqual(bundle);
   expect((await fetch(`${gateway.origin}/prekeys/${createTestIdentity().did}`)).status).toBe(404);
   const dids = ['did:quor:0123456789abcdef', ann.did, 7, createTestIdentity().did];
+  const odd = { toString: 1 };
+  expect(await (await ann.post('/prekeys/lookup', { dids: [odd] })).json()).toMatchObject({
+    results: [{ found: false }],
+  });
   expect(await (await ann.post('/prekeys/lookup', { dids })).json()).toEqual({
     results: dids.map((did) => (did === ann.did ? { did, found: true, bundle } : { did: String(did), found: false })),
   });

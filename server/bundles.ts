@@ -1,5 +1,5 @@
 /** The public keys by which people start to write to each other. Served whole, as they were published. */
-import { readFields } from '../src/foundation/readers';
+import { readAsText, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
@@ -41,7 +41,7 @@ export function createBundles({ store, disk, now }: Deps) {
       const asked = Array.isArray(dids) ? dids.slice(0, MOST_LOOKED_UP) : [];
       const results = asked.map((did) => {
         const bundle = bundleOf(personDid(did));
-        return `{"did":${JSON.stringify(String(did))},"found":${Boolean(bundle)}${bundle ? `,"bundle":${bundle}` : ''}}`;
+        return `{"did":${JSON.stringify(readAsText(did) ?? '')},"found":${Boolean(bundle)}${bundle ? `,"bundle":${bundle}` : ''}}`;
       });
       return `{"results":[${results.join(',')}]}`;
     },

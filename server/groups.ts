@@ -2,7 +2,7 @@
  * One ordered log of commits per group. The gateway keeps a roll of who belongs to it, to know whom to send commits and
  * who may read them; who may change what is judged by the members' own clients.
  */
-import { parseFields } from '../src/foundation/readers';
+import { parseFields, readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
 import { personDid } from './credentials';
@@ -142,7 +142,12 @@ export function createGroups({ store, disk, sockets }: Deps) {
       digits += row.payload_hex.length;
     }
     connection.spend(digits / BYTES_AS_A_FRAME);
-    connection.send({ event: 'GROUP_SYNC', group_id: groupId ?? String(group_id), latest_seq: latest, commits });
+    connection.send({
+      event: 'GROUP_SYNC',
+      group_id: groupId ?? readAsText(group_id) ?? '',
+      latest_seq: latest,
+      commits,
+    });
   };
 
   return {

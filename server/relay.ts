@@ -9,7 +9,7 @@ import { createQuota } from './limits';
 import { letterKey, type Mailbox } from './mailbox';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 
-const KINDS = new Set(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
+const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
 const MOST_RECIPIENTS = 250;
 /** So many are as much work as another frame. */
@@ -31,9 +31,9 @@ type Deps = {
 
 /** The plain fields by which the sender marks a call. */
 function callOf(envelope: Fields): Call | undefined {
-  if (envelope.kind !== 'call' || typeof envelope.call_id !== 'string') return undefined;
   const { call_id: id, call_action: action } = envelope;
-  return { id, action: String(action), mode: envelope.mode === 'video' ? 'video' : 'audio' };
+  if (envelope.kind !== 'call' || typeof id !== 'string' || typeof action !== 'string') return undefined;
+  return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
 export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }: Deps) {
@@ -49,7 +49,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
   /** No answer exists for a refused envelope, so it is dropped silently. */
   function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
     const envelope = readFields(data.envelope);
-    if (!envelope || !KINDS.has(String(envelope.type))) return;
+    if (!envelope || !KINDS.has(envelope.type)) return;
     // Friend requests are not encrypted: this is what keeps them from being forged.
     if (personDid(envelope.sender_did) !== from.did) return;
     const keyOwner = readFields(envelope.sk)?.sender_did;
