@@ -1,7 +1,7 @@
 // Builds page and gateway into build/, unless the sources are the ones that were built last.
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { root } from './install.mjs';
 
 const sources = [
@@ -30,7 +30,8 @@ function fingerprint() {
           .map((entry) => join(entry.parentPath, entry.name))
           .sort()
       : [path];
-    for (const file of files) hash.update(file).update(readFileSync(file));
+    // By its name in here, so that a built copy in another place is as good.
+    for (const file of files) hash.update(relative(root, file)).update(readFileSync(file));
   }
   return hash.digest('hex');
 }

@@ -14,5 +14,9 @@ if (process.env.npm_lifecycle_event === 'start') {
 }
 
 install();
-await buildAll();
+await buildAll().catch((error) => {
+  if (error.code !== 'EACCES') throw error;
+  console.error('This user may not build Halvex here. Start it once as the owner of this folder.');
+  process.exit(1);
+});
 await import('../build/server/main.js');
