@@ -100,7 +100,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const reports = createQuota(1, REPORT_EVERY_MS, now);
   const report = (event: string, error: unknown) => {
     const { code, message = String(error) } = error as { code?: string; message?: string };
-    if (reports.take(`${event} ${code ?? message}`)) log(`[gateway] ${event}: ${message}`);
+    // The name of a file may hold a DID.
+    const discreet = message.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…');
+    if (reports.take(`${event} ${code ?? message}`)) log(`[gateway] ${event}: ${discreet}`);
   };
 
   let sockets!: Sockets;
@@ -211,6 +213,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }),
     otherwise: async (request, path) => {
       if (givenServer) return undefined;
+      if (path === '/ws') {
+        report('nobody can connect', 'a proxy leaves out the "Upgrade" and "Connection" headers of /ws');
+        return refuse(426, 'expected a WebSocket');
+      }
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
       return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
