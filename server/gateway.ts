@@ -214,7 +214,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     otherwise: async (request, path) => {
       if (givenServer) return undefined;
       if (path === '/ws') {
-        report('nobody can connect', 'a proxy leaves out the "Upgrade" and "Connection" headers of /ws');
+        report('/ws was asked for without an upgrade', 'a proxy has to pass on the headers "Upgrade" and "Connection"');
         return refuse(426, 'expected a WebSocket');
       }
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
