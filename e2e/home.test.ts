@@ -193,8 +193,10 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
   await expect.poll(status).toBe('ok');
 });
 
-test.concurrent('a new name stays in the directory when the connection was lost', async ({ expect }) => {
-  const { page } = await app.newUser('ivy_k');
+test.concurrent('a new name stays in the directory when another tab connects anew', async ({ expect }) => {
+  const { page: connected, context } = await app.newUser('ivy_k');
+  const page = await context.newPage();
+  await page.goto(app.origin);
   await go(page, 'Me');
   await page.getByText('Display name').click();
   await page.getByRole('alertdialog').getByRole('textbox').fill('Ivy Keller');
@@ -202,7 +204,9 @@ test.concurrent('a new name stays in the directory when the connection was lost'
   const listed = async () => (await (await fetch(`${app.origin}/quorid/ivy_k`)).json()).nickname;
   await expect.poll(listed).toBe('Ivy Keller');
 
-  const registered = page.waitForResponse('**/quorid/register');
+  const nameThere = async () => (await appIn(connected)).evaluate(({ store }) => store.get().myIdentity?.nickname);
+  await expect.poll(nameThere).toBe('Ivy Keller');
+  const registered = connected.waitForResponse('**/quorid/register');
   app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
   await registered;
   expect(await listed()).toBe('Ivy Keller');

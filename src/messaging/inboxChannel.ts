@@ -16,6 +16,7 @@ import { RECEIPT_DELAY_MS } from './inboundMessages';
 import type { InboundPorts } from './inboundPorts';
 import { perFrame } from './perFrame';
 import { placeRows, type ThreadRow } from './placeMessages';
+import { PROFILE_KEY, ProfileStore } from './profileStore';
 
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 
@@ -92,10 +93,12 @@ export function createInboxChannel({ store, services, now }: Deps) {
         showRows.flush();
         services.incoming.readElsewhere(data.threadId);
       };
-      // These lists are small enough to be read whole whenever another tab changes them.
+      // Small enough to be read whole whenever another tab changes them.
       const whenStored = ({ key }: StorageEvent) => {
         if (key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
         if (key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
+        const nickname = key === PROFILE_KEY && ProfileStore.load().nickname;
+        if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
       };
       globalThis.addEventListener?.('storage', whenStored);
       return () => {
