@@ -28,7 +28,7 @@ async function run() {
   if (!gateway.hasApp) console.log(`There is no page in ${settings.appDir}, so only the gateway runs.`);
 
   let endingSince = 0;
-  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
       // Nothing is lost by a sudden end either.
       if (endingSince && Date.now() - endingSince > SAME_WISH_MS) process.exit(1);
