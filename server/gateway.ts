@@ -115,6 +115,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     durable: !temporary,
     // Clients come back at once and repeat whatever they had no receipt for.
     onLost(error) {
+      // Still starting: that fails, and says why.
+      if (!sockets) throw error;
       report('changes could not be written', error);
       mailbox.reload();
       groups.forget();

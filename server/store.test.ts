@@ -1,6 +1,8 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createChores } from './chores';
+import { startGateway } from './gateway';
 import { createMailbox, deliveryId } from './mailbox';
 import { defaultSettings } from './settings';
 import { createStore } from './store';
@@ -101,4 +103,18 @@ test('a data directory of a newer gateway is left alone', () => {
   store.write('PRAGMA user_version = 1000')();
   store.close();
   expect(() => createStore({ path, onLost: () => {} })).toThrow('newer version');
+});
+
+test('a damaged database stops the start, which says so', async () => {
+  const dataDir = temporaryFolder();
+  await (await startGateway({ dataDir })).stop();
+  const path = join(dataDir, 'gateway.db');
+  const store = createStore({ path, onLost: () => {} });
+  const { page } = store
+    .read<{ page: number }>("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'mail'")
+    .one()!;
+  store.close();
+  const bytes = readFileSync(path);
+  writeFileSync(path, bytes.fill(0xff, (page - 1) * 4_096, page * 4_096));
+  await expect(startGateway({ dataDir })).rejects.toThrow('malformed');
 });
