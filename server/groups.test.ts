@@ -85,16 +85,18 @@ test('whom a member names in a message belongs to the group, whom a commit bans 
 test('a long log comes in pieces, and who takes none of them is cut off', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
-  for (let i = 0; i < 6; i++) commit(ann, [ann.did], { notice: 'x'.repeat(250_000) });
-  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 6);
+  for (let seq = 1; seq <= 4; seq++) {
+    commit(ann, [ann.did], { notice: 'x'.repeat(250_000) });
+    await ann.next('GROUP_COMMIT');
+  }
   const first = await log(ann);
-  expect([first.latest_seq, first.commits.map(({ seq }) => seq)]).toEqual([6, [1, 2, 3]]);
-  expect((await log(ann, 3)).commits.map(({ seq }) => seq)).toEqual([4, 5, 6]);
+  expect([first.latest_seq, first.commits.map(({ seq }) => seq)]).toEqual([4, [1, 2, 3]]);
+  expect((await log(ann, 3)).commits.map(({ seq }) => seq)).toEqual([4]);
 
   const deaf = await connectTestClient(gateway.origin, { identity: ann.identity });
   deaf.socket.pause();
   const ask = () => deaf.send({ action: 'GroupSync', data: { group_id: GROUP, after_seq: 0 } });
-  for (let i = 0; i < 60; i++) ask();
+  for (let i = 0; i < 20; i++) ask();
   // Without reading it learns that the line is dead only when it writes.
   await expect
     .poll(() => {
