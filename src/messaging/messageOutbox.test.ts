@@ -52,6 +52,19 @@ test('a refused text is tried five times in the same envelope, by itself, with g
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('what a closed tab had no time to send leaves through another one', async () => {
+  const kv = createMemoryKv();
+  const [closed, other] = [outboxHarness(kv), outboxHarness(kv)];
+  closed.world.encrypt = () => new Promise(() => {});
+  void closed.outbox.deliver(closed.text(T));
+  await vi.advanceTimersByTimeAsync(0);
+  await other.outbox.wakeWhenDue();
+  // The first tab may only be slow.
+  expect(other.world.relayed).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(other.world.relayed).toEqual([`text ${T}`]);
+});
+
 test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
   const { outbox, world, store, text } = outboxHarness();
   const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);

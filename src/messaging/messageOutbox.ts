@@ -213,6 +213,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     clear: queue.clear,
     resetAttempts: queue.resetAttempts,
     flush,
+    /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
+    wakeWhenDue,
 
     /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>

@@ -95,7 +95,10 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));
-  const touch = setInterval(() => keepInTouch(app), TOUCH_EVERY_MS);
+  const touch = setInterval(() => {
+    keepInTouch(app);
+    void services.messageOutbox.wakeWhenDue();
+  }, TOUCH_EVERY_MS);
   undo.push(() => clearInterval(touch));
   if (link) followOpeningLink(app, link);
 }
