@@ -215,6 +215,7 @@ test.concurrent('a new name stays in the directory when another tab connects ane
 test('no screen shuts anybody out, in either theme', async () => {
   const { page } = await app.newUser('jan_q');
   await remember(page, ['Ann', 'Bob', 'Cem']);
+  await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.addInitScript({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
   await page.reload();
   const faults = () =>
