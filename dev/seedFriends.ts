@@ -1,7 +1,8 @@
 /** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
-import { uploadCloudCopy } from '../src/crypto/vault/cloudCopy';
-import { deriveDidFromSeedHex, deriveKeys } from '../src/crypto/vault/seedDerivation';
+
 import type { Contact } from '../src/foundation/records';
+import { uploadCloudCopy } from '../src/vault/cloudCopy';
+import { deriveDidFromSeedHex, deriveKeys } from '../src/vault/seedDerivation';
 
 const PASSWORD = 'halvex-dev';
 

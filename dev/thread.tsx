@@ -3,10 +3,10 @@
  * choose what it shows. Nothing leaves the page.
  */
 import { createRoot } from 'react-dom/client';
-import { encodeRichMessage } from '../src/foundation/messageEnvelope';
 import type { ChatMessage, Did, GroupRecord } from '../src/foundation/records';
-import { encodeCardBody, encodeLocationBody } from '../src/foundation/structuredBody';
 import { setLocale } from '../src/foundation/translate';
+import { encodeRichMessage } from '../src/protocol/messageEnvelope';
+import { encodeCardBody, encodeLocationBody } from '../src/protocol/structuredBody';
 import { createLiveThread, LiveThreadScreen } from '../src/thread/testing/LiveThread';
 import { BEA, CAL, GROUP, ME, message } from '../src/thread/testing/ThreadFixture';
 

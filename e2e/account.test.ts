@@ -1,9 +1,9 @@
 /** The account's whole life: it locks, leaves this device, comes back, and opens on others. */
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { fetchCloudCopy } from '../src/crypto/vault/cloudCopy';
-import { buildEncryptedMigrationPayload } from '../src/crypto/vault/migrationLink';
-import { hashAppLockPin } from '../src/crypto/vault/storedPins';
+import { fetchCloudCopy } from '../src/vault/cloudCopy';
+import { buildEncryptedMigrationPayload } from '../src/vault/migrationLink';
+import { hashAppLockPin } from '../src/vault/storedPins';
 import { leaveThread, openThread, PASSWORD, passWelcome, rowsOf, signOut, signUp, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 

@@ -1,8 +1,8 @@
 /** What people rely on every day: each text once and in order, whatever happens to a page, a tab, a disk or the gateway. */
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { encodeMomentsControl } from '../src/foundation/controlMessage';
-import { decodeEnvelope } from '../src/foundation/messageEnvelope';
+import { encodeMomentsControl } from '../src/protocol/controlMessage';
+import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { openThread } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';

@@ -5,18 +5,44 @@ import { parseSync } from 'vite';
 
 const root = resolve(import.meta.dirname, '..');
 
-/** A folder and the folders of ours that it may import, besides itself. A path allows one file only. */
-const features = ['thread', 'accounts'];
-const common = ['src/foundation', 'src/ui', 'src/messaging', 'src/crypto', 'src/gateway'];
+/**
+ * A folder and what it may import besides itself: other folders with all that they hold, or single files. Of a folder within a
+ * folder the line of the innermost one counts; it names the outer folder to import the files that lie directly there.
+ */
+const basics = ['src/foundation', 'src/device', 'src/protocol'];
+const beneath = [...basics, 'src/crypto', 'src/gateway'];
+const common = [...beneath, 'src/ui', 'src/vault', 'src/messaging'];
+const features = ['src/accounts', 'src/safety'];
+const messaging = (name) => `src/messaging/${name}`;
 const allowed = {
-  'src/foundation': [],
-  'src/ui': ['src/foundation'],
-  'src/crypto': ['src/foundation'],
-  'src/gateway': ['src/foundation'],
-  'src/messaging': ['src/foundation', 'src/crypto', 'src/gateway'],
-  ...Object.fromEntries(features.map((name) => [`src/${name}`, common])),
-  'src/shell': [...common, ...features.map((name) => `src/${name}`)],
-  'src/sw': ['src/foundation', 'src/gateway/wire'],
+  'src/device': [],
+  'src/foundation': ['src/device'],
+  'src/protocol': ['src/foundation'],
+  'src/ui': basics,
+  'src/crypto': basics,
+  'src/gateway': basics,
+  'src/vault': beneath,
+
+  [messaging('wording')]: basics,
+  'src/messaging': [...beneath, messaging('wording')],
+  [messaging('search')]: [...beneath, 'src/messaging', messaging('wording')],
+  [messaging('stored')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording')],
+  [messaging('contacts')]: [...beneath, 'src/messaging', messaging('wording'), messaging('stored')],
+  [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts'].map(messaging)],
+  [messaging('receiving')]: [
+    ...beneath,
+    'src/messaging',
+    ...['wording', 'stored', 'contacts', 'sending'].map(messaging),
+  ],
+
+  'src/thread/row': common,
+  'src/thread/composer': common,
+  'src/thread/list': [...common, 'src/thread/row'],
+  'src/thread/sheets': [...common, 'src/thread/row'],
+  'src/thread': [...common, 'src/thread/list', 'src/thread/composer'],
+  ...Object.fromEntries(features.map((name) => [name, common])),
+  'src/shell': [...common, ...features, 'src/thread'],
+  'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation'],
   dev: ['src'],
   e2e: ['server', 'src', 'scripts'],
@@ -25,7 +51,11 @@ const allowed = {
 const isTest = (file) => /\.(test|browser)\.|testing\//.test(file);
 
 const within = (path, folder) => path === folder || path.startsWith(`${folder}/`);
-const folderOf = (path) => Object.keys(allowed).find((folder) => within(path, folder));
+const folders = Object.keys(allowed).sort((a, b) => b.length - a.length);
+const folderOf = (path) => folders.find((folder) => within(path, folder));
+const mayImport = (folder, path) =>
+  folderOf(path) === folder ||
+  allowed[folder].some((ok) => within(path, ok) && (!within(folder, ok) || folderOf(path) === ok));
 
 const problems = [];
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
@@ -55,7 +85,7 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       const path = relative(root, resolve(root, dirname(file), target))
         .replaceAll('\\', '/')
         .replace(/\.(tsx?|css)$/, '');
-      if (within(path, folder) || allowed[folder].some((ok) => within(path, ok))) continue;
+      if (mayImport(folder, path)) continue;
       problems.push(`${file}: may not import ${path}`);
     }
   }

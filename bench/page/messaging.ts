@@ -1,9 +1,9 @@
 /** Runs in a page: fills the stored history, and saves it after one message more. */
-import { kv } from '../../src/foundation/kv';
+import { kv } from '../../src/device/kv';
 import type { ChatMessage, Conversations } from '../../src/foundation/records';
-import { createContactStore } from '../../src/messaging/contactStore';
 import { appendMessages } from '../../src/messaging/conversations';
-import { createHistoryStore } from '../../src/messaging/historyStore';
+import { createContactStore } from '../../src/messaging/stored/contactStore';
+import { createHistoryStore } from '../../src/messaging/stored/historyStore';
 
 const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
 const FIRST_ID = 1_767_254_400_000;

@@ -1,7 +1,7 @@
 /** A tab with nothing but keys, connection and stored rows: what stands under the messenger. */
 import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
-import { createStores, sharedIdb } from '../../src/foundation/idb';
-import { createKv } from '../../src/foundation/kv';
+import { createStores, sharedIdb } from '../../src/device/idb';
+import { createKv } from '../../src/device/kv';
 import { resolveHttpBase, resolveWsUrl } from '../../src/foundation/origin';
 import type { CipherEnvelope, Did } from '../../src/foundation/records';
 import { GatewayClient } from '../../src/gateway/GatewayClient';

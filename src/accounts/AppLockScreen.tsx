@@ -1,9 +1,9 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
-import { appLockRemainingSeconds, isBiometricUnlockEnabled, isValidPin } from '../crypto/vault/appLock';
-import { Haptics } from '../foundation/haptics';
+import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, classes, IconButton, PasswordField, PinField } from '../ui';
+import { appLockRemainingSeconds, isBiometricUnlockEnabled, isValidPin } from '../vault/appLock';
 import styles from './AppLockScreen.module.css';
 import entrance from './entrance.module.css';
 

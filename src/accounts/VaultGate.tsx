@@ -1,8 +1,8 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import type { VaultData } from '../crypto/vault/vaultRecord';
 import { useT } from '../foundation/LocaleProvider';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { Banner, classes } from '../ui';
+import type { VaultData } from '../vault/vaultRecord';
 import { CreatePasswordForm } from './CreatePasswordForm';
 import entrance from './entrance.module.css';
 import type { GateFormProps } from './GateForm';

@@ -1,7 +1,7 @@
 import { ChevronDown, ClipboardPaste, LogIn, ScanLine } from 'lucide-react';
-import { isEncryptedPayload } from '../crypto/vault/migrationLink';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, TextArea } from '../ui';
+import { isEncryptedPayload } from '../vault/migrationLink';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
 import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePassword';

@@ -1,9 +1,9 @@
 import { Fingerprint, LockKeyholeOpen, ScanLine } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { isBiometricUnlockEnabled } from '../crypto/vault/appLock';
 import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, classes, IconButton, Tag } from '../ui';
+import { isBiometricUnlockEnabled } from '../vault/appLock';
 import entrance from './entrance.module.css';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';

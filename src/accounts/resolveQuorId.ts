@@ -1,6 +1,6 @@
-import { parsePayload } from '../crypto/vault/AccountMigration';
 import type { Services } from '../foundation/app';
 import { QUOR_DID_PREFIX } from '../foundation/did';
+import { parsePayload } from '../vault/AccountMigration';
 
 type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
@@ -15,7 +15,7 @@ export async function resolveQuorId(
 ): Promise<ResolvedQuorId | null> {
   const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(text)) ?? {};
   // Brings the word list and the curves, which are not needed to show the gate.
-  const { readSecret } = await import('../crypto/vault/readSecret');
+  const { readSecret } = await import('../vault/readSecret');
   const keys = await readSecret(mnemonic ?? legacyKeyHex ?? '');
   if (!keys) return null;
   const { did, evmAddress } = keys;

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { isEncryptedPayload } from '../crypto/vault/migrationLink';
-import { isPrivateKey, sanitizeMnemonic } from '../crypto/vault/secretText';
 import { useServices } from '../foundation/app';
+import { isEncryptedPayload } from '../vault/migrationLink';
+import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
 const REST_MS = 150;

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
-import { parsePayload } from '../crypto/vault/AccountMigration';
-import type { GateResult } from '../crypto/vault/gateActions';
-import { isEncryptedPayload } from '../crypto/vault/migrationLink';
-import type { VaultData } from '../crypto/vault/vaultRecord';
+import { readClipboardText } from '../device/copyText';
+import { Haptics } from '../device/haptics';
 import { useServices } from '../foundation/app';
-import { readClipboardText } from '../foundation/copyText';
 import { errorMessageFor } from '../foundation/errorMessageFor';
-import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
+import { parsePayload } from '../vault/AccountMigration';
+import type { GateResult } from '../vault/gateActions';
+import { isEncryptedPayload } from '../vault/migrationLink';
+import type { VaultData } from '../vault/vaultRecord';
 import { useQuorIdAvailability } from './useQuorIdAvailability';
 import { useResolvedQuorId } from './useResolvedQuorId';
 

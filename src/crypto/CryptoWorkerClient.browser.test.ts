@@ -1,8 +1,8 @@
 /** The real worker with the platform's database, locks and channels. Each client is a tab of its own. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createStores, deleteIdbDatabase, openIdb } from '../device/idb';
+import { createKv } from '../device/kv';
 import { randomBytes } from '../foundation/bytes';
-import { createStores, deleteIdbDatabase, openIdb } from '../foundation/idb';
-import { createKv } from '../foundation/kv';
 import { CryptoWorkerClient } from './CryptoWorkerClient';
 import { createCryptoEngine } from './core/CryptoEngine';
 import { endAccountElsewhere } from './endAccountElsewhere';

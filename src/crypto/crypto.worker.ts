@@ -1,8 +1,9 @@
 /** The crypto worker of one tab, with what the platform offers. */
+
+import { createStores, sharedIdb } from '../device/idb';
+import { createKv } from '../device/kv';
 import { randomBytes, randomIntBelow } from '../foundation/bytes';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { createStores, sharedIdb } from '../foundation/idb';
-import { createKv } from '../foundation/kv';
 import { systemClock } from './clock';
 import { createCryptoWorker } from './cryptoWorker';
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { createMemoryKv } from '../device/testing/memoryKv';
 import { didFromIdentityKey } from '../foundation/did';
-import { createMemoryKv } from '../foundation/testing/memoryKv';
 import { createPrefetchedBundleCache } from './PrefetchedBundleCache';
 import { createPrekeyLookup } from './prekeyLookup';
 import type { CryptoRecordKey } from './stateStore';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { createMemoryKv } from '../device/testing/memoryKv';
 import { toHex, utf8 } from '../foundation/bytes';
-import { createMemoryKv } from '../foundation/testing/memoryKv';
 import { createCryptoEngine } from './core/CryptoEngine';
 import { deriveStorageKeys, encryptRecord } from './recordCipher';
 import { type CryptoRecordKey, createStateStore } from './stateStore';

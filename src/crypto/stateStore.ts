@@ -4,8 +4,9 @@
  * meanwhile or outlived a sign-out can no longer write. The wrap key changes only when a leader begins, so the same
  * check proves that the records can be read again.
  */
+
+import type { Kv } from '../device/kv';
 import { fromHex } from '../foundation/bytes';
-import type { Kv } from '../foundation/kv';
 import { readFields, readText, readWhole } from '../foundation/readers';
 import { join_sessions, type StateChanges } from './core/CryptoEngine';
 import {

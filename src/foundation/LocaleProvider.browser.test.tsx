@@ -1,8 +1,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openSwContactsDb } from '../device/idb';
 import { setTitleUnread } from './documentTitle';
-import { openSwContactsDb } from './idb';
 import { LocaleProvider, useLocale } from './LocaleProvider';
 import { setLocale } from './translate';
 

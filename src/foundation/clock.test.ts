@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
 import { learnTime, sharedNow } from './clock';
-import { stubPage } from './testing/stubPage';
 
 const T = 1_700_000_000_000;
 const HOUR = 3_600_000;

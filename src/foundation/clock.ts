@@ -2,7 +2,7 @@
  * The time that all devices share: the gateway's. Messages are numbered and put in order by it, and disappear by it. Where a
  * device's own clock is wrong, a question would stand below its answer, and a disappearing message be gone on arrival.
  */
-import { readLocalJson, writeLocalJson } from './localStore';
+import { readLocalJson, writeLocalJson } from '../device/localStore';
 import { readWhole } from './readers';
 
 /** What to add to the device's clock. Stored, since the tabs without a connection need it too. */

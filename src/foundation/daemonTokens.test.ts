@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
 import { authHeadersForDid, getDaemonToken, saveDaemonToken } from './daemonTokens';
-import { stubPage } from './testing/stubPage';
 
 afterEach(() => vi.unstubAllGlobals());
 

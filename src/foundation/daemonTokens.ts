@@ -1,8 +1,9 @@
 /** The bearer tokens that gateways issue for their HTTPS interface: one per gateway and account. */
+
+import { readLocalJson, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
 import { normalizeDid } from './did';
-import { readLocalJson, writeLocalJson } from './localStore';
 import { normalizeGatewayOrigin, resolveHttpBase } from './origin';
-import type { LocalKey } from './persistedNames';
 import { type Fields, readFields, readText } from './readers';
 import type { Did } from './records';
 import { dispatchWindowEvent } from './windowEvents';

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
 import {
   getCustomGatewayOrigin,
   normalizeGatewayOrigin,
@@ -7,7 +8,6 @@ import {
   resolveWsUrl,
   setCustomGatewayOrigin,
 } from './origin';
-import { stubPage } from './testing/stubPage';
 import { setLocale } from './translate';
 
 beforeEach(() => setLocale('en'));

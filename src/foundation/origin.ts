@@ -1,8 +1,8 @@
 /** Which gateway the app talks to: the one the user entered, else the one it was built for or served from. */
-import { readLocal, removeLocal } from './localStore';
-import { isNativeShell } from './nativeBridge';
-import type { LocalKey } from './persistedNames';
-import { settings } from './settings';
+import { readLocal, removeLocal } from '../device/localStore';
+import { isNativeShell } from '../device/nativeBridge';
+import type { LocalKey } from '../device/persistedNames';
+import { settings } from '../device/settings';
 import { translate } from './translate';
 
 const CUSTOM_ORIGIN_KEY: LocalKey = 'halvex_custom_gateway_origin_v1';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
 import { isContactOnline, loadPresenceMode, presenceAudienceDids, presenceLabel, savePresenceMode } from './presence';
-import { stubPage } from './testing/stubPage';
 import { setLocale } from './translate';
 
 afterEach(() => vi.unstubAllGlobals());

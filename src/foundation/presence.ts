@@ -1,7 +1,8 @@
 /** Who may see that the user is online, who is online among the contacts, and how that reads. */
+
+import { readLocal, writeLocal } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
 import { isPersonDid, normalizeDid, toDidSet } from './did';
-import { readLocal, writeLocal } from './localStore';
-import type { LocalKey } from './persistedNames';
 import { readOneOf } from './readers';
 import type { Contact, Did, PresenceMode, PresenceState } from './records';
 import { translate } from './translate';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { CONTROL_PREFIX, parseControlMessage, parsePeerControl } from './controlMessage';
-import { parseMediaDescriptor, parsePendingMedia } from './media';
-import { decodeEnvelope, ENVELOPE_PREFIX } from './messageEnvelope';
-import { parseStructuredBody } from './structuredBody';
+import { CONTROL_PREFIX, parseControlMessage, parsePeerControl } from '../protocol/controlMessage';
+import { parseMediaDescriptor, parsePendingMedia } from '../protocol/media';
+import { decodeEnvelope, ENVELOPE_PREFIX } from '../protocol/messageEnvelope';
+import { parseStructuredBody } from '../protocol/structuredBody';
 
 /** A small seeded generator (mulberry32), so that a failing run can be repeated. */
 function seeded(seed: number) {

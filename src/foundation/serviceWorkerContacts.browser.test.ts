@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { deleteIdbDatabase, openSwContactsDb } from './idb';
+import { deleteIdbDatabase, openSwContactsDb } from '../device/idb';
 import { syncContactsToServiceWorker, syncLocaleToServiceWorker } from './serviceWorkerContacts';
 
 afterEach(() => deleteIdbDatabase('halvex-sw-contacts-v1'));

@@ -1,5 +1,5 @@
 /** The interface language, and every text in it. The language changes at run time, without a reload. */
-import { readLocal, writeLocal } from './localStore';
+import { readLocal, writeLocal } from '../device/localStore';
 import { type Catalog, catalogs, type TextKey } from './texts/catalogs';
 
 export type Locale = 'zh' | 'en';

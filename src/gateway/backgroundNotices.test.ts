@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { DaemonCredentials, KeepAliveHealthStats } from '../foundation/keepAliveBridge';
+import type { DaemonCredentials, KeepAliveHealthStats } from '../device/keepAliveBridge';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createBackgroundNotices } from './backgroundNotices';
 import { createManualClock } from './testing/manualClock';

@@ -1,6 +1,7 @@
 /** What the user must hear about the connection's background side: a service that the phone ended, an account in use elsewhere. */
+
+import type { KeepAliveBridge } from '../device/keepAliveBridge';
 import { atMostEvery } from '../foundation/atMostEvery';
-import type { KeepAliveBridge } from '../foundation/keepAliveBridge';
 import type { Did } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';

@@ -1,10 +1,11 @@
 /** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
+
+import { KeepAliveBridge } from '../device/keepAliveBridge';
+import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../device/localStore';
 import { randomHex, randomIntBelow } from '../foundation/bytes';
 import { learnTime } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { KeepAliveBridge } from '../foundation/keepAliveBridge';
-import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../foundation/localStore';
 import { getCustomGatewayOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 

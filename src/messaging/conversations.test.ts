@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { encodeExpireControl, encodeSessionNoticeControl } from '../foundation/controlMessage';
-import { messageContent } from '../foundation/messageContent';
-import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, MessageStatus } from '../foundation/records';
+import { encodeExpireControl, encodeSessionNoticeControl } from '../protocol/controlMessage';
+import { messageContent } from '../protocol/messageContent';
+import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { CausalClock } from './CausalClock';
 import { ensureContact, updateContact, upsertGroupContact } from './contactList';
 import {

@@ -1,9 +1,9 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
-import { plainTextOf } from '../foundation/messageContent';
-import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, Did, MessageId, MessageStatus } from '../foundation/records';
+import { plainTextOf } from '../protocol/messageContent';
+import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 
 type Messages = readonly ChatMessage[];
 

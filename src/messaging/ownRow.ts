@@ -1,6 +1,6 @@
-import { envelopeExpiry } from '../foundation/messageEnvelope';
 import type { ChatMessage, Identity, MessageId } from '../foundation/records';
-import { clockTimeLabel } from './timeLabels';
+import { envelopeExpiry } from '../protocol/messageEnvelope';
+import { clockTimeLabel } from './wording/timeLabels';
 
 /** A message of the user's own that has yet to leave. */
 export const ownRow = (me: Identity, id: MessageId, text: string): ChatMessage => ({

@@ -1,5 +1,5 @@
 /** What the app knows about people and their messages while it runs. Everything here is filled from storage at start-up. */
-import type { QuotedMessage } from '../foundation/messageEnvelope';
+
 import type {
   BlockedPeer,
   ChatMessage,
@@ -15,6 +15,7 @@ import type {
   PresenceState,
   VerifiedPeer,
 } from '../foundation/records';
+import type { QuotedMessage } from '../protocol/messageEnvelope';
 
 export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'key_fail' | 'load_fail';
 

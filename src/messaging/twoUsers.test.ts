@@ -1,10 +1,10 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
-import { encodeReactionControl, encodeRecallControl } from '../foundation/controlMessage';
-import { decodeEnvelope } from '../foundation/messageEnvelope';
-import { stubPage } from '../foundation/testing/stubPage';
+import { stubPage } from '../device/testing/stubPage';
 import { keepQuiet } from '../gateway/testing/quiet';
+import { encodeReactionControl, encodeRecallControl } from '../protocol/controlMessage';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
 import { startTestUser, type TestUser } from './testing/testUser';
 

@@ -1,11 +1,11 @@
 import { type ReactNode, Suspense, useCallback, useEffect } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
-import { isAppLockEnabled, removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../crypto/vault/appLock';
-import { accountScripts } from '../crypto/vault/gateActions';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { OverlayRoot, questionDialogs } from '../ui';
+import { isAppLockEnabled, removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../vault/appLock';
+import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
 import { lazyScreen } from './lazyScreen';

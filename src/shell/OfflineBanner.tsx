@@ -1,7 +1,7 @@
 import { Check, CloudOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { Haptics } from '../device/haptics';
 import { useApp, useServices } from '../foundation/app';
-import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { selectWaiting } from '../messaging/selectWaiting';
 import styles from './OfflineBanner.module.css';

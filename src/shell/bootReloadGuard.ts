@@ -2,8 +2,8 @@
  * After an update the files of the former version are gone, and a screen that is loaded late cannot be found. One reload brings
  * the new version; a second failure is real and shows. Without a network a reload would only lose the page as well.
  */
-import type { SessionKey } from '../foundation/persistedNames';
-import { readSession, removeSession, writeSession } from '../foundation/sessionStore';
+import type { SessionKey } from '../device/persistedNames';
+import { readSession, removeSession, writeSession } from '../device/sessionStore';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
 const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;

@@ -2,36 +2,37 @@
  * Every service of the app, built once and in one place. A service gets what it needs as dependencies and reads the other
  * services when it is called, so the order below is no more than an order of reading.
  */
-import { createAccountServices } from '../crypto/vault/accountServices';
+
+import { KeepAliveBridge } from '../device/keepAliveBridge';
+import { kv } from '../device/kv';
 import type { Services, Store } from '../foundation/app';
 import { sharedNow as now } from '../foundation/clock';
 import { getDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { KeepAliveBridge } from '../foundation/keepAliveBridge';
-import { kv } from '../foundation/kv';
 import { createBackgroundNotices } from '../gateway/backgroundNotices';
-import { createContactStore } from '../messaging/contactStore';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
-import { createHistoryStore } from '../messaging/historyStore';
-import { createInboundDispatcher } from '../messaging/inboundDispatcher';
-import { createInboxChannel } from '../messaging/inboxChannel';
 import { nextMessageId } from '../messaging/messageClock';
-import { createMessageOutbox } from '../messaging/messageOutbox';
-import { createMessageSender } from '../messaging/messageSender';
-import { type ConnectionInfo, createNetworkWatchdog } from '../messaging/networkWatchdog';
-import { createOutboxSync } from '../messaging/outboxSync';
-import { createPeerSignals } from '../messaging/peerSignals';
-import { ProfileStore } from '../messaging/profileStore';
-import { createSendControl } from '../messaging/sendControl';
-import { createSendRateLimiter } from '../messaging/sendRateLimiter';
-import { createSessionRecovery } from '../messaging/sessionRecovery';
-import { createStateSaver } from '../messaging/stateSaver';
-import { createMessageActions } from '../thread/messageActions';
+import { createInboundDispatcher } from '../messaging/receiving/inboundDispatcher';
+import { createInboxChannel } from '../messaging/receiving/inboxChannel';
+import { createIncoming } from '../messaging/receiving/incoming';
+import { createPeerSignals } from '../messaging/receiving/peerSignals';
+import { createSessionRecovery } from '../messaging/receiving/sessionRecovery';
+import { createMessageOutbox } from '../messaging/sending/messageOutbox';
+import { createMessageSender } from '../messaging/sending/messageSender';
+import { type ConnectionInfo, createNetworkWatchdog } from '../messaging/sending/networkWatchdog';
+import { createOutboxSync } from '../messaging/sending/outboxSync';
+import { createSendControl } from '../messaging/sending/sendControl';
+import { createSendRateLimiter } from '../messaging/sending/sendRateLimiter';
+import { createContactStore } from '../messaging/stored/contactStore';
+import { createHistoryStore } from '../messaging/stored/historyStore';
+import { ProfileStore } from '../messaging/stored/profileStore';
+import { createStateSaver } from '../messaging/stored/stateSaver';
+import { createMessageActions } from '../thread/row/messageActions';
 import { createOverlays } from '../ui';
+import { createAccountServices } from '../vault/accountServices';
 import { createConversationActions } from './actions/conversationActions';
 import { createDrafts } from './actions/drafts';
 import { createFriendActions } from './actions/friendActions';
-import { createIncoming } from './actions/incoming';
 import { createThreads } from './actions/threads';
 import { createToast } from './actions/toast';
 import { createAccountHost } from './session/accountHost';

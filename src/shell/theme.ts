@@ -1,7 +1,7 @@
 /** Light or dark: chosen by the user, kept on the device, and carried by the root element, from which every colour follows. */
 import { useSyncExternalStore } from 'react';
-import { readLocal, writeLocal } from '../foundation/localStore';
-import type { LocalKey } from '../foundation/persistedNames';
+import { readLocal, writeLocal } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
 import { readOneOf } from '../foundation/readers';
 
 const THEME_MODE_KEY: LocalKey = 'hv_theme_mode';

@@ -6,13 +6,13 @@ import { isPersonDid, normalizeDid } from '../foundation/did';
 import { contactDisplayName } from '../foundation/displayNames';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Contact } from '../foundation/records';
-import { connectionStatusLabel } from '../messaging/connectionStatusLabel';
 import { findGroup } from '../messaging/contactList';
-import { verifiedRecordFor } from '../messaging/contactStore';
 import { messagesOf, updateMessages } from '../messaging/conversations';
-import { messagePreviewText } from '../messaging/messagePreviewText';
 import { sharedIdOf } from '../messaging/messageReducers';
 import { selectWaiting } from '../messaging/selectWaiting';
+import { verifiedRecordFor } from '../messaging/stored/contactStore';
+import { connectionStatusLabel } from '../messaging/wording/connectionStatusLabel';
+import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { Banner, IconButton } from '../ui';
 import styles from './ThreadBanners.module.css';
 

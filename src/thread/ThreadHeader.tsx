@@ -1,21 +1,21 @@
 import { BellOff, Flame, MicOff, MoreVertical, Phone, Pin, Search, ShieldCheck, Video } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
+import { Haptics } from '../device/haptics';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
 import { contactDisplayName } from '../foundation/displayNames';
 import { expireDurationLabel } from '../foundation/expiry';
-import { Haptics } from '../foundation/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
 import { findContact, groupMemberCount } from '../messaging/contactList';
-import { verifiedRecordFor } from '../messaging/contactStore';
+import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
+import { useThreadContact } from './composer/useThreadContact';
 import { ThreadBanners } from './ThreadBanners';
 import styles from './ThreadHeader.module.css';
 import { ThreadSearchBar } from './ThreadSearchBar';
 import { isThreadHistoryState } from './threadHistory';
-import { useThreadContact } from './useThreadContact';
 
 type Props = {
   did: Did;

@@ -4,8 +4,8 @@ import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
-import { messagePreviewText } from '../messaging/messagePreviewText';
 import { sharedIdOf } from '../messaging/messageReducers';
+import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { IconButton, SearchField, useEscape } from '../ui';
 import styles from './ThreadSearchBar.module.css';
 

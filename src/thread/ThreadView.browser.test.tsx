@@ -2,9 +2,9 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { AppState } from '../foundation/app';
-import { decodeEnvelope, encodeRichMessage } from '../foundation/messageEnvelope';
 import type { ChatMessage, Did } from '../foundation/records';
 import { setLocale } from '../foundation/translate';
+import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { createLiveThread, LiveThreadScreen } from './testing/LiveThread';
 import { BEA, CAL, GROUP, ME, message } from './testing/ThreadFixture';
 

@@ -3,11 +3,11 @@ import { useCallback, useDeferredValue, useEffect, useMemo, useRef, useState } f
 import { useApp, useServices, useStore } from '../foundation/app';
 import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
-import { Composer } from './Composer';
-import { createComposerActions } from './composerActions';
+import { Composer } from './composer/Composer';
+import { createComposerActions } from './composer/composerActions';
+import { hasKeyboard } from './composer/hasKeyboard';
 import { FriendRequestStrip } from './FriendRequestStrip';
-import { hasKeyboard } from './hasKeyboard';
-import { MessageList } from './MessageList';
+import { MessageList } from './list/MessageList';
 import { MultiSelectBar } from './MultiSelectBar';
 import { ThreadHeader } from './ThreadHeader';
 import styles from './ThreadView.module.css';

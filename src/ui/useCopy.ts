@@ -1,5 +1,5 @@
-import { copyText } from '../foundation/copyText';
-import { Haptics } from '../foundation/haptics';
+import { copyText } from '../device/copyText';
+import { Haptics } from '../device/haptics';
 import { useBriefly } from './useBriefly';
 
 /** For a button that says so for a moment after it copied. When nothing can be copied, it stays as it is. */

@@ -3,7 +3,7 @@
  * a random moment, so that a seed decides in which order things happen; workers, core and ciphers are the real ones.
  * A tab can be frozen, thawed and closed at any point.
  */
-import { createMemoryKv } from '../../foundation/testing/memoryKv';
+import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { ActionName, Payload, Result } from '../actions';
 import type { Clock } from '../clock';
 import { type CryptoWorkerDeps, createCryptoWorker } from '../cryptoWorker';

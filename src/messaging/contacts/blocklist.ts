@@ -1,7 +1,8 @@
 /** The people whom the user blocked. Plain operations over the list; the state holds it. */
+
+import { readLocalJson, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
 import { isUserDid, normalizeDid } from '../../foundation/did';
-import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
-import type { LocalKey } from '../../foundation/persistedNames';
 import { readFields, readList, readText } from '../../foundation/readers';
 import type { BlockedPeer, Did } from '../../foundation/records';
 

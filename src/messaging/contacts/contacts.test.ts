@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { writeLocalJson } from '../../foundation/localStore';
+import { writeLocalJson } from '../../device/localStore';
+import { stubPage } from '../../device/testing/stubPage';
 import type { FriendRequest } from '../../foundation/records';
-import { stubPage } from '../../foundation/testing/stubPage';
-import { joinContacts } from '../contactStore';
+import { joinContacts } from '../stored/contactStore';
 import { BEA, CAL, GROUP, person } from '../testing/fixtures';
 import { BLOCKLIST_KEY, blockPeer, isBlocked, loadBlocklist, saveBlocklist, unblockPeer } from './blocklist';
 import {

@@ -2,9 +2,10 @@
  * How two people become contacts: one asks, the other accepts or declines. The envelopes travel unencrypted, since there is no
  * session yet; each may bring its sender's public keys, so that the other can start one.
  */
+
+import { readLocalJson, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
 import { normalizeDid, normalizeQuorId } from '../../foundation/did';
-import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
-import type { LocalKey } from '../../foundation/persistedNames';
 import {
   readAsText,
   readFields,

@@ -1,6 +1,6 @@
 /** The handles that this device knows, so that people are found and named without the network. Shared by all tabs. */
-import { readLocalJson, writeLocalJson } from '../../foundation/localStore';
-import type { LocalKey } from '../../foundation/persistedNames';
+import { readLocalJson, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
 import { readFields, readFilledText, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 

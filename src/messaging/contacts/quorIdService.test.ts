@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { stubPage } from '../../foundation/testing/stubPage';
+import { stubPage } from '../../device/testing/stubPage';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { BEA, CAL, ME } from '../testing/fixtures';
 import { createQuorIdService } from './quorIdService';

@@ -1,8 +1,8 @@
 /** One question to everything that the user has: people, groups and messages. It looks only at what this device holds. */
 import { didShortCode, normalizeDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
-import { messageContent } from '../../foundation/messageContent';
 import type { ChatMessage, Contact, Conversations, Did } from '../../foundation/records';
+import { messageContent } from '../../protocol/messageContent';
 import { SEARCH_CATEGORIES, type SearchCategory, searchTextOf } from './searchText';
 
 const DAY_MS = 86_400_000;

@@ -1,6 +1,6 @@
 /** The last searches that led somewhere. */
-import { readLocalJson, removeLocal, writeLocalJson } from '../../foundation/localStore';
-import type { LocalKey } from '../../foundation/persistedNames';
+import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
 import { readList, readTrimmed } from '../../foundation/readers';
 
 export const SEARCH_HISTORY_KEY: LocalKey = 'halvex_search_history_v1';

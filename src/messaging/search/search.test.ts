@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
-import { encodeTypingControl } from '../../foundation/controlMessage';
 import { highlightSegments } from '../../foundation/highlightSegments';
-import { encodeRichMessage } from '../../foundation/messageEnvelope';
 import { setLocale } from '../../foundation/translate';
+import { encodeTypingControl } from '../../protocol/controlMessage';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
 import { GlobalSearch } from './GlobalSearch';
 import { searchCategoryOf } from './searchText';

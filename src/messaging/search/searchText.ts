@@ -1,8 +1,9 @@
 /** What the search reads of a message: its kind, and one line of text. Worked out once per message and language. */
-import { messageContent } from '../../foundation/messageContent';
+
 import type { ChatMessage } from '../../foundation/records';
 import { getLocale, type Locale, translate } from '../../foundation/translate';
-import { messagePreviewText } from '../messagePreviewText';
+import { messageContent } from '../../protocol/messageContent';
+import { messagePreviewText } from '../wording/messagePreviewText';
 
 export const SEARCH_CATEGORIES = ['all', 'media', 'audio', 'file', 'transfer', 'link'] as const;
 export type SearchCategory = (typeof SEARCH_CATEGORIES)[number];

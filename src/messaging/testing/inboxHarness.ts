@@ -3,21 +3,21 @@
  * gateway and shell are plain functions that note what they are asked.
  */
 import { vi } from 'vitest';
+import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { AppState } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../../foundation/records';
-import { createMemoryKv } from '../../foundation/testing/memoryKv';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
-import { createContactStore } from '../contactStore';
 import { createQuorIdService } from '../contacts/quorIdService';
-import { createHistoryStore } from '../historyStore';
-import { createInboundDispatcher } from '../inboundDispatcher';
-import type { InboundPorts } from '../inboundPorts';
-import { createInboxChannel } from '../inboxChannel';
 import { createMessageClock } from '../messageClock';
-import type { Delivery } from '../messageOutbox';
-import { createPeerSignals } from '../peerSignals';
-import { createSessionRecovery } from '../sessionRecovery';
+import { createInboundDispatcher } from '../receiving/inboundDispatcher';
+import type { InboundPorts } from '../receiving/inboundPorts';
+import { createInboxChannel } from '../receiving/inboxChannel';
+import { createPeerSignals } from '../receiving/peerSignals';
+import { createSessionRecovery } from '../receiving/sessionRecovery';
+import type { Delivery } from '../sending/messageOutbox';
+import { createContactStore } from '../stored/contactStore';
+import { createHistoryStore } from '../stored/historyStore';
 import { messagingStore, T } from './fixtures';
 
 export type InboxHarness = ReturnType<typeof createInboxHarness>;

@@ -1,10 +1,10 @@
 /** A message outbox over a gateway and a crypto worker made of plain functions. */
-import type { Kv } from '../../foundation/kv';
+import type { Kv } from '../../device/kv';
+import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { CipherEnvelope, Did } from '../../foundation/records';
-import { createMemoryKv } from '../../foundation/testing/memoryKv';
 import type { RelayEnvelope } from '../../gateway/wire';
-import { createMessageOutbox } from '../messageOutbox';
-import type { GroupSending } from '../sendingPorts';
+import { createMessageOutbox } from '../sending/messageOutbox';
+import type { GroupSending } from '../sending/sendingPorts';
 import { BEA, message, messagingStore, T } from './fixtures';
 
 export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {

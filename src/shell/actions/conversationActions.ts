@@ -1,16 +1,17 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
+
+import { Haptics } from '../../device/haptics';
 import type { AppState, Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
-import { Haptics } from '../../foundation/haptics';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { clearConversation, removeDidEntry } from '../../messaging/conversations';
-import { unreadCountFor } from '../../messaging/historyStore';
 import { emptyComposer } from '../../messaging/state';
-import { unmarkVerified } from '../../messaging/verifiedMarks';
+import { unreadCountFor } from '../../messaging/stored/historyStore';
+import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 import { dropThreadHistoryState } from '../../thread/threadHistory';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;

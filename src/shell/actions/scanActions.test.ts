@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createAccountMigration } from '../../crypto/vault/AccountMigration';
-import { stubPage } from '../../foundation/testing/stubPage';
+import { stubPage } from '../../device/testing/stubPage';
 import { setLocale, translate } from '../../foundation/translate';
 import { BEA, GROUP } from '../../messaging/testing/fixtures';
+import { createAccountMigration } from '../../vault/AccountMigration';
 import { shellStore } from '../testing/shellStore';
 import { createScanActions } from './scanActions';
 

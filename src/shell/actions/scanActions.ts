@@ -1,8 +1,9 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, or at least something to copy. */
+
+import { copyText } from '../../device/copyText';
+import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
-import { copyText } from '../../foundation/copyText';
-import { Haptics } from '../../foundation/haptics';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';

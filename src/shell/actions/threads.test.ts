@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
-import { encodeSessionNoticeControl, encodeTypingControl } from '../../foundation/controlMessage';
+import { createIncoming } from '../../messaging/receiving/incoming';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { encodeSessionNoticeControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { shellStore } from '../testing/shellStore';
 import { createDrafts } from './drafts';
-import { createIncoming } from './incoming';
 import { createThreads } from './threads';
 
 function start(state: Partial<AppState> = {}, isVisible = () => true) {

@@ -1,13 +1,14 @@
 /** Opening and leaving a conversation. */
+
+import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
-import { Haptics } from '../../foundation/haptics';
 import type { Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
-import { draftFor, unreadCountFor } from '../../messaging/historyStore';
 import { emptyComposer } from '../../messaging/state';
-import { findMentionOfMe, nthNewestIncomingId } from '../../thread/incomingMessages';
+import { draftFor, unreadCountFor } from '../../messaging/stored/historyStore';
+import { findMentionOfMe, nthNewestIncomingId } from '../../thread/list/incomingMessages';
 import { pushThreadHistoryState } from '../../thread/threadHistory';
 
 const RECEIPT_DELAY_MS = 200;

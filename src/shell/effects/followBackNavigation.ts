@@ -1,5 +1,5 @@
 /** The browser's and the phone's Back close what is open, then leave the conversation. Forward opens it again. */
-import { nativeBridge } from '../../foundation/nativeBridge';
+import { nativeBridge } from '../../device/nativeBridge';
 import { findContact } from '../../messaging/contactList';
 import { dropThreadHistoryState, isThreadHistoryState, pushThreadHistoryState } from '../../thread/threadHistory';
 import type { App } from '../services';

@@ -1,5 +1,5 @@
 /** Follows the links that the phone hands to the running app. It keeps those that came before this listens. */
-import { nativeBridge } from '../../foundation/nativeBridge';
+import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../services';
 import { followOpeningLink } from '../session/openingLink';
 import { parseDeepLink } from '../session/parseDeepLink';

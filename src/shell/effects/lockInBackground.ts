@@ -1,6 +1,7 @@
 /** Locks the app after a quarter of an hour away from it. */
-import { clearAppUnlock, extendAppUnlock } from '../../crypto/vault/appLock';
-import { nativeBridge } from '../../foundation/nativeBridge';
+
+import { nativeBridge } from '../../device/nativeBridge';
+import { clearAppUnlock, extendAppUnlock } from '../../vault/appLock';
 import type { App } from '../services';
 
 const LOCK_AFTER_MS = 900_000;

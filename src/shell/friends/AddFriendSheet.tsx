@@ -1,7 +1,7 @@
 import { MessageCircle, UserPlus, UserRoundX } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { findContact } from '../../messaging/contactList';
 import { BottomSheet, Button, SearchField, Spinner, useCloseLayer } from '../../ui';

@@ -1,9 +1,9 @@
 import { Check, RotateCw, UserPlus, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { FriendRequest } from '../../foundation/records';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';

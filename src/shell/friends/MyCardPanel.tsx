@@ -1,8 +1,8 @@
 import { Check, Copy, QrCode, Share2 } from 'lucide-react';
 import { useState } from 'react';
+import { copyText } from '../../device/copyText';
+import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
-import { copyText } from '../../foundation/copyText';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, IconButton, QrImage, useBriefly } from '../../ui';
 import styles from './MyCardPanel.module.css';

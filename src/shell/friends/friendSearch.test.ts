@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
 import { buildInviteUrl } from '../../foundation/contactInput';
-import { stubPage } from '../../foundation/testing/stubPage';
 import { setLocale } from '../../foundation/translate';
 import { createQuorIdService } from '../../messaging/contacts/quorIdService';
 import { BEA, GROUP, ME } from '../../messaging/testing/fixtures';

@@ -1,6 +1,6 @@
 /** Hands the invite link to the phone's or browser's share sheet, or to the clipboard where there is none. */
-import { copyText } from '../../foundation/copyText';
-import { nativeBridge } from '../../foundation/nativeBridge';
+import { copyText } from '../../device/copyText';
+import { nativeBridge } from '../../device/nativeBridge';
 import { translate } from '../../foundation/translate';
 import type { MyCard } from './useMyCard';
 

@@ -1,9 +1,9 @@
 import { Archive, ArrowLeft, MailCheck } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';

@@ -1,8 +1,8 @@
 import { BellOff, Pin } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { isContactOnline } from '../../foundation/presence';
 import type { Did } from '../../foundation/records';

@@ -1,7 +1,7 @@
 import { CheckCheck, UserPlus } from 'lucide-react';
 import { Suspense, useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { IconButton, SearchField, useEscape } from '../../ui';
 import { lazyScreen } from '../lazyScreen';

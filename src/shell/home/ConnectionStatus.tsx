@@ -1,8 +1,8 @@
 import { useApp } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { connectionStatusLabel } from '../../messaging/connectionStatusLabel';
 import { selectWaiting } from '../../messaging/selectWaiting';
 import type { GatewayStatus } from '../../messaging/state';
+import { connectionStatusLabel } from '../../messaging/wording/connectionStatusLabel';
 import { ConnectionDot } from '../../ui';
 import styles from './ConnectionStatus.module.css';
 

@@ -1,6 +1,6 @@
 import { UserPlus } from 'lucide-react';
+import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';

@@ -1,9 +1,9 @@
 import { ArrowLeftRight, Clock, File, Image, Link, Mic, Search } from 'lucide-react';
 import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
 import { contactDisplayName, contactOrDidName } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Conversations, Did, MessageId } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -15,7 +15,7 @@ import {
 } from '../../messaging/search/GlobalSearch';
 import { SearchHistory } from '../../messaging/search/SearchHistory';
 import { SEARCH_CATEGORIES, type SearchCategory } from '../../messaging/search/searchText';
-import { chatListTimeLabel } from '../../messaging/timeLabels';
+import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, Tag } from '../../ui';
 import styles from './GlobalSearchPanel.module.css';
 

@@ -1,7 +1,7 @@
 import { Eye, Languages, LogOut, Palette, Pencil } from 'lucide-react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { displayNickname } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { PresenceMode } from '../../foundation/records';
 import { Section, SegmentedControl, SettingsRow } from '../../ui';

@@ -1,7 +1,7 @@
 import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
+import { copyText } from '../../device/copyText';
 import { useServices } from '../../foundation/app';
-import { copyText } from '../../foundation/copyText';
 import { useT } from '../../foundation/LocaleProvider';
 import { CodeBlock, Dialog, SettingsRow } from '../../ui';
 

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { AppState } from '../../foundation/app';
-import { encodeExpireControl, encodeTypingControl } from '../../foundation/controlMessage';
-import { encodeRichMessage } from '../../foundation/messageEnvelope';
 import type { ChatMessage } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { encodeExpireControl, encodeTypingControl } from '../../protocol/controlMessage';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { shellStore } from '../testing/shellStore';
 import { archivedCount, type ChatListView, chatRows } from './chatRows';
 

@@ -2,14 +2,14 @@
 import type { AppState } from '../../foundation/app';
 import { didShortCode, includesDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
-import { messageContent } from '../../foundation/messageContent';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
 import { isBlocked } from '../../messaging/contacts/blocklist';
-import { mentionsEveryone } from '../../messaging/mentions';
-import { messagePreviewText } from '../../messaging/messagePreviewText';
-import { type Reader, systemMessageText } from '../../messaging/systemMessageText';
-import { chatListTimeLabel } from '../../messaging/timeLabels';
+import { mentionsEveryone } from '../../messaging/sending/mentions';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { type Reader, systemMessageText } from '../../messaging/wording/systemMessageText';
+import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
+import { messageContent } from '../../protocol/messageContent';
 import { isSilentStranger } from './friends';
 
 const PREVIEW_LENGTH = 42;

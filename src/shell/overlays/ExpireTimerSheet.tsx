@@ -1,7 +1,7 @@
 import { Check, TriangleAlert } from 'lucide-react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { EXPIRE_TIMER_OPTIONS, expireDurationLabel } from '../../foundation/expiry';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';

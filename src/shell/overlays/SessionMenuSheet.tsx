@@ -18,16 +18,16 @@ import {
   Trash2,
 } from 'lucide-react';
 import { useEffect } from 'react';
+import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { expireDurationLabel } from '../../foundation/expiry';
-import { type HapticKind, Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
-import { verifiedRecordFor } from '../../messaging/contactStore';
-import { unreadCountFor } from '../../messaging/historyStore';
+import { verifiedRecordFor } from '../../messaging/stored/contactStore';
+import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 
 /** Everything that can be done with a whole conversation. */

@@ -58,7 +58,7 @@ export const overlayTable: readonly Overlay[] = [
   ),
   overlay(
     'showSafetyFor',
-    () => import('../../accounts/safety/SafetyNumberSheet').then((module) => module.SafetyNumberSheet),
+    () => import('../../safety/SafetyNumberSheet').then((module) => module.SafetyNumberSheet),
     (did) => ({ did }),
   ),
   overlay('showAddFriend', () => import('../friends/AddFriendSheet').then((module) => module.AddFriendSheet), none),

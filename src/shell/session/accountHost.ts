@@ -1,7 +1,8 @@
 /** What the page lends the account's services: its stores, its directory, and the say over what runs. */
-import type { AccountHost } from '../../crypto/vault/accountServices';
-import { kv } from '../../foundation/kv';
-import { createAccountPort } from '../../messaging/accountPort';
+
+import { kv } from '../../device/kv';
+import { createAccountPort } from '../../messaging/stored/accountPort';
+import type { AccountHost } from '../../vault/accountServices';
 import type { App } from '../services';
 
 export function createAccountHost({ store, services }: App): AccountHost {

@@ -1,8 +1,9 @@
 /** What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. */
+
+import { KeepAliveBridge } from '../../device/keepAliveBridge';
+import { isNativeShell } from '../../device/nativeBridge';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
-import { KeepAliveBridge } from '../../foundation/keepAliveBridge';
-import { isNativeShell } from '../../foundation/nativeBridge';
 import { translate } from '../../foundation/translate';
 import type { App } from '../services';
 import { publishPresence } from './publishPresence';

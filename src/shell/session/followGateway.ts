@@ -1,5 +1,5 @@
 /** Keeps the state up with what the gateway reports, and does what each login asks for. */
-import { encodePeerOfflineControl } from '../../foundation/controlMessage';
+
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
@@ -9,6 +9,7 @@ import { displayNameForDid } from '../../messaging/contactList';
 import { appendMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
 import { systemRow } from '../../messaging/systemRow';
+import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import type { App } from '../services';
 import { createAfterLogin } from './afterLogin';
 import type { Run } from './startSession';

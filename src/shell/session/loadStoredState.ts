@@ -2,12 +2,12 @@
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { withoutExpired } from '../../foundation/expiry';
-import { envelopeExpiry } from '../../foundation/messageEnvelope';
 import type { Conversations, Identity } from '../../foundation/records';
-import { joinContacts } from '../../messaging/contactStore';
 import { failLostSends } from '../../messaging/conversations';
-import { joinConversations } from '../../messaging/storedConversations';
-import { withWaiting } from '../../messaging/withWaiting';
+import { withWaiting } from '../../messaging/sending/withWaiting';
+import { joinContacts } from '../../messaging/stored/contactStore';
+import { joinConversations } from '../../messaging/stored/storedConversations';
+import { envelopeExpiry } from '../../protocol/messageEnvelope';
 
 /** Rows of older versions carry their expiry in the text alone. */
 function withExpiry(messages: Conversations[string]): Conversations[string] {

@@ -1,6 +1,6 @@
 /** Wakes the connection when the user or the network comes back. One return fires several events: they count once. */
-import { KeepAliveBridge } from '../../foundation/keepAliveBridge';
-import { nativeBridge } from '../../foundation/nativeBridge';
+import { KeepAliveBridge } from '../../device/keepAliveBridge';
+import { nativeBridge } from '../../device/nativeBridge';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import type { App } from '../services';
 import { keepInTouch } from './keepInTouch';

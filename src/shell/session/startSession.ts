@@ -3,10 +3,10 @@
  * session undoes everything in turn.
  */
 import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
-import { isNativeShell } from '../../foundation/nativeBridge';
+import { isNativeShell } from '../../device/nativeBridge';
+import { StorageQuota } from '../../device/storageQuota';
 import { resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
-import { StorageQuota } from '../../foundation/storageQuota';
 import { subscribeLocale } from '../../foundation/translate';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';

@@ -1,11 +1,12 @@
 /** The state as it is before anything was loaded, with what the device can tell at once. */
-import { isAppLockEnabled, isAppUnlocked } from '../../crypto/vault/appLock';
+
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import { loadPresenceMode } from '../../foundation/presence';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
-import { ProfileStore } from '../../messaging/profileStore';
 import { emptyMessagingState } from '../../messaging/state';
+import { ProfileStore } from '../../messaging/stored/profileStore';
+import { isAppLockEnabled, isAppUnlocked } from '../../vault/appLock';
 import { emptyViewState } from './viewState';
 
 export function createAppStore(): Store {

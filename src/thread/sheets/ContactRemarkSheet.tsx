@@ -1,13 +1,13 @@
 import { Ban, Check, Copy, ShieldCheck, ShieldQuestion } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { findContact, updateContact } from '../../messaging/contactList';
-import { verifiedRecordFor } from '../../messaging/contactStore';
+import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 

@@ -1,13 +1,13 @@
 import { Search, Send } from 'lucide-react';
 import { useState } from 'react';
+import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
-import { Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
-import { messagePreviewText } from '../../messaging/messagePreviewText';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, SearchField, Tag, useCloseLayer } from '../../ui';
 import styles from './ForwardPickerSheet.module.css';
 

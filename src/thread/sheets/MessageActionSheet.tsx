@@ -1,18 +1,18 @@
 import { CheckCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, Trash2, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { copyText } from '../../device/copyText';
+import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { copyText } from '../../foundation/copyText';
-import { type HapticKind, Haptics } from '../../foundation/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
-import { messagePreviewText } from '../../messaging/messagePreviewText';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
-import { QUICK_REACTIONS, reactionOf } from '../messageActions';
-import { canEdit, canForward, canRecall } from '../messageRules';
+import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
+import { canEdit, canForward, canRecall } from '../row/messageRules';
 import styles from './MessageActionSheet.module.css';
 
 const PREVIEW_LENGTH = 120;

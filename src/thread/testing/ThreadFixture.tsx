@@ -6,7 +6,7 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { emptyMessagingState } from '../../messaging/state';
 import { emptyViewState } from '../../shell/state/viewState';
 import { createOverlays, OverlayRoot } from '../../ui';
-import { MessageList, type MessageListProps } from '../MessageList';
+import { MessageList, type MessageListProps } from '../list/MessageList';
 
 export const ME = `did:quor:${'a1'.repeat(16)}`;
 export const BEA = `did:quor:${'b2'.repeat(16)}`;

@@ -1,0 +1,112 @@
+/**
+ * Every name under which this app keeps something on the device: its owner, and whether signing out clears it.
+ * Wipes are derived from this table, so a name that is missing here survives them. Sign-out leaves the vault,
+ * which is locked, and what belongs to the device rather than to an account.
+ */
+type Row = readonly [owner: string, atSignOut: 'clear' | 'keep'];
+
+/** Local storage. */
+export const LOCAL_KEYS = {
+  halvex_locale_v1: ['foundation: interface language', 'keep'],
+  hv_theme_mode: ['shell: light or dark', 'keep'],
+  halvex_custom_gateway_origin_v1: ['foundation: the gateway the user chose', 'keep'],
+  halvex_clock_correction_v1: ['foundation: how wrong the device’s clock is', 'keep'],
+  halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],
+  halvex_daemon_tokens_v1: ['foundation: the same, older form', 'clear'],
+  halvex_keep_alive_enabled_v1: ['foundation: the phone’s background service is wanted', 'keep'],
+  halvex_phantom_ack_kills_v1: ['foundation: stops of the background service that the user knows of', 'keep'],
+  halvex_presence_v1: ['foundation: who may see that I am online', 'keep'],
+  halvex_vault_v2: ['vault: the account, encrypted', 'keep'],
+  halvex_vault_pin_bridge_v1: ['vault: the vault password under the PIN', 'clear'],
+  halvex_vault_contacts_due_v1: ['vault: contacts of the gateway’s copy are still to be fetched', 'clear'],
+  halvex_native_bio_sealed_v1: ['vault: the phone’s key store holds the vault password', 'clear'],
+  halvex_vault_bio_bridge_v1: ['vault: older form', 'clear'],
+  halvex_device_secret_seed_v1: ['vault: older form', 'clear'],
+  halvex_persistent_session_v2: ['vault: the open session, across restarts', 'clear'],
+  quor_vault_persistent_session_v1: ['vault: older form', 'clear'],
+  halvex_app_lock_v1: ['vault: app lock', 'clear'],
+  halvex_app_lock_attempts_v1: ['vault: app lock', 'clear'],
+  halvex_app_lock_until_v1: ['vault: app lock', 'clear'],
+  halvex_app_unlock_until_v1: ['vault: app lock', 'clear'],
+  halvex_biometric_enabled_v1: ['vault: biometric unlock', 'clear'],
+  quor_payment_pin_hash_v1: ['vault: payment PIN', 'clear'],
+  quor_payment_pin_salt_v1: ['vault: payment PIN', 'clear'],
+  quor_payment_attempts_v1: ['vault: payment PIN', 'clear'],
+  quor_payment_lock_until_v1: ['vault: payment PIN', 'clear'],
+  quor_payment_bio_cred_id_v1: ['vault: biometric credential', 'clear'],
+  quor_payment_bio_pubkey_v1: ['vault: biometric credential', 'clear'],
+  quor_payment_bio_enabled_v1: ['vault: biometric credential', 'clear'],
+  halvex_known_gateways_v1: ['gateway: gateways to roam to', 'clear'],
+  halvex_gateway_device_v1: ['gateway: names this browser to its gateway', 'clear'],
+  halvex_profile_v1: ['messaging: own nickname and avatar', 'clear'],
+  halvex_pending_profile_avatar_v1: ['messaging: avatar that waits for its upload', 'clear'],
+  halvex_peer_bundles_v2: ['older versions', 'clear'],
+  halvex_peer_bundles_v1: ['older versions', 'clear'],
+  halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
+  halvex_last_receipt_v1: ['messaging: newest receipt sent per thread', 'clear'],
+  halvex_friend_reqs_v1: ['messaging: friend requests', 'clear'],
+  halvex_friend_grace_v1: ['messaging: latest friend exchanges', 'clear'],
+  halvex_blocked_v1: ['messaging: blocklist', 'clear'],
+  halvex_quorid_registry_v1: ['messaging: known handles', 'clear'],
+  halvex_search_history_v1: ['messaging: search history', 'clear'],
+  halvex_onboarding_done: ['shell: onboarding was seen', 'keep'],
+  halvex_chat_font_v1: ['shell: size of chat text', 'keep'],
+  halvex_chat_wallpaper_v1: ['shell: background of chats', 'keep'],
+  halvex_msg_sound_v1: ['shell: message sound', 'keep'],
+  halvex_notification_privacy_mode_v1: ['shell: what notifications show', 'keep'],
+  halvex_gemini_api_key: ['older versions', 'clear'],
+  halvex_admin_secret_token_v1: ['shell: administrator token', 'clear'],
+  halvex_moments_posts_v1: ['older versions', 'clear'],
+  halvex_moments_notices_v1: ['older versions', 'clear'],
+  halvex_moments_profile_v1: ['older versions', 'clear'],
+  halvex_moments_v1: ['older versions', 'clear'],
+  halvex_scheduled_messages_v1: ['older versions', 'clear'],
+  halvex_channels_v1: ['older versions', 'clear'],
+  halvex_paired_devices_v1: ['older versions', 'clear'],
+  'halvex-sw-contacts-v1': ['older versions', 'clear'],
+} as const satisfies Record<string, Row>;
+
+/** Every local-storage key that begins so is cleared too. */
+export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
+
+/** Session storage is cleared whole. */
+export const SESSION_KEYS = {
+  halvex_boot_reload_v1: ['shell: reloaded once after a failed start', 'clear'],
+  halvex_app_unlock_v1: ['vault: app lock was opened', 'clear'],
+  halvex_unlocked_session_v2: ['older versions: the open vault', 'clear'],
+} as const satisfies Record<string, Row>;
+
+/** Indexed databases. */
+export const DATABASES = {
+  'halvex-app-v1': ['foundation: the key-value store below', 'clear'],
+  'halvex-crypto-v2': ['crypto: identity, peers and sessions, encrypted', 'clear'],
+  'halvex-fts-index-v1': ['messaging: search index', 'clear'],
+  'halvex-sw-contacts-v1': ['foundation: names and language for notifications', 'clear'],
+  'halvex-sw-inbox-v1': ['sw: messages that arrived by push', 'clear'],
+  'halvex-p2p-files-v1': ['older versions', 'clear'],
+  'keyval-store': ['older versions', 'clear'],
+} as const satisfies Record<string, Row>;
+
+/** Records of the key-value store; some have one further record per thread or peer under the key and a suffix. */
+export const KV_KEYS = {
+  halvex_history_v1: ['messaging: conversations, one record per thread', 'clear'],
+  halvex_contacts_v1: ['messaging: contacts', 'clear'],
+  halvex_verified_v1: ['messaging: confirmed safety numbers', 'clear'],
+  halvex_unread_v1: ['messaging: unread counts', 'clear'],
+  halvex_drafts_v1: ['messaging: drafts', 'clear'],
+  halvex_auto_reset_v1: ['messaging: automatic session resets', 'clear'],
+  halvex_backup_meta_v1: ['messaging: last backup', 'clear'],
+  halvex_msg_outbox_v1: ['messaging: messages that wait to be sent', 'clear'],
+  halvex_groups_v1: ['messaging: groups', 'clear'],
+} as const satisfies Record<string, Row>;
+
+export type LocalKey = keyof typeof LOCAL_KEYS;
+export type SessionKey = keyof typeof SESSION_KEYS;
+export type DatabaseName = keyof typeof DATABASES;
+export type KvKey = keyof typeof KV_KEYS;
+
+const clearedIn = <K extends string>(table: Record<K, Row>): K[] =>
+  (Object.keys(table) as K[]).filter((name) => table[name][1] === 'clear');
+
+export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
+export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);

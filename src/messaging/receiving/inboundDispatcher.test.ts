@@ -1,0 +1,488 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
+import type { AppState } from '../../foundation/app';
+import { didFallbackName } from '../../foundation/displayNames';
+import type { ChatMessage } from '../../foundation/records';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import type { RelayEnvelope } from '../../gateway/wire';
+import {
+  encodeCallControl,
+  encodeDeliveredControl,
+  encodeEditControl,
+  encodeExpireControl,
+  encodeMomentsControl,
+  encodeP2pDirectControl,
+  encodeProfileControl,
+  encodeReactionControl,
+  encodeRecallControl,
+  encodeReceiptControl,
+  encodeSessionNoticeControl,
+  encodeTypingControl,
+} from '../../protocol/controlMessage';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { markFriendGrace } from '../contacts/friendRequests';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
+import { createInboxHarness, type InboxHarness, keyOf, ownerOf } from '../testing/inboxHarness';
+import type { InboundPorts } from './inboundPorts';
+
+keepQuiet();
+let tabs: InboxHarness;
+
+/** Bea is a friend, Cal unknown. */
+function open(state: Partial<AppState> = {}) {
+  tabs = createInboxHarness({ contacts: [person(BEA, 'Bea')], ...state });
+  return tabs;
+}
+
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: T });
+});
+afterEach(() => {
+  tabs.stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const text = (id: number, body: string) => encodeRichMessage({ id, body });
+/** Of a thread what the reader sees. */
+const rows = (messages: readonly ChatMessage[] = []) => messages.map((row) => `${row.id - T} ${row.text}`);
+
+describe('what each kind of envelope does', () => {
+  type Effects = {
+    /** New rows in the sender's thread. */
+    rows?: string[];
+    unread?: 1;
+    /** Left this device for the sender. */
+    sent?: string[];
+    /** Another subsystem took it. */
+    took?: keyof InboundPorts;
+    told?: string[];
+    friendReqs?: object[];
+    contacts?: object[];
+  };
+  const stranger = expect.objectContaining({ did: CAL, unconfirmed: true });
+  const friend = expect.objectContaining({ did: BEA, name: 'Bea' });
+  const shown = (body: string): Effects => ({ rows: [`5 ${text(T + 5, body)}`], unread: 1 });
+  const call = encodeCallControl({ action: 'invite', callId: 'c' });
+  const moment = encodeMomentsControl({ action: 'sync_req', since: 0, at: T });
+  const link = encodeP2pDirectControl({ action: 'ping', sessionId: 's' });
+  const ask = (action: string, sender: string): Partial<RelayEnvelope> => ({
+    type: 'FRIEND_REQUEST',
+    sender_did: sender,
+    recipient_did: ME,
+    action,
+    nickname: 'Nick',
+  });
+
+  const cases: [what: string, from: string, content: string | Partial<RelayEnvelope>, effects: Effects][] = [
+    ['a friend’s text', BEA, text(T + 5, 'hi'), { ...shown('hi'), sent: [encodeDeliveredControl(T + 5)] }],
+    [
+      'a stranger’s text',
+      CAL,
+      text(T + 5, 'hi'),
+      { ...shown('hi'), sent: [encodeDeliveredControl(T + 5)], contacts: [friend, stranger] },
+    ],
+    ['a text that disappeared on its way', BEA, encodeRichMessage({ id: T, body: 'hi', expireAt: T - 1 }), {}],
+    ['a stranger’s name', CAL, encodeProfileControl('Mum'), { contacts: [friend, stranger] }],
+    ['a stranger’s Moments request', CAL, moment, { contacts: [friend, stranger] }],
+    ['a friend’s Moments request', BEA, moment, { took: 'moments' }],
+    ['a stranger’s direct link', CAL, link, { contacts: [friend, stranger] }],
+    ['a call', BEA, call, { took: 'call' }],
+    ['a notice that only the app may write', BEA, encodeSessionNoticeControl('manual'), {}],
+    ['a receipt for a group that does not exist', BEA, encodeReceiptControl(T, GROUP), {}],
+    ['group keys', BEA, JSON.stringify({ kind: 'group_sk_dist' }), { took: 'groupPayload' }],
+    [
+      'a message to a group',
+      BEA,
+      { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: GROUP } },
+      { took: 'groupFanout' },
+    ],
+    [
+      'one to another group under this one’s name',
+      BEA,
+      { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: BEA } },
+      {},
+    ],
+    ['another person’s device sync', BEA, '__hv:self_sync:v1:{}', {}],
+    [
+      'text that looks like data',
+      BEA,
+      text(T + 5, '{"kind":"note"}'),
+      { ...shown('{"kind":"note"}'), sent: [encodeDeliveredControl(T + 5)] },
+    ],
+    ['an unencrypted text', BEA, { type: 'CHAT', text: 'hi' } as never, {}],
+    [
+      'a stranger’s friend request',
+      CAL,
+      ask('req', CAL),
+      {
+        told: ['Nick 想加你为好友'],
+        friendReqs: [expect.objectContaining({ did: CAL, name: 'Nick', direction: 'in', status: 'pending' })],
+      },
+    ],
+    ['an acceptance that nobody asked for', CAL, ask('accept', CAL), {}],
+  ];
+
+  test.each(cases)('%s', async (_what, from, content, effects) => {
+    const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
+    const took: string[] = [];
+    const port = (name: string) => () => void took.push(name);
+    for (const name of ['moments', 'call', 'groupPayload', 'groupFanout', 'p2p_direct'] as const)
+      services.inboundPorts[name] = port(name);
+
+    const arrived = delivery(from, content);
+    await receive(arrived);
+    await settle();
+
+    const { conversations, unreadByDid, friendReqs, contacts } = store.get();
+    expect({
+      rows: rows(conversations[from]),
+      unread: unreadByDid[from],
+      sent: sent.map(([, signal]) => signal),
+      took: took.join(),
+      told,
+      friendReqs,
+      contacts,
+    }).toEqual({
+      rows: [],
+      unread: undefined,
+      sent: [],
+      took: '',
+      told: [],
+      friendReqs: [],
+      contacts: [friend],
+      ...effects,
+    });
+    expect(relayed).toEqual([]);
+    expect(tabs.follower.store.get().conversations).toEqual(conversations);
+    expect(confirmed).toEqual([]);
+    saveToDisk();
+    await settle();
+    expect(confirmed).toContain(arrived.delivery_id);
+  });
+});
+
+test('a deleted friend who writes has a name, a stranger has none', async () => {
+  const { store, services, receive, delivery, settle, follower } = open({ contacts: [] });
+  for (const did of [BEA, CAL]) services.quorIdService.registerQuorId(did.slice(-8), did, 'Mum');
+  markFriendGrace(BEA);
+  for (const did of [BEA, CAL]) await receive(delivery(did, text(T, 'hi')));
+  await settle();
+  const names = [store, follower.store].map((tab) => tab.get().contacts.map(({ name }) => name));
+  expect(names).toEqual([
+    ['Mum', didFallbackName(CAL)],
+    ['Mum', didFallbackName(CAL)],
+  ]);
+});
+
+test('strangers who ask again and again do not bring up the sheet each time, but the toast leads there', async () => {
+  const { store, receive, delivery, told, world } = open();
+  const openings: boolean[] = [];
+  for (const waitMs of [0, 1_000, 60_000]) {
+    vi.setSystemTime(Date.now() + waitMs);
+    const request = { type: 'FRIEND_REQUEST', sender_did: CAL, recipient_did: ME, action: 'req' } as const;
+    await receive(delivery(CAL, request));
+    openings.push(store.get().showFriendReqs);
+    store.set('showFriendReqs', false);
+  }
+  expect([openings, told.length]).toEqual([[true, false, true], 3]);
+  world.pressToast?.();
+  expect(store.get().showFriendReqs).toBe(true);
+});
+
+test('signals change the same in the tab that receives them and in the one that follows', async () => {
+  const own = { isSelf: true, status: 'sent' } as const;
+  const { store, receive, delivery, settle, follower } = open({
+    conversations: { [BEA]: [message(T - 3, 'mine', own), message(T - 2, 'late', { isSelf: true, status: 'failed' })] },
+  });
+  const signals = [
+    text(T + 1, 'helo'),
+    encodeEditControl(T + 1, 'hello', T + 9),
+    text(T + 2, 'oops'),
+    encodeRecallControl(T + 2),
+    encodeReactionControl(T - 3, '👍'),
+    encodeReceiptControl(T - 1),
+    encodeDeliveredControl(T - 1),
+    encodeExpireControl(300),
+    encodeProfileControl('Beatrix'),
+    encodeTypingControl(true),
+  ];
+  for (const signal of signals) void receive(delivery(BEA, signal, T + 10));
+  await settle();
+
+  expect(store.get().conversations[BEA]).toMatchObject([
+    { id: T - 3, status: 'read', reactions: [{ emoji: '👍', dids: [BEA] }] },
+    { id: T - 2, status: 'failed' },
+    { id: T + 1, text: text(T + 1, 'hello'), isEdited: true, editHistory: [{ text: 'helo' }] },
+    { id: T + 2, text: '', recalled: true },
+    { id: T + 10, text: encodeExpireControl(300), isSystem: true, isSelf: false },
+  ]);
+  expect(store.get().contacts).toMatchObject([{ did: BEA, name: 'Beatrix', expireAfterSec: 300 }]);
+  for (const key of ['conversations', 'contacts', 'peerTyping', 'unreadByDid'] as const)
+    expect(follower.store.get()[key], key).toEqual(store.get()[key]);
+  // The user may be reading there.
+  expect(follower.sent).toContainEqual([BEA, 'read']);
+});
+
+describe('ids', () => {
+  test('mail that waited keeps the ids by which its senders know it', async () => {
+    const { store, receive, delivery, settle } = open();
+    const dayAgo = T - 86_400_000;
+    for (let i = 0; i < 50; i++) await receive(delivery(BEA, text(dayAgo + i, `${i}`), dayAgo + 1_000));
+    await settle();
+    expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual(
+      Array.from({ length: 50 }, (_, i) => dayAgo + i),
+    );
+  });
+
+  test('a gateway cannot file a message under a time that is not near', async () => {
+    const { store, receive, delivery, settle } = open();
+    for (const relayedAt of [1e300, -1e300, T + 86_400_000]) await receive(delivery(BEA, `${relayedAt}`, relayedAt));
+    await settle();
+    expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 1, T + 2]);
+  });
+
+  test('one id for two messages gives two rows, one message sent twice gives one', async () => {
+    const { store, receive, delivery, settle } = open({
+      conversations: { [BEA]: [message(T, 'mine', { isSelf: true })] },
+    });
+    for (const body of ['hers', 'hers', 'another']) await receive(delivery(BEA, text(T, body)));
+    await settle();
+    expect(store.get().conversations[BEA]).toMatchObject([
+      { id: T, text: 'mine' },
+      { id: T + 1, claimedId: T, text: text(T, 'hers') },
+      { id: T + 2, claimedId: T, text: text(T, 'another') },
+    ]);
+  });
+
+  test('a clock that is a day off changes neither the order nor what can be unsent', async () => {
+    const { store, receive, delivery, settle } = open();
+    const yesterday = T - 86_400_000;
+    await receive(delivery(BEA, text(yesterday, 'first'), T));
+    await receive(delivery(BEA, text(yesterday + 60_000, 'second'), T + 60_000));
+    await receive(delivery(BEA, encodeRecallControl(yesterday + 60_000), T + 90_000));
+    await receive(delivery(BEA, encodeRecallControl(yesterday), T + 130_000));
+    await settle();
+    expect(store.get().conversations[BEA]).toMatchObject([
+      { id: T, claimedId: yesterday, text: text(yesterday, 'first') },
+      { id: T + 60_000, claimedId: yesterday + 60_000, recalled: true },
+    ]);
+  });
+});
+
+describe('a delivery is reported as saved', () => {
+  test('once its row is stored, with every repeat that came meanwhile', async () => {
+    const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
+    const first = delivery(BEA, text(T, 'hi'));
+    const byAnotherWay = { ...first, delivery_id: 'push' };
+    await Promise.all([receive(first), receive(first), receive(byAnotherWay)]);
+    await settle();
+    expect(confirmed).toEqual([]);
+    saveToDisk();
+    await settle();
+    expect(new Set(confirmed)).toEqual(new Set(['d1', 'push', 'e1']));
+
+    confirmed.length = 0;
+    await receive(first);
+    await settle();
+    expect(confirmed).toEqual(['d1', 'e1']);
+    expect(store.get().conversations[BEA]).toHaveLength(1);
+  });
+
+  test('at once when the crypto worker has given its text out before', async () => {
+    const { receive, delivery, settle, confirmed, saveToDisk, relayed } = open();
+    await receive(delivery(BEA, { fails: 'duplicate message rejected' }));
+    await settle();
+    saveToDisk();
+    await settle();
+    expect(confirmed).toEqual(['d1', 'e1']);
+    expect(relayed).toEqual([]);
+  });
+
+  test.each([
+    ['the crypto worker was busy', { fails: 'crypto worker timeout (DECRYPT)' }],
+    ['its handler failed', { text: encodeCallControl({ action: 'invite', callId: 'c' }) }],
+  ])('not when %s: then it is taken again', async (_why, content) => {
+    const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, world } = open();
+    let works = false;
+    const decrypt = world.decrypt;
+    world.decrypt = (envelope) => decrypt(works ? { ...envelope, fails: undefined, text: text(T, 'hi') } : envelope);
+    services.inboundPorts.call = () => {
+      throw new Error('not now');
+    };
+    const arrived = delivery(BEA, content);
+    await receive(arrived);
+    await settle();
+    saveToDisk();
+    await settle();
+    expect(confirmed).toEqual([]);
+    expect(relayed).toEqual([]);
+
+    works = true;
+    await receive(arrived);
+    await settle();
+    saveToDisk();
+    await settle();
+    expect(confirmed).toEqual(['d1', 'e1']);
+  });
+});
+
+test('what one person sent takes effect in order, though some take longer to decrypt', async () => {
+  const { store, receive, delivery, settle, world } = open();
+  const decrypt = world.decrypt;
+  let finish = () => {};
+  world.decrypt = async (envelope) => {
+    if (envelope.id === 'e1') await new Promise<void>((resolve) => (finish = resolve));
+    return decrypt(envelope);
+  };
+  void receive(delivery(BEA, text(T, 'oops')));
+  void receive(delivery(BEA, encodeRecallControl(T)));
+  void receive(delivery(CAL, text(T, 'hi')));
+  await settle();
+  expect(Object.keys(store.get().conversations)).toEqual([CAL]);
+  finish();
+  await settle();
+  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
+});
+
+test('a blocked person’s messages are decrypted, so that the session stays in step, and leave nothing', async () => {
+  const { store, receive, delivery, settle, sent, world } = open({ blockedPeers: [{ did: CAL, name: '' }] });
+  const decrypt = vi.spyOn(world, 'decrypt');
+  await receive(delivery(CAL, text(T, 'hi')));
+  await receive(delivery(CAL, { type: 'FRIEND_REQUEST', recipient_did: ME, action: 'req' }));
+  await settle();
+  expect(decrypt).toHaveBeenCalledOnce();
+  expect(store.get()).toMatchObject({ conversations: {}, friendReqs: [], unreadByDid: {}, contacts: [{ did: BEA }] });
+  expect(sent).toEqual([]);
+});
+
+test.each([
+  ['open', { inThread: true, activeContactDid: BEA }, 'read'],
+  ['open behind the lock', { inThread: true, activeContactDid: BEA, appLocked: true }, encodeDeliveredControl(T + 2)],
+  ['left', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
+])('messages to a thread that is %s are answered once', async (_how, view, answer) => {
+  const { receive, delivery, settle, sent } = open(view);
+  for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
+  await settle();
+  expect(sent).toEqual([[BEA, answer]]);
+});
+
+describe('an unreadable message', () => {
+  const broken = { fails: 'decryption failure or authentication tag mismatch' };
+
+  test('begins a new session, at most once a minute, and is done with then', async () => {
+    const { store, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
+      verifiedPeers: { [BEA]: { digits: '1', verifiedAt: T } },
+    });
+    await Promise.all([receive(delivery(BEA, broken)), receive(delivery(BEA, broken))]);
+    await settle();
+    saveToDisk();
+    await settle();
+    expect(relayed).toMatchObject([{ type: 'SESSION_RESET', recipient_did: BEA, notify: false }]);
+    expect(store.get().conversations[BEA]).toMatchObject([
+      { text: encodeSessionNoticeControl('auto'), isSystem: true, needsSafetyCheck: true },
+    ]);
+    expect(store.get().verifiedPeers).toEqual({});
+    expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
+
+    await vi.advanceTimersByTimeAsync(60_000);
+    await receive(delivery(BEA, broken));
+    await settle();
+    expect(relayed).toHaveLength(2);
+  });
+
+  test('changes nothing while the account is in use on another device', async () => {
+    const page = new EventTarget();
+    vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+    vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page));
+    const { store, services, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
+      gatewayStatus: 'ok',
+    });
+    const stop = services.sessionRecovery.start();
+    page.dispatchEvent(new CustomEvent('halvex:multi-session-conflict', { detail: { activeCount: 2 } }));
+    await receive(delivery(BEA, broken));
+    await settle();
+    saveToDisk();
+    await settle();
+    expect([relayed, confirmed]).toEqual([[], []]);
+
+    store.set('gatewayStatus', 'reconnect');
+    store.set('gatewayStatus', 'ok');
+    await vi.advanceTimersByTimeAsync(60_000);
+    await receive(delivery(BEA, broken));
+    await settle();
+    expect(relayed).toHaveLength(1);
+    stop();
+  });
+});
+
+test('when the peer has begun a new session, what it had not got is sent again', async () => {
+  const own = (id: number, status: ChatMessage['status']) => message(id, text(id, `${id}`), { isSelf: true, status });
+  const { store, services, receive, delivery, settle, sent } = open({
+    conversations: { [BEA]: [own(T - 4, 'delivered'), own(T - 3, 'sent'), own(T - 2, 'sent'), own(T - 1, 'sending')] },
+  });
+  const { deliver } = services.messageOutbox;
+  let finish = () => {};
+  const busy = new Promise<void>((resolve) => (finish = resolve));
+  services.messageOutbox.deliver = (job) => busy.then(() => deliver(job));
+  for (let i = 0; i < 20; i++) await receive(delivery(BEA, { type: 'SESSION_RESET', text: '' }));
+  finish();
+  await settle();
+  // Once more for all that began meanwhile.
+  expect(sent).toEqual([T - 3, T - 2, T - 3, T - 2].map((id) => [BEA, text(id, `${id}`)]));
+  expect(store.get().conversations[BEA]?.filter(({ isSystem }) => isSystem)).toHaveLength(1);
+});
+
+describe('friend requests', () => {
+  const [key, did] = [keyOf('c'), ownerOf('c')];
+  const request = (action: string, more = {}): Partial<RelayEnvelope> => ({
+    type: 'FRIEND_REQUEST',
+    recipient_did: ME,
+    action,
+    nickname: 'Cal',
+    avatar: '🐻',
+    quor_id: 'cal_1',
+    ...more,
+  });
+  const asked = { did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: T } as const;
+
+  test('an answer to the user’s own request makes a contact, and proves keys and handle', async () => {
+    const { store, services, bundles, receive, delivery, told } = open({ contacts: [], friendReqs: [asked] });
+    await receive(delivery(did, request('accept', { bundle: key })));
+    expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });
+    expect(told).toEqual(['Cal 接受了你的好友申请']);
+    expect(bundles.get(did)).toEqual(key);
+    expect(services.quorIdService.lookupDidByQuorId('cal_1')).toBe(did);
+  });
+
+  test.each([
+    ['a contact', { contacts: [person(did, 'Old name')] }],
+    ['somebody whom the user has asked', { contacts: [], friendReqs: [asked] }],
+  ])('%s who asks is accepted without a question', async (_who, state) => {
+    const { store, receive, delivery, relayed, told } = open(state);
+    await receive(delivery(did, request('req')));
+    expect(relayed).toMatchObject([{ action: 'accept', recipient_did: did, notify: false, bundle: keyOf('a') }]);
+    expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal' }], friendReqs: [] });
+    expect(told).toEqual([]);
+  });
+
+  test('somebody who has only written has to ask like any stranger', async () => {
+    const { store, services, bundles, receive, delivery, relayed } = open({
+      contacts: [person(did, 'User', { unconfirmed: true })],
+    });
+    await receive(delivery(did, request('accept')));
+    await receive(delivery(did, request('req', { bundle: keyOf('d') })));
+    await receive(delivery(did, request('req', { nickname: 'Cal II' })));
+    expect(relayed).toEqual([]);
+    expect(store.get()).toMatchObject({ contacts: [{ unconfirmed: true }], friendReqs: [{ did, name: 'Cal II' }] });
+    expect(bundles.has(did)).toBe(false);
+    expect(services.quorIdService.lookupDidByQuorId('cal_1')).toBeNull();
+  });
+
+  test('a refusal takes the request back and leaves contacts alone', async () => {
+    const { store, receive, delivery } = open({ friendReqs: [asked, { ...asked, did: BEA }] });
+    await receive(delivery(did, request('decline')));
+    expect(store.get()).toMatchObject({ contacts: [{ did: BEA }], friendReqs: [{ did: BEA }] });
+  });
+});

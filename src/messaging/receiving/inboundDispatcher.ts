@@ -1,0 +1,201 @@
+/**
+ * The one way in for everything that reaches this device: from the gateway, from what came by push while the app was closed,
+ * and over direct links.
+ */
+import type { DecryptResult } from '../../crypto/actions';
+import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
+import type { CipherEnvelope, Did } from '../../foundation/records';
+import type { InboundDelivery } from '../../gateway/wire';
+import { CONTROL_PREFIX } from '../../protocol/controlMessage';
+import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
+import { findContact } from '../contactList';
+import { isBlocked } from '../contacts/blocklist';
+import { hasFriendGrace, parseFriendRequestEnvelope } from '../contacts/friendRequests';
+import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../contacts/inboundFriendRequests';
+import { addUnconfirmed } from '../contacts/isConfirmedPeer';
+import { inTurn } from '../inTurn';
+import { perFrame } from '../perFrame';
+import type { Session } from '../session';
+import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
+import { createInboundControls, type InboundControlsDeps } from './inboundControls';
+import { createInboundMessages, type InboundMessagesDeps } from './inboundMessages';
+import type { Arrival } from './inboundPorts';
+import { isDuplicateCryptoError, type SessionRecovery } from './sessionRecovery';
+
+/** One new bundle for all messages that used up prekeys meanwhile. */
+const REPUBLISH_DELAY_MS = 1_000;
+
+const GROUP_PAYLOADS: readonly unknown[] = [
+  'group_unsupported',
+  'group_invite',
+  'group_sk_dist',
+  'group_sk_request',
+  'group_sk_response',
+  'group_join',
+  'group_kick',
+];
+
+type Deps = InboundControlsDeps &
+  InboundFriendRequestsDeps &
+  InboundMessagesDeps &
+  DeliveryLedgerDeps & {
+    services: {
+      session: {
+        crypto: Pick<Session['crypto'], 'decrypt' | 'publicBundle'>;
+        gateway: Pick<Session['gateway'], 'publishBundle'>;
+      } | null;
+      sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
+    };
+  };
+
+/** Resolves when the delivery has been dealt with, whatever came of it. */
+export type InboundDispatcher = (delivery: InboundDelivery) => Promise<void>;
+
+/** `cause` is what the crypto worker said. */
+class Unreadable extends Error {}
+
+const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
+
+export function createInboundDispatcher(deps: Deps): InboundDispatcher {
+  const { store, services, now } = deps;
+  const ledger = createDeliveryLedger(deps);
+  const messages = createInboundMessages(deps);
+  const handleControl = createInboundControls(deps);
+  const handleFriendRequest = createInboundFriendRequests(deps);
+  const turns = new Map<Did, ReturnType<typeof inTurn>>();
+  let isRepublishing = false;
+
+  const settle = perFrame<InboundDelivery>((deliveries) => {
+    messages.flush();
+    ledger.settle(deliveries);
+  });
+
+  const isUnwanted = (did: Did) => isBlocked(store.get().blockedPeers, did);
+
+  /** What people's devices exchange by themselves. Nobody could read it as a message. */
+  async function takePayload(text: string, arrival: Arrival): Promise<boolean> {
+    const isTagged = text.startsWith('__hv:') && !text.startsWith(ENVELOPE_PREFIX);
+    const kind = isTagged
+      ? text.split(':', 2)[1]
+      : text.startsWith('{')
+        ? readText(parseFields(text)?.kind)
+        : undefined;
+    if (!isTagged && !kind?.startsWith('device_sync_') && !GROUP_PAYLOADS.includes(kind)) return false;
+    const { groupPayload } = services.inboundPorts;
+    if (groupPayload && GROUP_PAYLOADS.includes(kind)) await groupPayload(text, arrival);
+    else warn('nobody takes a payload of kind:', kind, arrival.senderDid);
+    return true;
+  }
+
+  /** Asked in turn; the first that takes the text ends the search. */
+  const textHandlers: readonly ((text: string, arrival: Arrival) => boolean | Promise<boolean>)[] = [
+    (text, arrival) => services.inboundPorts.filePacket?.(text, arrival) ?? false,
+    (text, arrival) => {
+      // A signal may be about a message that has just arrived.
+      if (text.startsWith(CONTROL_PREFIX)) messages.flush();
+      return handleControl(text, arrival);
+    },
+    (text, arrival) => services.inboundPorts.ownDevices?.(text, arrival) ?? false,
+    takePayload,
+    (text, arrival) => {
+      messages.add(text, arrival);
+      return true;
+    },
+  ];
+
+  function republishBundle() {
+    if (isRepublishing) return;
+    isRepublishing = true;
+    setTimeout(async () => {
+      isRepublishing = false;
+      const { session } = services;
+      const answer = await session?.crypto.publicBundle().catch((error) => warn('no bundle to publish', error));
+      if (answer) session?.gateway.publishBundle(answer.bundle);
+    }, REPUBLISH_DELAY_MS);
+  }
+
+  async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
+    const { senderDid } = arrival;
+    // Decrypted all the same: the session stays in step for the day they are unblocked.
+    if (isUnwanted(senderDid)) return;
+    services.sessionRecovery.recordSuccess(senderDid);
+    if (shouldRepublishBundle) republishBundle();
+    if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid);
+    for (const handle of textHandlers) if (await handle(text, arrival)) return;
+  }
+
+  /** Only what the crypto worker says of the message itself tells anything about the session. */
+  async function settleUnreadable({ delivery, senderDid, fromMe }: Arrival, error: unknown) {
+    if (isDuplicateCryptoError(error) || isUnwanted(senderDid)) return settle.add(delivery);
+    warn('decrypt message failed', error);
+    const isLost = !fromMe && (await services.sessionRecovery.recordFailure(senderDid, error));
+    if (isLost) settle.add(delivery);
+    else ledger.forget(delivery);
+  }
+
+  async function takeMessage(arrival: Arrival): Promise<void> {
+    const { delivery, senderDid, fromMe } = arrival;
+    if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid) && !findContact(store.get().contacts, senderDid)) {
+      // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
+      const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
+      store.set('contacts', (all) => addUnconfirmed(all, senderDid, known?.nickname));
+    }
+    if (!services.session) throw new Error('Not connected');
+    const opening = services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
+      throw new Unreadable('decrypt failed', { cause });
+    });
+    opening.catch(() => 'met below, in its turn');
+    // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
+    const inOrder = turns.get(senderDid) ?? inTurn();
+    turns.set(senderDid, inOrder);
+    return inOrder(async () => takeOpened(await opening, arrival));
+  }
+
+  const takeByType: Record<string, (arrival: Arrival) => Promise<void>> = {
+    MESSAGE: takeMessage,
+    PREKEY_MESSAGE: takeMessage,
+    SESSION_RESET: takeMessage,
+    async GROUP_FANOUT(arrival) {
+      const { groupFanout } = services.inboundPorts;
+      const { envelope } = arrival.delivery;
+      // Only the ciphertext proves for which group it was written.
+      const provenGroup = readText(readFields(envelope.sk)?.group_id);
+      if (!sameDid(readText(envelope.group_id), provenGroup))
+        warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
+      else if (groupFanout) await groupFanout(envelope, arrival);
+      else warn('dropping a message to a group from:', arrival.senderDid);
+    },
+    async FRIEND_REQUEST({ delivery, senderDid }) {
+      const request = parseFriendRequestEnvelope(delivery.envelope);
+      if (request && !isUnwanted(senderDid)) await handleFriendRequest(request);
+    },
+    /** Of an earlier protocol. */
+    async CHAT({ senderDid }) {
+      warn('rejected unencrypted legacy CHAT envelope from:', senderDid);
+    },
+  };
+
+  return async (delivery) => {
+    if (!ledger.admit(delivery)) return;
+    const { envelope } = delivery;
+    // Ids and ages depend on it, so a gateway may not name just any time.
+    const relayedAt = numberInRange(delivery.relayed_at, 1, now() + MESSAGE_ID_SKEW_MS) ?? now();
+    const senderDid = normalizeDid(readText(envelope.sender_did) ?? '');
+    const arrival = { delivery, senderDid, relayedAt, fromMe: sameDid(senderDid, store.get().myIdentity?.did) };
+    try {
+      if (senderDid && Object.hasOwn(takeByType, envelope.type)) await takeByType[envelope.type]?.(arrival);
+      settle.add(delivery);
+    } catch (error) {
+      if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause);
+      warn('a delivery has to come again', error);
+      ledger.forget(delivery);
+    }
+  };
+}
+
+declare module '../../foundation/app' {
+  interface Services {
+    inboundDispatcher: InboundDispatcher;
+  }
+}

@@ -1,0 +1,48 @@
+/**
+ * What arriving mail asks of subsystems that are built on top of it. What nobody takes is dropped with a line in the log, or
+ * shown as a message where it can be read as one.
+ */
+
+import type { ChatMessage, Did } from '../../foundation/records';
+import type { InboundDelivery } from '../../gateway/wire';
+import type { CallSignal, DirectSignal, MeetingSignal, MomentsEvent } from '../../protocol/controlMessage';
+
+/** Where something came from, and when: ages are judged by the gateway's time, since mail may have waited. */
+export type Arrival = {
+  readonly delivery: InboundDelivery;
+  /** Normalised. */
+  readonly senderDid: Did;
+  /** Another device of this account. */
+  readonly fromMe: boolean;
+  /** When the gateway accepted it. */
+  readonly relayedAt: number;
+};
+
+/** Resolves once everything that follows from it stands in the state or is stored. A failure brings it again with the next login. */
+type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
+/** The same for one of several: false when it was not theirs. */
+type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
+
+export type InboundPorts = {
+  /** A message to a group, still encrypted. */
+  groupFanout?: Take<InboundDelivery['envelope']>;
+  /** Keys, invitations and other payloads about groups that go from one person to another. */
+  groupPayload?: Take<string>;
+  /** In the tabs that follow: a change of a group that the leading tab posted. */
+  groupPosted?: (groupDid: Did, message: ChatMessage) => boolean;
+  call?: Take<CallSignal>;
+  group_meeting?: Take<MeetingSignal>;
+  p2p_direct?: Take<DirectSignal>;
+  /** From people whom the user knows only. */
+  moments?: Take<MomentsEvent>;
+  /** Pieces of files that are sent directly. */
+  filePacket?: Offer<string>;
+  /** What the devices of one account tell each other. */
+  ownDevices?: Offer<string>;
+};
+
+declare module '../../foundation/app' {
+  interface Services {
+    inboundPorts: InboundPorts;
+  }
+}

@@ -1,0 +1,120 @@
+/**
+ * Only the leading tab receives messages. It tells the others at once what it did with them, and they do the same; whatever is
+ * stored reaches them later by itself.
+ */
+import type { Store } from '../../foundation/app';
+import { isGroupDid, isPersonDid } from '../../foundation/did';
+import { didFallbackName } from '../../foundation/displayNames';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { parsePeerControl } from '../../protocol/controlMessage';
+import { findContact } from '../contactList';
+import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
+import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendRequests';
+import { addUnconfirmed } from '../contacts/isConfirmedPeer';
+import { perFrame } from '../perFrame';
+import { placeRows, type ThreadRow } from '../placeMessages';
+import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
+import { type ControlReducerDeps, createControlReducer } from './controlReducer';
+import { RECEIPT_DELAY_MS } from './inboundMessages';
+import type { InboundPorts } from './inboundPorts';
+
+export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
+
+export type InboxBroadcast = {
+  type: 'inbox_msg';
+  threadId: Did;
+  /** A row as it was added, or a signal as the text of a system row. */
+  message: ChatMessage;
+  /** Who wrote, if that is a person: a contact by now. */
+  ensureContact?: { did: Did; name: string };
+};
+
+/** What the user has read in another tab, which counted it as well. */
+type ReadBroadcast = { type: 'inbox_read'; threadId: Did };
+
+type Deps = {
+  store: Store;
+  services: ControlReducerDeps['services'] & {
+    inboundPorts: InboundPorts;
+    incoming: {
+      bumpUnread(did: Did, options: { isGroup?: boolean }): void;
+      maybeSendReceiptForThread(did: Did): void;
+      readElsewhere(did: Did): void;
+    };
+  };
+  now(): number;
+};
+
+export function createInboxChannel({ store, services, now }: Deps) {
+  const reduceControl = createControlReducer({ store, services });
+  let channel: BroadcastChannel | undefined;
+
+  const showRows = perFrame<ThreadRow>((rows) => {
+    placeRows(store, rows);
+    const { incoming } = services;
+    for (const { threadDid, message } of rows)
+      if (!message.isSelf) incoming.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+    // The user may be reading in this tab, of which the leading one knows nothing.
+    for (const did of new Set(rows.map(({ threadDid }) => threadDid)))
+      setTimeout(() => incoming.maybeSendReceiptForThread(did), RECEIPT_DELAY_MS);
+  });
+
+  function apply({ threadId, message, ensureContact }: InboxBroadcast) {
+    if (ensureContact) store.set('contacts', (all) => addUnconfirmed(all, ensureContact.did, ensureContact.name));
+    const control = parsePeerControl(message.text);
+    if (control && control.kind !== 'refused') {
+      showRows.flush();
+      const { senderDid: actorDid, isSelf, id: rowId } = message;
+      reduceControl(control, { threadDid: threadId, actorDid, isSelf, rowId });
+    } else if (!services.inboundPorts.groupPosted?.(threadId, message) && (message.expireAt ?? Infinity) > now())
+      showRows.add({ threadDid: threadId, message });
+  }
+
+  return {
+    post(threadId: Did, message: ChatMessage): void {
+      const { senderDid: did, isSelf, groupId } = message;
+      const isFromPerson = !isSelf && !groupId && !isGroupDid(threadId) && isPersonDid(did);
+      const name = findContact(store.get().contacts, did)?.name;
+      const ensureContact = isFromPerson ? { did, name: name ?? didFallbackName(did) } : undefined;
+      channel?.postMessage({ type: 'inbox_msg', threadId, message, ensureContact } satisfies InboxBroadcast);
+    },
+
+    postRead(threadId: Did): void {
+      channel?.postMessage({ type: 'inbox_read', threadId } satisfies ReadBroadcast);
+    },
+
+    /** Begins to speak and to listen. Returns the undo. */
+    start(): () => void {
+      const current = new BroadcastChannel(INBOX_CHANNEL_NAME);
+      channel = current;
+      current.onmessage = ({ data }: MessageEvent<InboxBroadcast | ReadBroadcast | null>) => {
+        if (data?.type === 'inbox_msg' && !store.get().isCryptoLeader) apply(data);
+        if (data?.type !== 'inbox_read') return;
+        showRows.flush();
+        services.incoming.readElsewhere(data.threadId);
+      };
+      // Small enough to be read whole whenever another tab changes them.
+      const whenStored = ({ key }: StorageEvent) => {
+        if (key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
+        if (key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
+        const nickname = key === PROFILE_KEY && ProfileStore.load().nickname;
+        if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
+      };
+      globalThis.addEventListener?.('storage', whenStored);
+      return () => {
+        globalThis.removeEventListener?.('storage', whenStored);
+        showRows.flush();
+        current.close();
+        if (channel === current) channel = undefined;
+      };
+    },
+  };
+}
+
+export type InboxChannel = ReturnType<typeof createInboxChannel>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    inboxChannel: InboxChannel;
+  }
+}

@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { writeLocalJson } from '../../device/localStore';
+import { stubPage } from '../../device/testing/stubPage';
+import type { AppState } from '../../foundation/app';
+import type { Did } from '../../foundation/records';
+import {
+  encodeExpireControl,
+  encodePeerOfflineControl,
+  encodeReceiptControl,
+  parseControlMessage,
+} from '../../protocol/controlMessage';
+import { createMessageClock } from '../messageClock';
+import { ProfileStore } from '../stored/profileStore';
+import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../testing/fixtures';
+import { LAST_RECEIPT_KEY, loadLastReceipts } from './lastReceipts';
+import { createPeerSignals } from './peerSignals';
+
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers({ now: T });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const AGENT = 'did:quor:agent:helper';
+
+function open(state: Partial<AppState> = {}) {
+  const contacts = [
+    person(BEA, 'Bea'),
+    person(CAL, 'Cal', { unconfirmed: true }),
+    person(GROUP, 'Us', { isGroup: true }),
+  ];
+  const store = messagingStore({ contacts, activeContactDid: BEA, ...state });
+  const world = { isOnline: true, sent: [] as [Did, string][] };
+  const send = async (to: Did, text: string) => {
+    if (world.isOnline) world.sent.push([to, text]);
+    return { outcome: world.isOnline ? ('sent' as const) : ('failed' as const) };
+  };
+  const signals = createPeerSignals({
+    store,
+    services: {
+      sendControl: send,
+      messageOutbox: { deliver: ({ conversationId, text }) => send(conversationId, text) },
+    },
+    now: Date.now,
+    nextMessageId: createMessageClock(Date.now),
+  });
+  /** Kind by kind what went out since the last question. */
+  const sentKinds = () =>
+    world.sent.splice(0).map(([to, text]) => {
+      const control = parseControlMessage(text);
+      return `${to === BEA ? 'Bea' : to === CAL ? 'Cal' : to} ${control?.kind} ${control?.kind === 'typing' ? control.active : ''}`.trim();
+    });
+  return { store, world, signals, sentKinds };
+}
+
+test('a receipt covers what had left the device, and an unsent message only when it names it; then nobody is away any more', () => {
+  const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>
+    message(T + id, '', { isSelf: true, status });
+  const thread = [
+    own(1, 'read'),
+    own(2, 'sent'),
+    own(3, 'failed'),
+    message(T + 4),
+    own(5, 'delivered'),
+    own(6, 'sending'),
+    own(7, 'sent'),
+    message(T + 8, encodePeerOfflineControl('Bea'), { isSystem: true }),
+  ];
+  const { store, signals } = open({ conversations: { [BEA]: thread } });
+  const statuses = () => store.get().conversations[BEA]?.map(({ status }) => status);
+
+  signals.applyPeerDelivered(BEA, T + 5);
+  expect(statuses()).toEqual(['read', 'delivered', 'failed', undefined, 'delivered', 'sending', 'sent']);
+  signals.applyPeerReceipt(BEA, T + 6);
+  expect(statuses()).toEqual(['read', 'read', 'failed', undefined, 'read', 'read', 'sent']);
+  const before = store.get().conversations;
+  signals.applyPeerReceipt(BEA, T + 6);
+  signals.applyPeerDelivered(BEA, T + 6);
+  expect(store.get().conversations).toBe(before);
+});
+
+test('in a group it is noted who has read', () => {
+  const { store, signals } = open({ conversations: { [GROUP]: [message(T, '', { isSelf: true, status: 'sent' })] } });
+  for (const reader of [BEA, CAL, BEA]) signals.applyPeerReceipt(reader, T, GROUP);
+  expect(store.get().conversations[GROUP]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
+});
+
+describe('read receipts', () => {
+  test('go out once, per person and per group, and again later when they could not', async () => {
+    writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
+    const { signals, world } = open();
+    for (const id of [T, T + 1, T + 1]) await signals.sendReadReceipt(BEA, id);
+    await signals.sendReadReceipt(BEA, T + 1, GROUP);
+    expect(world.sent.splice(0)).toEqual([
+      [BEA, encodeReceiptControl(T + 1)],
+      [BEA, encodeReceiptControl(T + 1, GROUP)],
+    ]);
+
+    world.isOnline = false;
+    await signals.sendReadReceipt(BEA, T + 2);
+    await signals.sendReadReceipt(BEA, T + 3);
+    expect(loadLastReceipts()[BEA]).toBe(T + 1);
+    world.isOnline = true;
+    signals.sendUnsentReceipts();
+    signals.sendUnsentReceipts();
+    expect(world.sent).toEqual([[BEA, encodeReceiptControl(T + 3)]]);
+  });
+
+  test('are for people', async () => {
+    const { signals, sentKinds } = open({ activeContactDid: GROUP });
+    for (const did of [GROUP, AGENT, '']) {
+      await signals.sendReadReceipt(did, T);
+      await signals.sendDeliveryAck(did, T);
+      await signals.sendTypingSignal(did, true);
+    }
+    signals.notifyTypingActivity();
+    expect(sentKinds()).toEqual([]);
+  });
+});
+
+describe('the profile', () => {
+  test('goes to people whom the user knows, in answer at most every 8 s, to all at most every 10 min', async () => {
+    const { signals, sentKinds } = open({ blockedPeers: [] });
+    signals.maybeExchangeProfile(BEA);
+    signals.maybeExchangeProfile(BEA);
+    signals.maybeExchangeProfile(CAL);
+    await vi.advanceTimersByTimeAsync(7_999);
+    signals.maybeExchangeProfile(BEA);
+    expect(sentKinds()).toEqual(['Bea profile']);
+    signals.maybeExchangeProfile(BEA, true);
+    await vi.advanceTimersByTimeAsync(1);
+    signals.maybeExchangeProfile(BEA);
+    expect(sentKinds()).toEqual(['Bea profile', 'Bea profile']);
+
+    await signals.broadcastProfile();
+    await signals.broadcastProfile();
+    expect(sentKinds()).toEqual(['Bea profile']);
+  });
+
+  test('is tried three times, and names the user as stored', async () => {
+    ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
+    const { signals, world } = open();
+    world.isOnline = false;
+    const sending = signals.sendProfileTo(BEA);
+    await vi.advanceTimersByTimeAsync(450);
+    world.isOnline = true;
+    await vi.advanceTimersByTimeAsync(900);
+    await sending;
+    expect(world.sent.map(([, text]) => parseControlMessage(text))).toMatchObject([{ nickname: 'Myself' }]);
+  });
+});
+
+test('the timer of disappearing messages is set here, noted in the thread and told to the others', async () => {
+  const { store, signals, world } = open({
+    contacts: [
+      person(BEA, 'Bea'),
+      person(GROUP, 'Us', { isGroup: true, memberDids: [BEA, ME] }),
+      person(CAL, 'Gone', { isGroup: true, groupClosed: true }),
+    ],
+  });
+  for (const did of [BEA, GROUP, CAL, AGENT]) await signals.sendExpireSetting(did, 300);
+  const text = encodeExpireControl(300);
+  expect(world.sent).toEqual([
+    [BEA, text],
+    [GROUP, text],
+  ]);
+  expect(store.get().contacts.map(({ expireAfterSec }) => expireAfterSec)).toEqual([300, 300, undefined]);
+  expect(store.get().conversations).toMatchObject({
+    [BEA]: [{ text, isSelf: true, isSystem: true }],
+    [GROUP]: [{ text }],
+  });
+});
+
+test('typing is announced every 2.5 s, ends 3 s after the last key, and follows the user to another thread', async () => {
+  const { store, signals, sentKinds } = open();
+  for (const pauseMs of [0, 2_499, 1]) {
+    await vi.advanceTimersByTimeAsync(pauseMs);
+    signals.notifyTypingActivity();
+  }
+  expect(sentKinds()).toEqual(['Bea typing true', 'Bea typing true']);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(sentKinds()).toEqual(['Bea typing false']);
+
+  signals.notifyTypingActivity();
+  store.set('activeContactDid', CAL);
+  signals.notifyTypingActivity();
+  signals.stopTypingSignal();
+  signals.stopTypingSignal();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sentKinds()).toEqual(['Bea typing true', 'Bea typing false', 'Cal typing true', 'Cal typing false']);
+});

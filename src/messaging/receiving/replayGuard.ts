@@ -1,0 +1,59 @@
+/** Refuses envelopes that came a moment ago, by whatever way, and call signals that are too old to ring. */
+import { readFields, readNumber, readText } from '../../foundation/readers';
+
+export const MAX_PAST_SKEW_MS = 420_000;
+export const MAX_FUTURE_SKEW_MS = 120_000;
+const MAX_SEEN_CAPACITY = 10_000;
+
+export type ReplayVerdict =
+  { accepted: true } | { accepted: false; reason: 'duplicate_id' | 'timestamp_skew_past' | 'timestamp_skew_future' };
+
+const refused = (reason: Extract<ReplayVerdict, { accepted: false }>['reason']): ReplayVerdict => ({
+  accepted: false,
+  reason,
+});
+
+/** Senders choose the ids, and members of a group see those of the others. */
+function idOf(envelope: unknown, deliveryId = ''): string {
+  const { id, sender_did } = readFields(envelope) ?? {};
+  const own = readText(id);
+  return own ? (readText(sender_did) ?? '') + own : deliveryId;
+}
+
+export function createReplayGuard(clock: () => number) {
+  /** Envelope id to the time at which it was accepted, oldest first. */
+  const seenIds = new Map<string, number>();
+
+  function evictExpired(now: number): void {
+    for (const [id, at] of seenIds) {
+      if (now - at <= MAX_PAST_SKEW_MS) return;
+      seenIds.delete(id);
+    }
+  }
+
+  function check(id: string, ts: number, now = clock()): ReplayVerdict {
+    if (!id) return refused('duplicate_id');
+    if (!Number.isFinite(ts) || ts <= 0) return refused('timestamp_skew_past');
+    evictExpired(now);
+    if (now - ts > MAX_PAST_SKEW_MS) return refused('timestamp_skew_past');
+    if (ts - now > MAX_FUTURE_SKEW_MS) return refused('timestamp_skew_future');
+    if (seenIds.has(id)) return refused('duplicate_id');
+    if (seenIds.size >= MAX_SEEN_CAPACITY) seenIds.delete(seenIds.keys().next().value!);
+    seenIds.set(id, now);
+    return { accepted: true };
+  }
+
+  return {
+    check,
+
+    /** Only call signals have to be of this moment: other mail may have waited, and its sender's clock may be wrong. */
+    checkEnvelope(envelope: unknown, deliveryId?: string): ReplayVerdict {
+      const [fields, id] = [readFields(envelope), idOf(envelope, deliveryId)];
+      const claimed = fields?.kind === 'call' ? (readNumber(fields.timestamp) ?? readNumber(fields.ts)) : undefined;
+      return id ? check(id, claimed ?? clock()) : { accepted: true };
+    },
+
+    /** What failed may come again. */
+    forgetEnvelope: (envelope: unknown, deliveryId?: string): void => void seenIds.delete(idOf(envelope, deliveryId)),
+  };
+}

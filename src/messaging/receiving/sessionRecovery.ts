@@ -1,0 +1,189 @@
+/**
+ * What is done when a person's messages can no longer be read, and when that person's device says the same of ours: the two
+ * begin a new session, and whatever had not arrived by then is sent again.
+ */
+import type { Store } from '../../foundation/app';
+import { appEventBus } from '../../foundation/appEventBus';
+import { normalizeDid } from '../../foundation/did';
+import type { Did, MessageId } from '../../foundation/records';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
+import { messagesOf } from '../conversations';
+import { placeMessages } from '../placeMessages';
+import type { MessageOutbox } from '../sending/messageOutbox';
+import type { Session } from '../session';
+import { verifiedRecordFor } from '../stored/contactStore';
+import type { HistoryStore } from '../stored/historyStore';
+import { unmarkVerified } from '../stored/verifiedMarks';
+import { systemRow } from '../systemRow';
+
+export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
+const MAX_ANNOUNCED_ATTEMPTS = 3;
+/** As long as gateways keep mail. */
+const MAIL_LIFETIME_MS = 30 * 86_400_000;
+
+type Deps = {
+  store: Store;
+  services: {
+    session: {
+      crypto: Pick<Session['crypto'], 'resetSession' | 'evictBundle'>;
+      gateway: Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
+    } | null;
+    historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
+    messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
+  };
+  now(): number;
+  nextMessageId(): MessageId;
+};
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
+
+/** The message was read before. */
+export const isDuplicateCryptoError = (error: unknown): boolean =>
+  /duplicate message|handshake glare/i.test(textOf(error));
+
+/** What the crypto core says of a message that it will never be able to read; anything else may pass. */
+const isUnreadable = (error: unknown) =>
+  /session not established|skipped-key|signature verification|decryption failure|serialization|handshake rejected/i.test(
+    textOf(error),
+  );
+
+export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
+  const failuresInARow = new Map<Did, number>();
+  /** The last attempt to renew a session by itself. */
+  const attempts = new Map<Did, { at: number; isRenewed: Promise<boolean> }>();
+  const awaitsResend = new Set<Did>();
+  const resending = new Set<Did>();
+  /** Another device with the same phrase is connected: each would take the session from the other, for ever. */
+  let isShared = false;
+
+  /**
+   * The last row says it already when several messages met the same fault. Whoever had compared the safety number hears that it
+   * has to be done again; nobody else is troubled with it.
+   */
+  function appendSessionNotice(peerDid: Did, variant: SessionNotice): void {
+    const needsSafetyCheck = verifiedRecordFor(store.get().verifiedPeers, peerDid) !== undefined;
+    unmarkVerified({ store, services }, peerDid).catch((error) =>
+      console.warn('[SessionRecovery] still verified', error),
+    );
+    const text = encodeSessionNoticeControl(variant);
+    store.set('conversations', (all) => {
+      const last = messagesOf(all, peerDid).at(-1);
+      if (last?.isSystem && last.text === text && !needsSafetyCheck) return all;
+      const row = systemRow(peerDid, nextMessageId(), text);
+      return placeMessages(all, peerDid, [needsSafetyCheck ? { ...row, needsSafetyCheck } : row]);
+    });
+  }
+
+  /** Fails when the peer's keys cannot be had or the gateway does not take the envelope. */
+  async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
+    const { session, messageOutbox, historyStore } = services;
+    if (!session) throw new Error('Not connected');
+    if (variant === 'manual') await historyStore.clearAutoReset(peerDid);
+    const reason = variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL';
+    const envelope = await session.crypto.resetSession(peerDid, reason);
+    const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
+    if (!isSent) throw new Error('The new session was not announced');
+    await messageOutbox.forgetEnvelopes(peerDid);
+    appendSessionNotice(peerDid, variant);
+  }
+
+  async function renewIfAllowed(peerDid: Did): Promise<boolean> {
+    const { session, historyStore } = services;
+    try {
+      if (isShared || !session?.gateway.isReady() || !(await historyStore.canAutoReset(peerDid))) return false;
+      await historyStore.recordAutoReset(peerDid);
+      await renewSession(peerDid, 'auto');
+      return true;
+    } catch (error) {
+      console.warn('[InboundDispatcher] auto session reset failed', error);
+      return false;
+    }
+  }
+
+  function announce(peerDid: Did, failures: number) {
+    const attempt = failures - 1;
+    if (attempt > MAX_ANNOUNCED_ATTEMPTS) {
+      const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
+      appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
+    } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
+  }
+
+  /** One after the other, so that they arrive in order. What did arrive is recognised there. */
+  async function resendUnreported(conversationId: Did) {
+    const unreported = messagesOf(store.get().conversations, conversationId).filter(
+      ({ isSelf, status, recalled, id }) => isSelf && status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS,
+    );
+    for (const message of unreported) {
+      const job = { id: message.id, conversationId, isGroup: false, text: message.text };
+      await services.messageOutbox.deliver(job);
+    }
+  }
+
+  /** Sessions that begin during a run are served by one more run: a peer could otherwise ask for thousands of messages at once. */
+  async function resendFor(did: Did) {
+    awaitsResend.add(did);
+    if (resending.has(did)) return;
+    resending.add(did);
+    while (awaitsResend.delete(did)) await resendUnreported(did);
+    resending.delete(did);
+  }
+
+  return {
+    appendSessionNotice,
+    renewSession,
+
+    recordSuccess: (peerDid: Did): void => void failuresInARow.delete(normalizeDid(peerDid)),
+
+    /**
+     * Resolves with true when the message is lost here for good, because a new session has begun: its sender hears of that and
+     * sends it again.
+     */
+    async recordFailure(peerDid: Did, error: unknown): Promise<boolean> {
+      if (!isUnreadable(error)) return false;
+      const did = normalizeDid(peerDid);
+      const failures = (failuresInARow.get(did) ?? 0) + 1;
+      failuresInARow.set(did, failures);
+      console.warn('[SessionRecovery] unreadable message', did, failures, textOf(error));
+      announce(did, failures);
+      let attempt = attempts.get(did);
+      if (!attempt || now() - attempt.at >= AUTO_RESET_MIN_INTERVAL_MS) {
+        attempt = { at: now(), isRenewed: renewIfAllowed(did) };
+        attempts.set(did, attempt);
+      }
+      return attempt.isRenewed;
+    },
+
+    /** The peer has begun a new session, and cannot read what was encrypted for the former one. */
+    async peerRenewedSession(peerDid: Did): Promise<void> {
+      const { session, messageOutbox } = services;
+      session?.crypto.evictBundle(peerDid).catch(() => undefined);
+      appendSessionNotice(peerDid, 'peer');
+      await messageOutbox.forgetEnvelopes(peerDid);
+      void resendFor(normalizeDid(peerDid));
+    },
+
+    /** Until the undo is called: notices when the account is in use elsewhere. The gateway says so after every login anew. */
+    start(): () => void {
+      const undo = [
+        onWindowEvent('halvex:multi-session-conflict', () => {
+          isShared = true;
+        }),
+        store.subscribe(() => {
+          if (store.get().gatewayStatus !== 'ok') isShared = false;
+        }),
+      ];
+      return () => {
+        for (const stop of undo) stop();
+      };
+    },
+  };
+}
+
+export type SessionRecovery = ReturnType<typeof createSessionRecovery>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    sessionRecovery: SessionRecovery;
+  }
+}

@@ -1,0 +1,25 @@
+import { normalizeDid, sameDid } from '../../foundation/did';
+import type { Contact, Did, GroupRecord } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { findGroup } from '../contactList';
+import { clockTimeLabel } from '../wording/timeLabels';
+
+/** Why nothing may be written here. Some reasons are worth a toast besides the error line. */
+export type PostRefusal = { text: string; toast?: true };
+
+/** The rules of groups, for everything that is sent: typed, resent, forwarded, attached or scheduled. */
+export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
+  if (thread.groupClosed) return { text: translate('sendErr.groupDissolved') };
+  if (thread.removedFromGroup) return { text: translate('sendErr.notInGroup') };
+  if (!thread.isGroup) return null;
+
+  const group = findGroup(groups, thread.did);
+  if (!group) return { text: translate('sendErr.groupDissolved') };
+  if (group.muteAll && !sameDid(group.createdBy, me))
+    return { text: translate('group.muteAllActiveToast'), toast: true };
+  const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
+  if (mutedUntil === 0) return { text: translate('groupErr.mutedPermanent'), toast: true };
+  if (mutedUntil && mutedUntil > now)
+    return { text: translate('groupErr.mutedUntil', { time: clockTimeLabel(mutedUntil) }), toast: true };
+  return null;
+}

@@ -1,0 +1,22 @@
+/** Who a text to a group calls by name. */
+import { didShortCode, withoutDid } from '../../foundation/did';
+import type { Contact, Did } from '../../foundation/records';
+import { displayNameForDid } from '../contactList';
+
+export type MentionCandidate = { did: Did; labels: readonly string[] };
+
+const EVERYONE = /@所有人|@all\b/i;
+
+export const mentionsEveryone = (text: string): boolean => EVERYONE.test(text);
+
+export const mentionedDids = (text: string, candidates: readonly MentionCandidate[]): Did[] =>
+  candidates
+    .filter(({ labels }) => mentionsEveryone(text) || labels.some((label) => label && text.includes(`@${label}`)))
+    .map(({ did }) => did);
+
+/** The others in a group, under the names that the composer offers. */
+export const mentionCandidates = (members: readonly Did[], me: Did, contacts: readonly Contact[]): MentionCandidate[] =>
+  withoutDid(members, me).map((did) => ({
+    did,
+    labels: [displayNameForDid(contacts, did), didShortCode(did).slice(0, 6)],
+  }));

@@ -1,0 +1,195 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { BEA, CAL, GROUP, T } from '../testing/fixtures';
+import { outboxHarness } from '../testing/outboxHarness';
+
+keepQuiet();
+beforeEach(() => void vi.useFakeTimers({ now: T }));
+afterEach(() => void vi.useRealTimers());
+
+test('a text is stored before it is sent, and removed once the gateway has it', async () => {
+  const kv = createMemoryKv();
+  const { outbox, world, text, statuses } = outboxHarness(kv);
+  const stored: number[] = [];
+  world.accepts = async () => stored.push(await outbox.getPendingCount(BEA)) > 0;
+  expect(await outbox.deliver(text(T))).toEqual({ outcome: 'sent' });
+  expect([stored, await outbox.getPendingCount()]).toEqual([[1], 0]);
+  expect(statuses()?.[0]).toBe('sent');
+});
+
+test('what was written offline leaves once, in order, also after a reload', async () => {
+  const kv = createMemoryKv();
+  const offline = outboxHarness(kv);
+  offline.world.isOnline = false;
+  // Of the last one nothing but this was stored before the page ended.
+  const ids = [T, T + 1, T + 2, T + 9];
+  for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
+  expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });
+
+  const { outbox, world, statuses } = outboxHarness(kv);
+  expect(await outbox.getAll()).toHaveLength(4);
+  expect(await Promise.all([outbox.flush(), outbox.flush()])).toEqual([
+    { sent: 4, failed: 0 },
+    { sent: 0, failed: 0 },
+  ]);
+  expect(world.relayed).toEqual(ids.map((id) => `text ${id}`));
+  expect(statuses()).toEqual(['sent', 'sent', 'sent', 'sending', 'sent']);
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('a refused text is tried five times in the same envelope, by itself, with growing pauses', async () => {
+  const { outbox, world, text, statuses } = outboxHarness();
+  world.accepts = () => false;
+  expect((await outbox.deliver(text(T))).outcome).toBe('parked');
+  const times: number[] = [];
+  world.accepts = () => times.push(Date.now() - T) < 0;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(times.map((ms) => Math.round(ms / 100) / 10)).toEqual([1, 2, 3.8, 7, 12.9]);
+  expect(new Set(world.envelopes.map(({ id }) => id)).size).toBe(1);
+  expect(statuses()?.[0]).toBe('failed');
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('what a closed tab had no time to send leaves through another one', async () => {
+  const kv = createMemoryKv();
+  const [closed, other] = [outboxHarness(kv), outboxHarness(kv)];
+  closed.world.encrypt = () => new Promise(() => {});
+  void closed.outbox.deliver(closed.text(T));
+  await vi.advanceTimersByTimeAsync(0);
+  await other.outbox.wakeWhenDue();
+  // The first tab may only be slow.
+  expect(other.world.relayed).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(other.world.relayed).toEqual([`text ${T}`]);
+});
+
+test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
+  const { outbox, world, store, text } = outboxHarness();
+  const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);
+  store.set('isCryptoLeader', false);
+  store.set('gatewayStatus', 'reconnect');
+  world.accepts = () => false;
+  await outbox.deliver(text(T));
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await attempts(), world.relayed]).toEqual([[0], []]);
+
+  store.set('gatewayStatus', 'ok');
+  world.accepts = () => {
+    world.isOnline = false;
+    return false;
+  };
+  await outbox.flush();
+  expect([await attempts(), world.relayed.length]).toEqual([[0], 1]);
+});
+
+test('a clock that is set back an hour does not keep a text waiting', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.encrypt = () => Promise.reject(new Error('not yet'));
+  world.isOnline = false;
+  await outbox.deliver(text(T));
+  world.isOnline = true;
+  expect(await outbox.flush()).toEqual({ sent: 0, failed: 0 });
+  world.encrypt = async () => {};
+  vi.setSystemTime(T - 3_600_000);
+  expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
+});
+
+test('a text never overtakes an earlier one of its conversation; others do not wait', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.accepts = (sent) => sent !== `text ${T}` || Date.now() > T;
+  await outbox.deliver(text(T));
+  expect((await outbox.deliver(text(T + 1))).outcome).toBe('parked');
+  expect((await outbox.deliver({ ...text(T + 2), conversationId: CAL })).outcome).toBe('sent');
+  vi.setSystemTime(T + 2_000);
+  expect(await outbox.flush()).toEqual({ sent: 2, failed: 0 });
+  expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
+});
+
+test('without keys a text to a person fails at once; a group’s text waits', async () => {
+  const { outbox, services, world, text, statuses } = outboxHarness();
+  world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
+  const error = expect.objectContaining({ message: 'PEER_NO_KEYS' });
+  expect(await outbox.deliver(text(T))).toEqual({ outcome: 'failed', error });
+  expect([statuses()?.[0], await outbox.getPendingCount()]).toEqual(['failed', 0]);
+
+  const buildGroupFanout = vi
+    .fn()
+    .mockRejectedValueOnce(new Error('no key yet'))
+    .mockResolvedValue({ text: 'fan-out' });
+  services.groupSending = { buildGroupFanout } as never;
+  const mentioning = encodeRichMessage({ body: 'hi @Cal', id: T + 1, mentions: [CAL] });
+  const group = {
+    id: T + 1,
+    conversationId: GROUP,
+    isGroup: true,
+    text: mentioning,
+    memberDids: [BEA],
+    groupName: 'Hikers',
+  };
+  expect((await outbox.deliver(group)).outcome).toBe('parked');
+  expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
+  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, 'Hikers', [BEA], mentioning, { mentionedDids: [CAL] });
+});
+
+test('an unsent message that waits never leaves, even when it is just being encrypted', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.isOnline = false;
+  await outbox.deliver(text(T));
+  expect(await outbox.takeBack(T)).toBe(true);
+  expect(await outbox.takeBack(T)).toBe(false);
+
+  world.isOnline = true;
+  const taken: boolean[] = [];
+  world.encrypt = async () => void taken.push(await outbox.takeBack(T + 1));
+  await outbox.deliver(text(T + 1));
+  expect([taken, world.relayed]).toEqual([[true], []]);
+
+  // This one may have arrived: the peer has to be told.
+  world.encrypt = async () => {};
+  world.accepts = () => false;
+  await outbox.deliver(text(T + 2));
+  expect(await outbox.takeBack(T + 2)).toBe(false);
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('an edited message that waits leaves with its new text and its id', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.isOnline = false;
+  const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
+  await outbox.deliver({ ...text(T), text: envelope });
+  expect(await outbox.rewrite(T, 'hello')).toBe(true);
+  world.isOnline = true;
+  // Edited again while it is being encrypted.
+  world.encrypt = async (_did, sealing) => {
+    if (decodeEnvelope(sealing).body === 'hello') await outbox.rewrite(T, 'hello!');
+  };
+  await outbox.flush();
+  expect(world.relayed.map(decodeEnvelope)).toMatchObject([{ body: 'hello!', id: T, expireAt: T + 9 }]);
+  expect(await outbox.rewrite(T, 'too late')).toBe(false);
+});
+
+test('control traffic wakes nobody and is not listed; a deleted conversation takes its texts along', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.isOnline = false;
+  await outbox.deliver({ ...text(T), notify: false });
+  await outbox.deliver(text(T + 1));
+  await outbox.deliver({ ...text(T + 2), conversationId: CAL });
+  expect((await outbox.getAll()).map(({ id }) => id)).toEqual([T + 1, T + 2]);
+  await outbox.dropConversation(CAL.toUpperCase());
+  world.isOnline = true;
+  await outbox.flush();
+  expect(world.envelopes.map(({ notify }) => notify)).toEqual([false, true]);
+});
+
+test('after a session began anew, what waits is encrypted for the new one', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.accepts = () => false;
+  await outbox.deliver(text(T));
+  await outbox.forgetEnvelopes(BEA);
+  world.accepts = () => true;
+  await outbox.flush();
+  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
+});

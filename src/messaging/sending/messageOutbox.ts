@@ -1,0 +1,270 @@
+/**
+ * The way of every text to the gateway. It is stored before it is sent and removed once the gateway has it, so that neither a
+ * reload nor a dead connection loses it; what may have been lost is sent again in the same envelope, and receivers drop repeats.
+ * Texts for one conversation leave in the order in which they were written.
+ */
+import type { Store } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { setOutgoingStatus } from '../conversations';
+import { isConnected, type Session } from '../session';
+import type { StateSaver } from '../stored/stateSaver';
+import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
+import type { GroupSending } from './sendingPorts';
+import { withWaiting } from './withWaiting';
+
+export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
+export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
+
+/** The wait after so many attempts. */
+export const outboxBackoffMs = (attempts: number): number => Math.min(30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
+
+export type MessageOutboxEntry = QueueJob & {
+  isGroup: boolean;
+  /** As it travels: an envelope, or a control message. */
+  text: string;
+  /** Groups: who gets it, and the name for the fan-out. */
+  memberDids?: Did[];
+  groupName?: string;
+  /** Made once for a person; every further attempt sends the same. */
+  encryptedEnvelope?: CipherEnvelope;
+  /** Written to the gateway at least once: somebody may have it. */
+  handedOver?: true;
+  /** Control traffic, which has no row and wakes nobody. */
+  notify?: false;
+};
+
+export type OutboxFlushResult = { sent: number; failed: number };
+/** "sent": the gateway has it. "parked": it goes out later, by itself. */
+export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
+
+type Deps = QueueDeps & {
+  store: Store;
+  services: {
+    session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
+    groupSending: GroupSending | null;
+    stateSaver: Pick<StateSaver, 'save'>;
+  };
+};
+type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
+
+export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
+  const { now } = queueDeps;
+  const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
+  /** On their way from this tab right now. */
+  const inFlight = new Set<MessageId>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const isReady = () => isConnected(store.get(), services.session);
+  const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
+    // An attempt that is still to come was made before the clock was set back.
+    lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
+  const canBeSent = (entry: MessageOutboxEntry) =>
+    !entry.isGroup || (services.groupSending !== null && entry.memberDids !== undefined);
+
+  function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
+    if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
+  }
+
+  /** Encrypts, and answers what hands the result to the gateway. */
+  async function seal(entry: MessageOutboxEntry) {
+    const { session, groupSending } = services;
+    if (!session) throw new Error('Not connected');
+    const { crypto, gateway } = session;
+    const { conversationId: did, text, memberDids = [], groupName = '', notify } = entry;
+    if (entry.isGroup) {
+      if (!groupSending) throw new Error('Groups are not available');
+      const mentionedDids = decodeEnvelope(text).mentions;
+      const fanout = await groupSending.buildGroupFanout(did, groupName, memberDids, text, { notify, mentionedDids });
+      return { deliver: () => gateway.deliverFanout(memberDids, fanout) };
+    }
+    const envelope = entry.encryptedEnvelope ?? {
+      ...(await crypto.encrypt(did, text)),
+      notify: notify !== false,
+    };
+    return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
+  }
+
+  /**
+   * Hands one text to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
+   * Nothing when the text was taken back meanwhile.
+   */
+  async function handOver(entry: MessageOutboxEntry): Promise<{ accepted: Promise<boolean> } | null> {
+    const { envelope, deliver } = await seal(entry);
+    const current = await queue.update((entries) => {
+      const stored = entries[entry.id];
+      if (stored?.text !== entry.text) return stored;
+      stored.handedOver = true;
+      stored.lastAttemptAt = now();
+      if (envelope) stored.encryptedEnvelope = envelope;
+      return stored;
+    });
+    if (!current) return null;
+    // Edited while it was being encrypted.
+    return current.text === entry.text ? { accepted: deliver() } : handOver(current);
+  }
+
+  async function settleSent(entry: MessageOutboxEntry) {
+    report(entry, 'sent');
+    // First the row: one that is stored as "sending" without a record here was never sent.
+    await services.stateSaver.save();
+    await queue.dequeue(entry.id);
+    if (!entry.isGroup) void services.groupSending?.flushSenderKeys(entry.conversationId);
+  }
+
+  /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
+  async function settleRefused(entry: MessageOutboxEntry): Promise<boolean> {
+    if (!isReady()) return false;
+    const isOver = await queue.update((entries) => {
+      const stored = entries[entry.id];
+      if (!stored) return false;
+      stored.attempts++;
+      stored.lastAttemptAt = now();
+      if (stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) delete entries[entry.id];
+      return stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS;
+    });
+    if (isOver) report(entry, 'failed');
+    return isOver;
+  }
+
+  async function attemptFirst(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
+    try {
+      // Whatever leaves stands in the user's own history, even if the page ends at this moment.
+      const [entry] = await Promise.all([queue.enqueue(job), services.stateSaver.save()]);
+      const earlier = (await queue.getAll()).some(
+        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
+      );
+      if (!isReady() || earlier) return { outcome: 'parked' };
+      const handed = await handOver(entry);
+      if (handed && !(await handed.accepted)) {
+        await queue.resetAttempts(entry.id);
+        return { outcome: 'parked' };
+      }
+      // Nothing is left to do for a text that was taken back.
+      if (handed) await settleSent(entry);
+      return { outcome: 'sent' };
+    } catch (error) {
+      if (job.isGroup) return { outcome: 'parked', error };
+      await queue.dequeue(job.id).catch(() => undefined);
+      report(job, 'failed');
+      return { outcome: 'failed', error };
+    }
+  }
+
+  /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
+  async function handOverWaiting(): Promise<Promise<keyof OutboxFlushResult | null>[]> {
+    /** Conversations with a text that has to wait: later ones must not overtake it. */
+    const held = new Set<Did>();
+    const outcomes = [];
+    for (const entry of await queue.getAll()) {
+      if (!isReady()) break;
+      if (!canBeSent(entry) || held.has(entry.conversationId)) continue;
+      if (inFlight.has(entry.id) || dueAt(entry) > now()) {
+        held.add(entry.conversationId);
+        continue;
+      }
+      inFlight.add(entry.id);
+      const handed = await handOver(entry).catch((error) => {
+        console.warn('[MessageOutbox] attempt failed', error);
+        held.add(entry.conversationId);
+        return { accepted: Promise.resolve(false) };
+      });
+      const { myIdentity: me } = store.get();
+      if (handed && me) store.set('conversations', (all) => withWaiting(all, [entry], me));
+      const settle = async () => {
+        if (!handed) return null;
+        if (!(await handed.accepted)) return (await settleRefused(entry)) ? 'failed' : null;
+        await settleSent(entry);
+        return 'sent';
+      };
+      outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
+    }
+    return outcomes;
+  }
+
+  /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
+  async function wakeWhenDue() {
+    const waiting = (await queue.getAll()).filter((entry) => canBeSent(entry) && !inFlight.has(entry.id));
+    clearTimeout(timer);
+    if (!waiting.length || !isReady()) return;
+    // Never at once: another tab may be at it.
+    const delay = Math.max(1_000, Math.min(...waiting.map(dueAt)) - now());
+    timer = setTimeout(() => {
+      flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
+    }, delay);
+  }
+
+  /** Sends what is due. Nothing when another run, here or in another tab, is at it. */
+  async function flush(): Promise<OutboxFlushResult> {
+    const result = { sent: 0, failed: 0 };
+    if (!isReady()) return result;
+    const handed = await queue.exclusively(handOverWaiting);
+    await wakeWhenDue();
+    for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
+    await wakeWhenDue();
+    return result;
+  }
+
+  return {
+    enqueue: queue.enqueue,
+    dequeue: queue.dequeue,
+    getPendingCount: queue.getPendingCount,
+    clear: queue.clear,
+    resetAttempts: queue.resetAttempts,
+    flush,
+    /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
+    wakeWhenDue,
+
+    /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
+    getAll: async (): Promise<MessageOutboxEntry[]> =>
+      (await queue.getAll()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
+
+    /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
+    async deliver(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
+      inFlight.add(job.id);
+      const delivery = await attemptFirst(job).finally(() => inFlight.delete(job.id));
+      if (delivery.outcome === 'parked') void wakeWhenDue();
+      return delivery;
+    },
+
+    /** For a message that is unsent. True when it never left, so that nobody needs to hear of it. */
+    async takeBack(id: MessageId): Promise<boolean> {
+      const entry = await queue.dequeue(id);
+      return entry !== undefined && !entry.handedOver;
+    },
+
+    /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */
+    rewrite: (id: MessageId, body: string): Promise<boolean> =>
+      queue.update((entries) => {
+        const entry = entries[id];
+        if (!entry || entry.handedOver) return false;
+        entry.text = encodeRichMessage({ ...decodeEnvelope(entry.text), body });
+        delete entry.encryptedEnvelope;
+        return true;
+      }),
+
+    /** When a conversation is deleted or its person blocked. */
+    dropConversation: (did: Did): Promise<void> =>
+      queue.update((entries) => {
+        for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) delete entries[entry.id];
+      }),
+
+    /** After a new start of the session with a person: what was encrypted for the old one can no longer be read. */
+    forgetEnvelopes: (did: Did): Promise<void> =>
+      queue.update((entries) => {
+        for (const entry of Object.values(entries))
+          if (sameDid(entry.conversationId, did)) delete entry.encryptedEnvelope;
+      }),
+
+    stop: (): void => clearTimeout(timer),
+  };
+}
+
+export type MessageOutbox = ReturnType<typeof createMessageOutbox>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    messageOutbox: MessageOutbox;
+  }
+}

@@ -1,0 +1,211 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import type { Contact, GroupRecord } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { setLocale, translate } from '../../foundation/translate';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { emptyComposer } from '../state';
+import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../testing/fixtures';
+import { clockTimeLabel } from '../wording/timeLabels';
+import type { Delivery } from './messageOutbox';
+import { createMessageSender } from './messageSender';
+import { createSendRateLimiter } from './sendRateLimiter';
+
+beforeEach(() => setLocale('en'));
+
+const group = (more: Partial<GroupRecord> = {}) =>
+  ({ id: GROUP, createdBy: BEA, members: [BEA, CAL], ...more }) as GroupRecord;
+
+function harness(state: Partial<AppState> = {}) {
+  const store = messagingStore({
+    contacts: [
+      person(BEA, 'Bea'),
+      person(GROUP, 'Hikers', { isGroup: true, memberDids: [ME, BEA, CAL] }),
+      person(CAL, 'Ann'),
+    ],
+    activeContactDid: BEA,
+    ...state,
+  });
+  const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as Delivery };
+  const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
+  const [toast, clearDraft, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(), vi.fn(async () => {})];
+  const sender = createMessageSender({
+    store,
+    now: () => world.time,
+    nextMessageId: () => ++world.time,
+    clearDraft,
+    stopTyping,
+    sendEdit,
+    services: {
+      session: { gateway: { isReady: () => world.isReady } } as never,
+      messageOutbox: { deliver },
+      sendRateLimiter: createSendRateLimiter(),
+      networkWatchdog: { ensureNetworkReadyForSend: async () => true },
+      groupSending: { shareSenderKeyToMembers: async () => {} },
+      assistant: null,
+      toast,
+    },
+  });
+  const write = (text: string, more: Partial<AppState['composer']> = {}) =>
+    store.set('composer', { ...emptyComposer, did: store.get().activeContactDid, text, ...more });
+  const rows = (did = BEA) => store.get().conversations[did] ?? [];
+  return { ...sender, store, world, deliver, toast, clearDraft, sendEdit, write, rows };
+}
+
+test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
+  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'hello' };
+  const { handleSend, write, rows, store, deliver, clearDraft } = harness({
+    contacts: [person(BEA, 'Bea', { archived: true, unconfirmed: true, expireAfterSec: 30 })],
+  });
+  write('hi', { replyTo: reply });
+  const sending = handleSend();
+  expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA });
+  expect(clearDraft).toHaveBeenCalledWith(BEA);
+  expect(store.get().contacts[0]).toMatchObject({ archived: false, unconfirmed: false });
+  expect(rows()).toMatchObject([{ senderDid: ME, sender: 'Me', isSelf: true, status: 'sending' }]);
+  await sending;
+  const [row] = rows();
+  expect(deliver).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
+  expect(decodeEnvelope(row!.text)).toEqual({ body: 'hi', id: row?.id, reply, expireAt: row?.expireAt });
+  expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
+});
+
+test('nothing is sent without an identity, without words, or from another conversation’s composer', async () => {
+  const cases: [why: string, state: Partial<AppState>, text: string][] = [
+    ['no identity', { myIdentity: null }, 'hi'],
+    ['blank', {}, ' \n'],
+    ['written for somebody else', { composer: { ...emptyComposer, did: CAL, text: 'for Cal' } }, ''],
+  ];
+  for (const [why, state, text] of cases) {
+    const { handleSend, write, deliver, store } = harness(state);
+    if (text) write(text);
+    const before = store.get().composer;
+    await handleSend();
+    expect(deliver, why).not.toHaveBeenCalled();
+    expect(store.get().composer, why).toBe(before);
+  }
+});
+
+test('who may write to a group', async () => {
+  const cases: [contact: Partial<Contact>, record: Partial<GroupRecord> | null, refusal: TextKey | null][] = [
+    [{}, {}, null],
+    [{ groupClosed: true }, {}, 'sendErr.groupDissolved'],
+    [{ removedFromGroup: true }, {}, 'sendErr.notInGroup'],
+    [{}, null, 'sendErr.groupDissolved'],
+    [{}, { muteAll: true, admins: [ME] }, 'group.muteAllActiveToast'],
+    [{}, { muteAll: true, createdBy: ME.toUpperCase() }, null],
+    [{}, { mutedMembers: { [ME]: 0 } }, 'groupErr.mutedPermanent'],
+    [{}, { mutedMembers: { [ME]: T + 60_000 } }, 'groupErr.mutedUntil'],
+    [{}, { mutedMembers: { [ME]: T - 1 } }, null],
+  ];
+  for (const [contact, record, refusal] of cases) {
+    const { handleSend, write, deliver, store } = harness({
+      activeContactDid: GROUP,
+      contacts: [person(GROUP, 'Hikers', { isGroup: true, ...contact })],
+      groups: record ? [group(record)] : [],
+    });
+    write('hi');
+    await handleSend();
+    const why = JSON.stringify([contact, record]);
+    expect(deliver, why).toHaveBeenCalledTimes(refusal ? 0 : 1);
+    expect(store.get().sendError ?? null, why).toBe(
+      refusal && translate(refusal, { time: clockTimeLabel(T + 60_000) }),
+    );
+    expect(store.get().composer.text, why).toBe(refusal ? 'hi' : '');
+  }
+});
+
+test('a text to a group goes to the others and names those it mentions', async () => {
+  const { handleSend, deliver } = harness({ activeContactDid: GROUP, groups: [group()] });
+  const mentions = async (text: string) => {
+    await handleSend(text);
+    return decodeEnvelope(deliver.mock.lastCall![0].text).mentions;
+  };
+  expect(await mentions('@Anna, look')).toEqual([CAL]);
+  expect(await mentions('look, @ALL!')).toEqual([BEA, CAL]);
+  expect(await mentions('@allegedly')).toBeUndefined();
+  expect(deliver).toHaveBeenLastCalledWith(
+    expect.objectContaining({ isGroup: true, memberDids: [BEA, CAL], groupName: 'Hikers' }),
+  );
+});
+
+test('too fast, and twice the same, are refused with the text kept', async () => {
+  const { handleSend, write, store, world, toast, rows } = harness();
+  for (const text of ['1', '2', '3', '4', '5', '6']) {
+    write(text);
+    await handleSend();
+  }
+  expect([rows().length, store.get().composer.text]).toEqual([5, '6']);
+  expect(toast).toHaveBeenLastCalledWith('Sending too fast, please slow down');
+  world.time += 3_000;
+  await handleSend('again');
+  await handleSend(' again ');
+  expect(toast).toHaveBeenLastCalledWith('Duplicate message blocked');
+  expect(rows()).toHaveLength(6);
+});
+
+test('a failure shows at its message, and in the error line only while its thread is open', async () => {
+  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'hello' };
+  const { handleSend, write, world, store } = harness();
+  world.delivery = { outcome: 'failed', error: new Error('PEER_NO_KEYS') };
+  write('hi', { replyTo: reply });
+  await handleSend();
+  expect(store.get().sendError).toBeTruthy();
+  expect(store.get().composer.replyTo).toBe(reply);
+
+  write('hi again');
+  const sending = handleSend();
+  store.set('activeContactDid', CAL);
+  store.set('sendError', null);
+  await sending;
+  expect(store.get().sendError).toBeNull();
+});
+
+test('an edit is sent as one; too late, the typed text stays', async () => {
+  const { handleSend, write, world, store, sendEdit, deliver, toast } = harness({ drafts: { [BEA]: 'from before' } });
+  const editing = message(T, 'helo', { isSelf: true });
+  write('hello', { editing });
+  await handleSend();
+  expect(sendEdit).toHaveBeenCalledWith(BEA, T, 'hello');
+  expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: 'from before' });
+
+  write(' ', { editing });
+  await handleSend();
+  world.time = T + 120_001;
+  write('hello!', { editing });
+  await handleSend();
+  expect([sendEdit.mock.calls.length, toast.mock.calls.length]).toEqual([1, 1]);
+  expect(store.get().composer).toMatchObject({ text: 'hello!', editing });
+  expect(deliver).not.toHaveBeenCalled();
+});
+
+test('only a failed message is sent again, as the one it was', async () => {
+  const failed = { isSelf: true, status: 'failed', senderDid: ME } as const;
+  const row = message(T, encodeRichMessage({ body: 'a', id: T, expireAt: T + 9 }), failed);
+  const { handleResend, deliver, rows } = harness({ conversations: { [BEA]: [row] } });
+  await handleResend(row);
+  await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
+  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: row.text }]]);
+  expect(rows()[0]?.status).toBe('sending');
+});
+
+test('others send the same way, and may choose not to wait for a connection', async () => {
+  const { send, world, deliver, rows, store, toast } = harness({
+    composer: { ...emptyComposer, did: BEA, text: 'typing' },
+  });
+  expect(await send(CAL, { body: 'hi', forward: { senderName: 'Bea' } })).toBe('sent');
+  expect(decodeEnvelope(rows(CAL)[0]!.text).forward).toEqual({ senderName: 'Bea' });
+  world.isReady = false;
+  expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
+  // The leading tab, through which this one sends, has lost its connection.
+  Object.assign(world, { isReady: true });
+  store.set('isCryptoLeader', false);
+  store.set('gatewayStatus', 'reconnect');
+  expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
+  expect(rows(CAL)[1]?.status).toBe('failed');
+  expect(deliver).toHaveBeenCalledTimes(1);
+  expect(await send(GROUP, { body: 'hi' })).toBe('refused');
+  // The error line of a thread that is not open would not be seen.
+  expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
+  expect(store.get().composer.text).toBe('typing');
+});

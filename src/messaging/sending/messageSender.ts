@@ -1,0 +1,214 @@
+/**
+ * The one way out for everything the user says: may I post here, number it, encode it, show it, hand it over or let it wait.
+ * Typing, resending, forwarding and schedules only decide what is said.
+ */
+
+import { Haptics } from '../../device/haptics';
+import type { Store } from '../../foundation/app';
+import { withoutDid } from '../../foundation/did';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { expireAtFromTtl } from '../../foundation/expiry';
+import type { ChatMessage, Contact, Did, Identity, MessageId, MessageStatus } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { messageContent } from '../../protocol/messageContent';
+import {
+  encodeRichMessage,
+  type QuotedMessage,
+  type RichMessage,
+  withinEditWindow,
+} from '../../protocol/messageEnvelope';
+import { findContact, findGroup, updateContact } from '../contactList';
+import { appendMessages, setOutgoingStatus } from '../conversations';
+import { sharedIdOf } from '../messageReducers';
+import { ownRow } from '../ownRow';
+import { isConnected, type Session } from '../session';
+import { emptyComposer } from '../state';
+import { draftFor } from '../stored/historyStore';
+import { mayPost } from './mayPost';
+import { mentionCandidates, mentionedDids } from './mentions';
+import type { Delivery, MessageOutbox } from './messageOutbox';
+import type { NetworkWatchdog } from './networkWatchdog';
+import type { Assistant, GroupSending } from './sendingPorts';
+import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
+
+export type Draft = {
+  body: string;
+  reply?: QuotedMessage | null;
+  forward?: RichMessage['forward'];
+  /** False: without a connection it fails at once instead of waiting for one. */
+  waits?: false;
+};
+export type SendOutcome = Delivery['outcome'] | 'refused';
+
+type Deps = {
+  store: Store;
+  services: {
+    session: Pick<Session, 'gateway'> | null;
+    messageOutbox: Pick<MessageOutbox, 'deliver'>;
+    sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
+    networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
+    groupSending: Pick<GroupSending, 'shareSenderKeyToMembers'> | null;
+    assistant: Assistant | null;
+    toast(text: string): void;
+  };
+  now(): number;
+  nextMessageId(): MessageId;
+  /** At once, and for good: a draft that is about to be saved does not come back. */
+  clearDraft(did: Did): void;
+  stopTyping(): void;
+  sendEdit(did: Did, msgId: MessageId, text: string): Promise<unknown>;
+};
+
+const REFUSAL_KEYS: Partial<Record<SendRefusal, TextKey>> = {
+  duplicate_blocked: 'sendErr.duplicateBlocked',
+  outbox_saturated: 'sendErr.outboxSaturated',
+};
+
+export function createMessageSender(deps: Deps) {
+  const { store, services, now, nextMessageId } = deps;
+
+  /** The error line belongs to the open thread: a late failure in another one shows at its message. */
+  function showError(did: Did, text: string | null) {
+    if (store.get().activeContactDid === did) store.set('sendError', text);
+  }
+
+  function refuse(did: Did, text: string, toast = true) {
+    if (toast || store.get().activeContactDid !== did) services.toast(text);
+    showError(did, text);
+  }
+
+  /** Null, with the reason shown, where nothing may be written. Writing brings a chat back from the archive. */
+  function openFor(did: Did): { me: Identity; thread: Contact } | null {
+    const { myIdentity: me, contacts, groups } = store.get();
+    const thread = findContact(contacts, did);
+    if (!me || !thread || !services.session) return null;
+    const refusal = mayPost(thread, groups, me.did, now());
+    if (refusal) {
+      refuse(did, refusal.text, refusal.toast);
+      return null;
+    }
+    store.set('contacts', (all) =>
+      updateContact(all, did, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
+    );
+    return { me, thread };
+  }
+
+  const othersIn = (thread: Contact, me: Identity): Did[] =>
+    withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
+
+  function compose(me: Identity, thread: Contact, { body, reply, forward }: Draft): ChatMessage {
+    const id = nextMessageId();
+    const expireAt = thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, now());
+    const mentions = thread.isGroup
+      ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, store.get().contacts))
+      : undefined;
+    return ownRow(me, id, encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }));
+  }
+
+  function setStatus(did: Did, id: MessageId, status: MessageStatus) {
+    store.set('conversations', (all) => setOutgoingStatus(all, did, id, status));
+  }
+
+  async function deliver(me: Identity, thread: Contact, { id, text }: ChatMessage, waits = true): Promise<Delivery> {
+    const { session, groupSending, networkWatchdog, messageOutbox } = services;
+    const [did, isReady] = [thread.did, isConnected(store.get(), session)];
+    if (thread.isAi) {
+      setStatus(did, id, 'sent');
+      return { outcome: 'sent' };
+    }
+    if (session && !isReady) void networkWatchdog.ensureNetworkReadyForSend(session.gateway);
+    if (!isReady && !waits) {
+      setStatus(did, id, 'failed');
+      return { outcome: 'failed' };
+    }
+    if (!thread.isGroup) return messageOutbox.deliver({ id, conversationId: did, isGroup: false, text });
+
+    const memberDids = othersIn(thread, me);
+    // Whoever gets no key now asks for it.
+    const shared = groupSending?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
+    if (isReady) await shared;
+    return messageOutbox.deliver({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
+  }
+
+  /** Shows the message at once and sees it off. Whom the user writes to, the user knows. */
+  async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
+    const message = compose(me, thread, draft);
+    store.set('contacts', (all) =>
+      updateContact(all, thread.did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
+    );
+    store.set('conversations', (all) => appendMessages(all, thread.did, message));
+    const delivery = await deliver(me, thread, message, draft.waits);
+    if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
+    services.assistant?.hear(thread, draft.body);
+    return delivery;
+  }
+
+  /** Leaves edit mode, but for a text that comes too late: nothing typed is lost. The draft from before comes back. */
+  function finishEdit(did: Did, editing: ChatMessage) {
+    const text = store.get().composer.text.trim();
+    if (text && !withinEditWindow(sharedIdOf(editing), now())) return refuse(did, translate('toast.editTooOld'));
+    store.set('composer', { ...emptyComposer, did, text: draftFor(store.get().drafts, did) });
+    if (text) void deps.sendEdit(did, editing.id, text);
+  }
+
+  return {
+    /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */
+    async send(did: Did, draft: Draft): Promise<SendOutcome> {
+      const open = openFor(did);
+      return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';
+    },
+
+    /** Sends the composer's text, or a given one to the open thread, which leaves the composer as it is. */
+    async handleSend(given?: string): Promise<void> {
+      const { activeContactDid: did, composer, pendingOutboundCount } = store.get();
+      const open = openFor(did);
+      if (!open) return;
+      const { me, thread } = open;
+      const isComposed = given === undefined;
+      if (isComposed && composer.did !== did) return;
+      deps.stopTyping();
+      if (isComposed && composer.editing) return finishEdit(did, composer.editing);
+
+      const body = given ?? composer.text;
+      if (!body.trim()) return;
+      if (!thread.isAi) {
+        const check = services.sendRateLimiter.canSendMessage(did, body, pendingOutboundCount, now());
+        if (!check.allowed) return refuse(did, translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited'));
+        services.sendRateLimiter.recordSentMessage(did, body, now());
+      }
+      Haptics.trigger('light');
+      showError(did, null);
+      const reply = composer.did === did ? composer.replyTo : null;
+      store.set('composer', (old) => (isComposed ? { ...emptyComposer, did } : { ...old, replyTo: null }));
+      if (isComposed) deps.clearDraft(did);
+
+      const { outcome } = await post(me, thread, { body, reply });
+      // What could not be sent is written again, to the same message.
+      if (outcome === 'failed' && reply)
+        store.set('composer', (now) => (now.did === did && !now.replyTo ? { ...now, replyTo: reply } : now));
+    },
+
+    /** Only a failed text of the user's own; the peer sees it as the message that it was. */
+    async handleResend(message: ChatMessage): Promise<void> {
+      const did = store.get().activeContactDid;
+      if (!message.isSelf || message.status !== 'failed' || messageContent(message).pendingMedia) return;
+      const open = openFor(did);
+      if (!open || open.thread.isAi) return;
+      showError(did, null);
+      setStatus(did, message.id, 'sending');
+      Haptics.trigger('light');
+
+      const { error } = await deliver(open.me, open.thread, message);
+      if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
+    },
+  };
+}
+
+export type MessageSender = ReturnType<typeof createMessageSender>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    messageSender: MessageSender;
+  }
+}

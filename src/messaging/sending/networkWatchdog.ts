@@ -1,0 +1,122 @@
+/**
+ * Follows what the system says about the network, and heals a gateway connection that only looks alive: after a change of
+ * network a socket can stay open with nobody at its other end.
+ */
+import type { GatewayClient } from '../../gateway/GatewayClient';
+
+export type NetworkState = {
+  isOnline: boolean;
+  type: 'wifi' | 'cellular' | 'ethernet' | 'unknown' | 'offline';
+  effectiveType?: string;
+  rtt?: number;
+  lastChangedAt: number;
+};
+
+/** The platform's estimates, where it gives any. */
+export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
+
+type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;
+type Deps = {
+  now(): number;
+  /** True where the platform does not tell. */
+  isOnline(): boolean;
+  connection?: ConnectionInfo;
+  /** Where "online" and "offline" happen. */
+  page: EventTarget;
+};
+
+const HEAL_LIMIT_MS = 3_000;
+const PROBE_LIMIT_MS = 1_500;
+const POLL_MS = 100;
+
+export function createNetworkWatchdog({ now, isOnline, connection, page }: Deps) {
+  const listeners = new Set<(state: NetworkState) => void>();
+  let currentState = read();
+  let isHealing = false;
+
+  function read(): NetworkState {
+    const online = isOnline();
+    const type = (['wifi', 'cellular', 'ethernet'] as const).find((known) => known === connection?.type);
+    return {
+      isOnline: online,
+      type: type ?? (online ? 'unknown' : 'offline'),
+      effectiveType: connection?.effectiveType,
+      rtt: connection?.rtt,
+      lastChangedAt: now(),
+    };
+  }
+
+  function update() {
+    currentState = read();
+    for (const listener of [...listeners]) {
+      try {
+        listener(currentState);
+      } catch (error) {
+        console.error('[NetworkWatchdog] Listener callback error:', error);
+      }
+    }
+  }
+  page.addEventListener('online', update);
+  page.addEventListener('offline', update);
+  connection?.addEventListener('change', update);
+
+  async function heal(gateway: Gateway): Promise<boolean> {
+    isHealing = true;
+    try {
+      gateway.resume({ hard: true });
+      return await gateway.waitForAuth(HEAL_LIMIT_MS);
+    } finally {
+      isHealing = false;
+    }
+  }
+
+  /** Whether a heartbeat sent now is answered. */
+  async function probe(gateway: Gateway): Promise<boolean> {
+    const lastPongAt = gateway.getLastPongAt();
+    gateway.checkAndReconnect();
+    for (let waited = 0; waited < PROBE_LIMIT_MS; waited += POLL_MS) {
+      await new Promise((done) => setTimeout(done, POLL_MS));
+      if (gateway.getLastPongAt() > lastPongAt) return true;
+    }
+    console.warn('[NetworkWatchdog] Socket probe timed out (>1500ms). Half-open connection detected, recycling...');
+    return false;
+  }
+
+  /** True when the connection is usable, perhaps again. */
+  async function probeAndHeal(gateway: Gateway, force = false): Promise<boolean> {
+    if (!currentState.isOnline) {
+      console.info('[NetworkWatchdog] System is strictly offline. Skipping probe.');
+      return false;
+    }
+    if (isHealing) return gateway.isReady();
+    if (force || !gateway.isReady()) return heal(gateway);
+    const isAlive = await probe(gateway).catch(() => false);
+    if (!isAlive) gateway.resume({ hard: true });
+    return isAlive;
+  }
+
+  return {
+    probeAndHeal,
+    getState: (): NetworkState => ({ ...currentState }),
+    onNetworkChange(listener: (state: NetworkState) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    ensureNetworkReadyForSend: async (gateway: Gateway): Promise<boolean> =>
+      gateway.isReady() || probeAndHeal(gateway, true),
+    destroy(): void {
+      listeners.clear();
+      page.removeEventListener('online', update);
+      page.removeEventListener('offline', update);
+      connection?.removeEventListener('change', update);
+    },
+  };
+}
+
+export type NetworkWatchdog = ReturnType<typeof createNetworkWatchdog>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    networkWatchdog: NetworkWatchdog;
+  }
+}

@@ -1,0 +1,101 @@
+/**
+ * Work that waits for the gateway and survives a reload: a stored map from message id to job, shared by all tabs.
+ * Jobs are run by one tab at a time.
+ */
+import type { Kv, KvRecordKey } from '../../device/kv';
+import { readFields, readNumber } from '../../foundation/readers';
+import type { Did, MessageId } from '../../foundation/records';
+
+export type QueueJob = {
+  /** That of the message in its conversation. */
+  id: MessageId;
+  conversationId: Did;
+  attempts: number;
+  createdAt: number;
+  lastAttemptAt?: number;
+};
+
+type Jobs<J> = Record<string, J>;
+export type NewJob<J extends QueueJob> = Omit<J, 'attempts' | 'createdAt' | 'lastAttemptAt'>;
+
+export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
+
+/** Only the fields of every job are checked; an owner checks its own when it uses them. */
+const isJob = (value: unknown): boolean => {
+  const fields = readFields(value);
+  return [fields?.id, fields?.attempts, fields?.createdAt].every((field) => readNumber(field) !== undefined);
+};
+
+const readJobs = <J>(stored: unknown): Jobs<J> =>
+  Object.fromEntries(Object.entries(readFields(stored) ?? {}).filter(([, job]) => isJob(job))) as Jobs<J>;
+
+export function createPersistentQueue<J extends QueueJob>(key: KvRecordKey, { kv, now, locks }: QueueDeps) {
+  let isRunning = false;
+
+  /** `change` works on the stored jobs themselves. Whatever it does is written whole or not at all. */
+  async function update<T>(change: (jobs: Jobs<J>) => T): Promise<T> {
+    let result!: T;
+    await kv.update(key, (stored) => {
+      const jobs = readJobs<J>(stored);
+      result = change(jobs);
+      return jobs;
+    });
+    return result;
+  }
+
+  /** Oldest first. A store that cannot be read looks empty: nothing is sent, and nothing lost. */
+  async function getAll(): Promise<J[]> {
+    const stored = await kv.get(key).catch(() => null);
+    return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
+  }
+
+  return {
+    update,
+    getAll,
+
+    async getPendingCount(conversationId?: Did): Promise<number> {
+      const jobs = await getAll();
+      return conversationId ? jobs.filter((job) => job.conversationId === conversationId).length : jobs.length;
+    },
+
+    /** Takes the place of a job with the same id. */
+    enqueue: (job: NewJob<J>): Promise<J> =>
+      update((jobs) => {
+        const stored = { ...job, attempts: 0, createdAt: now() } as unknown as J;
+        jobs[job.id] = stored;
+        return stored;
+      }),
+
+    /** Answers the job that was removed, if there was one. */
+    dequeue: (id: MessageId): Promise<J | undefined> =>
+      update((jobs) => {
+        const job = jobs[id];
+        delete jobs[id];
+        return job;
+      }),
+
+    clear: (): Promise<void> => kv.delete(key),
+
+    /** Makes one job, or all, due at once. */
+    resetAttempts: (id?: MessageId): Promise<void> =>
+      update((jobs) => {
+        for (const job of Object.values(jobs)) {
+          if (id !== undefined && job.id !== id) continue;
+          job.attempts = 0;
+          delete job.lastAttemptAt;
+        }
+      }),
+
+    /** Nothing when this tab or another one is at it. */
+    async exclusively<T>(work: () => Promise<T>): Promise<T | null> {
+      if (isRunning) return null;
+      isRunning = true;
+      try {
+        if (!locks) return await work();
+        return await locks.request(key, { ifAvailable: true }, (lock) => (lock ? work() : null));
+      } finally {
+        isRunning = false;
+      }
+    },
+  };
+}

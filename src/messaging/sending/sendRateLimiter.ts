@@ -1,0 +1,80 @@
+/** Keeps a stuck key or an angry thumb from flooding people: no repeats, no more than a small burst, then a pause. */
+import { sha256Hex } from '../../foundation/bytes';
+import { normalizeDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+
+export const SEND_RATE_LIMIT_CONFIG = {
+  maxMessagesPerWindow: 5,
+  windowMs: 2_500,
+  /** The pause once the window is full. */
+  cooldownMs: 2_000,
+  minDuplicateIntervalMs: 2_000,
+  /** Frames waiting for the gateway. */
+  maxOutboxCapacity: 50,
+  maxAttachmentBytes: 52_428_800,
+};
+
+const SHORTEST_WAIT_MS = 100;
+const SATURATED_WAIT_MS = 3_000;
+const MAX_HISTORY = 50;
+
+export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked' | 'file_too_large';
+export type SendCheckResult = { allowed: true } | { allowed: false; reason: SendRefusal; retryAfterMs?: number };
+
+export const hashMessageContent = (text: string): string => sha256Hex(text.trim());
+
+const refuse = (reason: SendRefusal, retryAfterMs?: number): SendCheckResult => ({
+  allowed: false,
+  reason,
+  retryAfterMs,
+});
+
+export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CONFIG> = {}) {
+  const limits = { ...SEND_RATE_LIMIT_CONFIG, ...config };
+  let history: { timestamp: number; targetDid: Did; contentHash: string }[] = [];
+  let cooldownUntilMs = 0;
+
+  function reset(): void {
+    history = [];
+    cooldownUntilMs = 0;
+  }
+
+  return {
+    canSendMessage(did: Did, text: string, pendingCount = 0, now = Date.now()): SendCheckResult {
+      // The clock was set back: nobody should have to wait until it is there again.
+      if ((history.at(-1)?.timestamp ?? 0) > now) reset();
+      if (pendingCount >= limits.maxOutboxCapacity) return refuse('outbox_saturated', SATURATED_WAIT_MS);
+      if (now < cooldownUntilMs) return refuse('rate_limited', Math.max(SHORTEST_WAIT_MS, cooldownUntilMs - now));
+
+      const [targetDid, contentHash] = [normalizeDid(did), hashMessageContent(text)];
+      const last = history.findLast((sent) => sent.targetDid === targetDid && sent.contentHash === contentHash);
+      const untilRepeat = last ? last.timestamp + limits.minDuplicateIntervalMs - now : 0;
+      if (untilRepeat > 0) return refuse('duplicate_blocked', Math.max(SHORTEST_WAIT_MS, untilRepeat));
+
+      const recent = history.filter((sent) => sent.timestamp >= now - limits.windowMs);
+      if (recent.length < limits.maxMessagesPerWindow) return { allowed: true };
+      cooldownUntilMs = now + limits.cooldownMs;
+      return refuse('rate_limited', limits.cooldownMs);
+    },
+
+    recordSentMessage(did: Did, text: string, now = Date.now()): void {
+      history.push({ timestamp: now, targetDid: normalizeDid(did), contentHash: hashMessageContent(text) });
+      if (history.length > MAX_HISTORY) history = history.filter((sent) => sent.timestamp >= now - 2 * limits.windowMs);
+    },
+
+    checkAttachment: (size: number): SendCheckResult =>
+      size > limits.maxAttachmentBytes ? refuse('file_too_large') : { allowed: true },
+
+    getCooldownMs: (now = Date.now()): number => Math.max(0, cooldownUntilMs - now),
+
+    reset,
+  };
+}
+
+export type SendRateLimiter = ReturnType<typeof createSendRateLimiter>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    sendRateLimiter: SendRateLimiter;
+  }
+}

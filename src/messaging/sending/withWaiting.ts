@@ -1,0 +1,22 @@
+import { sharedNow } from '../../foundation/clock';
+import type { Conversations, Identity } from '../../foundation/records';
+import { envelopeExpiry } from '../../protocol/messageEnvelope';
+import { appendMessages, messagesOf } from '../conversations';
+import { ownRow } from '../ownRow';
+import type { MessageOutboxEntry } from './messageOutbox';
+
+type Waiting = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'text' | 'notify'>;
+
+/**
+ * A page can end when a text already waits in the outbox, and its row is not stored yet. The text goes out all the same, so its
+ * row comes back.
+ */
+export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
+  let result = conversations;
+  for (const { id, conversationId: did, text, notify } of waiting) {
+    const isOver = (envelopeExpiry(text) ?? Number.POSITIVE_INFINITY) <= sharedNow();
+    if (notify === false || isOver || messagesOf(result, did).some((message) => message.id === id)) continue;
+    result = appendMessages(result, did, ownRow(me, id, text));
+  }
+  return result;
+}

@@ -1,0 +1,215 @@
+import { afterEach, expect, test } from 'vitest';
+import { createStores, deleteIdbDatabase, sharedIdb } from '../../device/idb';
+import { createKv, type Kv, kv } from '../../device/kv';
+import type { Conversations } from '../../foundation/records';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import { appendMessages, setOutgoingStatus } from '../conversations';
+import { applyRecall } from '../messageReducers';
+import { BEA, CAL, message, person, T } from '../testing/fixtures';
+import { createContactStore } from './contactStore';
+import { createHistoryStore, draftFor, HISTORY_KEY } from './historyStore';
+
+afterEach(() => deleteIdbDatabase('halvex-app-v1'));
+
+let time = T;
+/** Every tab has a connection and a memory of its own. */
+const openTab = (kv: Kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')))) =>
+  createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => time });
+
+const texts = (conversations: Conversations, did = BEA) => conversations[did]?.map(({ text }) => text);
+
+test('what is saved is loaded again, without what lives only while the app runs', async () => {
+  const tab = openTab();
+  await tab.loadConversations();
+  const own = message(T + 1, 'b', { isSelf: true, status: 'sent', isSystem: false, reactions: [], editedAt: 0 });
+  await tab.saveConversations({
+    [BEA.toUpperCase()]: [{ ...own, recalledText: 'x', isAi: true }, message(T, 'a', { claimedId: T - 9 })],
+    'did:quor:agent:do-ruziz': [message(T)],
+    [CAL]: [],
+  });
+  const { isSystem, reactions, editedAt, ...stored } = own;
+  expect(await openTab().loadConversations()).toStrictEqual({
+    [BEA]: [message(T, 'a', { claimedId: T - 9 }), stored],
+    [CAL]: [],
+  });
+});
+
+test('an older single record is split into threads, and what is no message is dropped', async () => {
+  await kv.put(HISTORY_KEY, {
+    [BEA.toUpperCase()]: [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')],
+    [BEA]: [message(T + 1, 'b'), message(T, 'again')],
+    [CAL]: 'broken',
+  });
+  const loaded = await openTab().loadConversations();
+  expect(texts(loaded)).toEqual(['a', 'b', 'c']);
+  expect([...(await kv.getMany({ prefix: HISTORY_KEY })).keys()]).toEqual([`${HISTORY_KEY}:${BEA}`]);
+  expect(await openTab().loadConversations()).toEqual(loaded);
+});
+
+test('nothing is written before loading succeeded, nor after signing out', async () => {
+  const first = openTab();
+  await first.loadConversations();
+  await first.saveConversations({ [BEA]: [message(T)] });
+
+  const failing = openTab({
+    ...createKv(sharedIdb('halvex-app-v1', 1, createStores('kv'))),
+    getMany: () => Promise.reject(new Error('slow disk')),
+  });
+  await expect(failing.loadConversations()).rejects.toThrow('slow disk');
+  await expect(failing.saveConversations({})).rejects.toThrow('not loaded');
+  await expect(failing.saveContacts([])).rejects.toThrow('not loaded');
+  await expect(failing.saveConversations({}, [], { [BEA]: 1 })).rejects.toThrow('not loaded');
+  expect(await openTab().loadConversations()).toEqual({ [BEA]: [message(T)] });
+  expect(await openTab().loadUnread()).toEqual({});
+
+  await first.clearAll();
+  await expect(first.saveConversations({ [BEA]: [message(T)] })).rejects.toThrow('not loaded');
+  expect((await kv.getMany({ prefix: HISTORY_KEY })).size).toBe(0);
+});
+
+test('two tabs keep each other’s messages, deletions and statuses', async () => {
+  const [a, b] = [openTab(), openTab()];
+  let [inA, inB] = [await a.loadConversations(), await b.loadConversations()];
+  inA = await a.saveConversations(
+    appendMessages(inA, BEA, [
+      message(T, 'old'),
+      message(T + 1, 'gone'),
+      message(T + 2, 'mine', { isSelf: true, status: 'sending' }),
+    ]),
+  );
+  inB = await b.saveConversations(inB, [BEA]);
+  expect(inB).toEqual(inA);
+
+  // Both change something, neither knows of the other yet.
+  inA = { [BEA]: inA[BEA]!.filter(({ text }) => text !== 'gone') };
+  inA = setOutgoingStatus(appendMessages(inA, BEA, message(T + 5, 'from a')), BEA, T + 2, 'delivered');
+  inB = setOutgoingStatus(appendMessages(inB, BEA, message(T + 4, 'from b')), BEA, T + 2, 'sent');
+  [inA, inB] = await Promise.all([a.saveConversations(inA), b.saveConversations(inB)]);
+  inA = await a.saveConversations(inA, [BEA]);
+
+  expect(texts(inA)).toEqual(['old', 'mine', 'from b', 'from a']);
+  expect(inA[BEA]?.[1]?.status).toBe('delivered');
+  expect(inB).toEqual(inA);
+  expect(await openTab().loadConversations()).toEqual(inA);
+  // Nothing changed: nothing is read or written, and the very same map comes back.
+  expect(await a.saveConversations(inA)).toBe(inA);
+});
+
+test('two messages that got the same id in two tabs are both kept', async () => {
+  const [a, b] = [openTab(), openTab()];
+  await Promise.all([a.loadConversations(), b.loadConversations()]);
+  await a.saveConversations({ [BEA]: [message(T, 'first', { isSelf: true }), message(T + 1)] });
+  const joined = await b.saveConversations({ [BEA]: [message(T, 'second', { isSelf: true })] });
+  expect(joined[BEA]?.map(({ id, claimedId, text }) => [id, claimedId, text])).toEqual([
+    [T, undefined, 'first'],
+    [T + 1, undefined, `text ${T + 1}`],
+    [T + 2, T, 'second'],
+  ]);
+  // The same message in both tabs, unsent meanwhile in one, stays one.
+  await a.saveConversations({ [CAL]: applyRecall([message(T, 'same')], T, BEA) }, [BEA]);
+  expect((await b.saveConversations({ ...joined, [CAL]: [message(T, 'same')] }))[CAL]).toHaveLength(1);
+});
+
+test('a thread deleted in one tab goes in the other, unless something new arrived there', async () => {
+  const [a, b] = [openTab(), openTab()];
+  await a.loadConversations();
+  await a.saveConversations({ [BEA]: [message(T)], [CAL]: [message(T)] });
+  const inB = await b.loadConversations();
+  await a.saveConversations({});
+  const joined = await b.saveConversations(appendMessages(inB, CAL, message(T + 1)), [BEA]);
+  expect(joined).toEqual({ [CAL]: [message(T + 1)] });
+  expect(await openTab().loadConversations()).toEqual(joined);
+});
+
+test('looking up what is stored does not make this tab delete what it has not taken over yet', async () => {
+  const [a, b] = [openTab(), openTab()];
+  const inA = await a.loadConversations();
+  await b.loadConversations();
+  await b.saveConversations({ [BEA]: [message(T)] });
+  expect(await a.loadConversations()).toEqual({ [BEA]: [message(T)] });
+  const joined = await a.saveConversations(appendMessages(inA, BEA, message(T + 1)));
+  expect(joined[BEA]).toHaveLength(2);
+
+  // The state is emptied for another start.
+  a.forget();
+  await expect(a.saveConversations({})).rejects.toThrow('not loaded');
+  expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
+});
+
+test('contacts: two tabs join their changes; an event only when something was written', async () => {
+  const [a, b] = [openTab(), openTab()];
+  let events = 0;
+  const stop = onWindowEvent('halvex:contacts:saved', () => events++);
+  await Promise.all([a.loadContacts(), b.loadContacts()]);
+  await a.saveContacts([]);
+  expect(events).toBe(1);
+  const bea = person(BEA, 'Bea', { subscriberCount: 1, remark: ' ', memberDids: undefined });
+  await a.saveContacts([bea, person(CAL, 'Cal')]);
+  expect(await kv.get('halvex_contacts_v1')).toStrictEqual([
+    { did: BEA, name: 'Bea' },
+    { did: CAL, name: 'Cal' },
+  ]);
+  await b.saveContacts([]);
+  const contacts = await b.loadContacts();
+  events = 0;
+
+  await a.saveContacts([{ ...bea, muted: true, subscriberCount: 2 }]);
+  await a.saveContacts([{ ...bea, muted: true, subscriberCount: 3 }]);
+  expect(events).toBe(1);
+  const joined = await b.saveContacts(contacts.map((contact) => ({ ...contact, pinned: true })));
+  expect(joined).toEqual([expect.objectContaining({ did: BEA, muted: true, pinned: true })]);
+  stop();
+});
+
+test('entries of one person under several keys are merged', async () => {
+  const alias = BEA.toUpperCase();
+  await kv.put('halvex_contacts_v1', [
+    person(alias, 'Bea', { pinned: true, archived: true, memberDids: [CAL], pinnedAt: 5, tags: ['a'] }),
+    null,
+    person(CAL, 'Cal'),
+    person(BEA, ' ', { remark: '', memberDids: [], pinnedAt: 3, tags: ['b', 'a'] }),
+  ]);
+  await kv.put('halvex_verified_v1', {
+    [alias]: { digits: '1', verifiedAt: 5 },
+    [BEA]: { digits: '2', verifiedAt: 5 },
+    [CAL]: 'x',
+  });
+  await kv.put('halvex_unread_v1', { [alias]: 2, [BEA]: 3, [CAL]: 0 });
+  await kv.put('halvex_drafts_v1', { [alias]: ' hi ', [BEA]: ' ', [CAL]: 7 });
+  const tab = openTab();
+  const [bea, cal] = await tab.loadContacts();
+  expect(bea).toMatchObject({ did: BEA, name: 'Bea', pinned: true, memberDids: [CAL], pinnedAt: 5, tags: ['a', 'b'] });
+  expect([bea?.archived, cal?.name]).toEqual([undefined, 'Cal']);
+  expect(await tab.loadVerified()).toEqual({ [BEA]: { digits: '2', verifiedAt: 5 } });
+  expect(await tab.loadUnread()).toEqual({ [BEA]: 5 });
+  expect(draftFor(await tab.loadDrafts(), alias)).toBe(' hi ');
+  await tab.clearVerified(alias);
+  expect(await tab.loadVerified()).toEqual({});
+});
+
+test('unread counts and drafts: each tab writes only what it changed', async () => {
+  const [a, b] = [openTab(), openTab()];
+  await Promise.all([a, b].flatMap((tab) => [tab.loadConversations(), tab.loadUnread()]));
+  const save = (tab: typeof a, unread: Record<string, number>) => tab.saveConversations({}, [], unread);
+  await save(a, { [BEA]: 2 });
+  await save(b, { [CAL]: 1 });
+  await Promise.all([save(a, { [BEA]: 3 }), save(a, {})]);
+  expect(await openTab().loadUnread()).toEqual({ [CAL]: 1 });
+});
+
+test('a peer’s session is reset by itself ten times in ten minutes at most', async () => {
+  const tab = openTab();
+  time = T;
+  for (let i = 0; i < 10; i++) {
+    expect(await tab.canAutoReset(BEA)).toBe(true);
+    await tab.recordAutoReset(BEA.toUpperCase());
+  }
+  time = T + 600_000;
+  expect(await tab.canAutoReset(BEA)).toBe(false);
+  time++;
+  expect(await tab.canAutoReset(BEA)).toBe(true);
+  await tab.recordAutoReset(BEA);
+  expect(await kv.get('halvex_auto_reset_v1')).toEqual({ [BEA]: { count: 1, windowStart: time } });
+  await tab.clearAutoReset(BEA);
+  expect(await kv.get('halvex_auto_reset_v1')).toEqual({});
+});

@@ -1,0 +1,193 @@
+/**
+ * The one writer of everything that is kept about conversations. It remembers what this tab last loaded or wrote, applies only
+ * the difference to what is stored now, and hands back what other tabs changed meanwhile. Each thread is a record of its own, so
+ * that a message costs the same however long the history is.
+ *
+ * Before loading succeeded nothing is written: a failed start never replaces a history by an empty one.
+ */
+
+import type { Kv, KvRecordKey, KvRecords } from '../../device/kv';
+import { normalizeDid } from '../../foundation/did';
+import type { Conversations, Did } from '../../foundation/records';
+import { inTurn } from '../inTurn';
+import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
+import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
+import { byNormalDid, storedMap } from './storedMap';
+
+export const HISTORY_KEY = 'halvex_history_v1';
+export const UNREAD_KEY = 'halvex_unread_v1';
+export const DRAFTS_KEY = 'halvex_drafts_v1';
+export const AUTO_RESET_KEY = 'halvex_auto_reset_v1';
+
+const AUTO_RESET_WINDOW_MS = 600_000;
+const MAX_AUTO_RESETS = 10;
+const DAY_MS = 86_400_000;
+
+export type UnreadCounts = Readonly<Record<Did, number>>;
+export type Drafts = Readonly<Record<Did, string>>;
+export type AutoResetCounter = { count: number; windowStart: number };
+
+/** Counts of one person under several keys add up. */
+export const normalizeUnreadCounts = (map: unknown): UnreadCounts =>
+  byNormalDid<number>(map, (value, sum = 0) =>
+    typeof value === 'number' && value > 0 ? sum + value : sum || undefined,
+  );
+export const unreadCountFor = (unread: UnreadCounts, did: Did): number => unread[normalizeDid(did)] ?? 0;
+
+/** Texts stay as typed; blank ones are none. */
+export const normalizeDrafts = (map: unknown): Drafts =>
+  byNormalDid<string>(map, (value, earlier) => (typeof value === 'string' && value.trim() ? value : earlier));
+export const draftFor = (drafts: Drafts, did: Did): string =>
+  drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
+
+export const mergeAutoResetCounters = (map: unknown): Record<Did, AutoResetCounter> =>
+  byNormalDid<AutoResetCounter>(map, (value, earlier) => {
+    const { count, windowStart } = (value ?? {}) as Partial<AutoResetCounter>;
+    if (typeof count !== 'number' || typeof windowStart !== 'number') return earlier;
+    if (!earlier) return { count, windowStart };
+    if (Math.abs(earlier.windowStart - windowStart) < DAY_MS)
+      return { count: earlier.count + count, windowStart: Math.min(earlier.windowStart, windowStart) };
+    return earlier.windowStart > windowStart ? earlier : { count, windowStart };
+  });
+
+const threadKey = (did: Did): KvRecordKey => `${HISTORY_KEY}:${did}`;
+
+const withThread = (conversations: Conversations, did: Did, thread: Conversations[Did] | undefined): Conversations => {
+  const { [did]: _, ...others } = conversations;
+  return thread ? { ...others, [did]: thread } : others;
+};
+
+/** All threads, those of an older single record included. */
+const readThreads = (records: KvRecords): Conversations => {
+  const { [HISTORY_KEY]: whole, ...threads } = Object.fromEntries(records);
+  const single = Object.entries(threads).map(([key, messages]) => [key.slice(threadKey('').length), messages]);
+  return normalizeConversations({ ...(whole as object | undefined), ...Object.fromEntries(single) });
+};
+
+export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactStore: ContactStore; now(): number }) {
+  let known: Conversations | null = null;
+  const next = inTurn();
+  const listeners = new Set<(threads: Conversations) => void>();
+  const unread = storedMap(kv, UNREAD_KEY, normalizeUnreadCounts);
+  const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
+  const isOver = (counter: AutoResetCounter) => now() - counter.windowStart > AUTO_RESET_WINDOW_MS;
+
+  const forget = () => {
+    known = null;
+    for (const store of [unread, drafts, contactStore]) store.forget();
+  };
+
+  return {
+    ...contactStore,
+
+    /** When the state is emptied: nothing is written until it was loaded again. */
+    forget,
+
+    /** What this tab holds counts as based on the first answer; later ones only tell what is stored. */
+    async loadConversations(): Promise<Conversations> {
+      const records = await kv.getMany({ prefix: HISTORY_KEY });
+      if (records.has(HISTORY_KEY))
+        await kv.updateMany({ prefix: HISTORY_KEY }, (stored) => [
+          [HISTORY_KEY, null],
+          ...Object.entries(readThreads(stored)).map(([did, messages]) => [threadKey(did), messages] as const),
+        ]);
+      const loaded = readThreads(records);
+      known ??= loaded;
+      return loaded;
+    },
+
+    /**
+     * Writes the threads that changed and looks again at those in `alsoRead`, which another tab wrote. Resolves with all
+     * conversations as they are now: the same object, unless another tab changed something. Unread counts are written with the
+     * messages that they count or not at all, whenever the page ends.
+     */
+    saveConversations: (
+      conversations: Conversations,
+      alsoRead: Iterable<Did> = [],
+      unreadByDid?: UnreadCounts,
+    ): Promise<Conversations> =>
+      next(async () => {
+        const before = known;
+        if (!before) throw new Error('The stored conversations are not loaded');
+        const mine = normalizeConversations(conversations);
+        const changed = Object.keys({ ...before, ...mine }).filter((did) => mine[did] !== before[did]);
+        const dids = [...new Set([...changed, ...alsoRead])];
+        if (!dids.length && !unreadByDid) return conversations;
+
+        let joined = conversations;
+        const written: Record<Did, Conversations[Did]> = {};
+        const joinThreads = (records: KvRecords): [KvRecordKey, unknown][] =>
+          dids.map((did) => {
+            const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
+            const thread = joinThread(before[did], theirs, mine[did]);
+            if (thread !== mine[did]) joined = withThread(joined, did, thread);
+            if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
+            if (theirs || thread) written[did] = thread ?? [];
+            return [threadKey(did), thread ? toStoredThread(thread) : null];
+          });
+        await kv.updateMany([...dids.map(threadKey), UNREAD_KEY], (records) => [
+          ...joinThreads(records),
+          [UNREAD_KEY, unreadByDid && unread.merge(unreadByDid, records.get(UNREAD_KEY))],
+        ]);
+        if (unreadByDid) unread.wrote(unreadByDid);
+        known &&= normalizeConversations(joined);
+        if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);
+        return joined;
+      }),
+
+    /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
+    onThreadsWritten(listener: (threads: Conversations) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    loadUnread: unread.load,
+    loadDrafts: drafts.load,
+    saveDrafts: drafts.save,
+
+    async canAutoReset(did: Did): Promise<boolean> {
+      const counter = mergeAutoResetCounters(await kv.get(AUTO_RESET_KEY))[normalizeDid(did)];
+      return !counter || isOver(counter) || counter.count < MAX_AUTO_RESETS;
+    },
+
+    async recordAutoReset(did: Did): Promise<void> {
+      const key = normalizeDid(did);
+      if (!key) return;
+      await kv.update(AUTO_RESET_KEY, (stored) => {
+        const counters = mergeAutoResetCounters(stored);
+        const old = counters[key];
+        counters[key] = old && !isOver(old) ? { ...old, count: old.count + 1 } : { count: 1, windowStart: now() };
+        return counters;
+      });
+    },
+
+    async clearAutoReset(did: Did): Promise<void> {
+      await kv.update(AUTO_RESET_KEY, (stored) => {
+        const { [normalizeDid(did)]: counter, ...others } = mergeAutoResetCounters(stored);
+        return counter ? others : undefined;
+      });
+    },
+
+    /** Part of signing out. Nothing is written afterwards, though saves may still be called. */
+    async clearAll(): Promise<void> {
+      forget();
+      const owned = [
+        CONTACTS_KEY,
+        VERIFIED_KEY,
+        'halvex_backup_meta_v1',
+        AUTO_RESET_KEY,
+        UNREAD_KEY,
+        DRAFTS_KEY,
+      ] as const;
+      await Promise.allSettled([kv.delete({ prefix: HISTORY_KEY }), kv.delete(owned)]);
+    },
+  };
+}
+
+export type HistoryStore = ReturnType<typeof createHistoryStore>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    historyStore: HistoryStore;
+  }
+}

@@ -1,0 +1,119 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createStores, deleteIdbDatabase, sharedIdb } from '../../device/idb';
+import { createKv } from '../../device/kv';
+import { appendMessages } from '../conversations';
+import { BEA, message, messagingStore, person, T } from '../testing/fixtures';
+import { createContactStore } from './contactStore';
+import { createHistoryStore } from './historyStore';
+import { createStateSaver } from './stateSaver';
+import { joinConversations } from './storedConversations';
+import { markVerified, unmarkVerified } from './verifiedMarks';
+
+const undo: (() => void)[] = [];
+afterEach(async () => {
+  for (const stop of undo.splice(0)) stop();
+  vi.restoreAllMocks();
+  await deleteIdbDatabase('halvex-app-v1');
+});
+
+/** A tab with a connection, a memory and a saver of its own. */
+async function openTab() {
+  const kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')));
+  const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+  const store = messagingStore();
+  const saver = createStateSaver({ store, historyStore });
+  undo.push(saver.start());
+  const load = async () => {
+    const [contacts, conversations, unread, drafts] = await Promise.all([
+      historyStore.loadContacts(),
+      historyStore.loadConversations(),
+      historyStore.loadUnread(),
+      historyStore.loadDrafts(),
+      historyStore.loadVerified(),
+    ]);
+    store.set('contacts', contacts);
+    store.set('unreadByDid', unread);
+    store.set('drafts', drafts);
+    store.set('conversations', (arrived) => joinConversations({}, conversations, arrived));
+    store.set('storedStateLoaded', true);
+  };
+  const append = (id: number) => store.set('conversations', (all) => appendMessages(all, BEA, message(id)));
+  const saved = () => new Promise<void>((done) => saver.onSaved(done));
+  const ids = () => store.get().conversations[BEA]?.map(({ id }) => id);
+  return { store, services: { historyStore }, saver, load, append, saved, ids };
+}
+
+const stored = async () => {
+  const tab = await openTab();
+  await tab.load();
+  return tab.ids();
+};
+
+test('what arrives while stored state is loading is joined to it, and confirmed only once it is stored', async () => {
+  const first = await openTab();
+  await first.load();
+  first.append(T);
+  await first.saved();
+
+  const tab = await openTab();
+  tab.append(T + 1);
+  let confirmed = false;
+  tab.saver.onSaved(() => (confirmed = true));
+  await tab.saver.save();
+  expect(confirmed).toBe(false);
+  await tab.load();
+  await tab.saver.save();
+  expect([confirmed, tab.ids(), await stored()]).toEqual([true, [T, T + 1], [T, T + 1]]);
+});
+
+test('hiding the page saves at once', async () => {
+  const tab = await openTab();
+  await tab.load();
+  // Timers come too late for a page that is closed.
+  const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValue(0 as never);
+  tab.append(T);
+  tab.store.set('unreadByDid', { [BEA]: 1 });
+  tab.store.set('drafts', { [BEA]: 'dear' });
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  timer.mockRestore();
+  await vi.waitFor(async () => {
+    const other = await openTab();
+    await other.load();
+    const { unreadByDid, drafts } = other.store.get();
+    expect([other.ids(), unreadByDid, drafts]).toEqual([[T], { [BEA]: 1 }, { [BEA]: 'dear' }]);
+  }, 30_000);
+});
+
+test('two tabs show the same, whoever writes', async () => {
+  const [a, b] = await Promise.all([openTab(), openTab()]);
+  await Promise.all([a.load(), b.load()]);
+  for (let i = 0; i < 10; i++) (i % 2 ? a : b).append(T + i);
+  a.store.set('contacts', [person(BEA, 'Bea', { muted: true })]);
+  const all = Array.from({ length: 10 }, (_, i) => T + i);
+  await expect.poll(() => [a.ids(), b.ids(), b.store.get().contacts[0]?.muted]).toEqual([all, all, true]);
+  expect(await stored()).toEqual(all);
+
+  const verified = () => [a, b].map(({ store }) => store.get().verifiedPeers[BEA]?.digits);
+  await markVerified(a, BEA.toUpperCase(), '12345');
+  await expect.poll(verified).toEqual(['12345', '12345']);
+  await unmarkVerified(b, BEA);
+  await expect.poll(verified).toEqual([undefined, undefined]);
+});
+
+test('a save that fails is tried again, and confirms nothing until then', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const tab = await openTab();
+  await tab.load();
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  tab.append(T);
+  let confirmed = false;
+  tab.saver.onSaved(() => (confirmed = true));
+  await tab.saver.save();
+  expect([confirmed, error.mock.calls.length]).toEqual([false, 1]);
+  put.mockRestore();
+  await tab.saver.save();
+  expect([confirmed, await stored()]).toEqual([true, [T]]);
+});

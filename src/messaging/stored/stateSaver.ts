@@ -1,0 +1,156 @@
+/**
+ * Keeps what is stored up with the state: a change is written at once, a stream of them a few times a second. A page that is
+ * closed has no time left for it. Tabs tell each other what they wrote, so that all show the same.
+ */
+import type { AppState, Store } from '../../foundation/app';
+import type { Did } from '../../foundation/records';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import { inTurn } from '../inTurn';
+import { joinContacts } from './contactStore';
+import type { HistoryStore } from './historyStore';
+import { joinConversations } from './storedConversations';
+
+/** From one save to the next. */
+const PAUSE_MS = 400;
+const RETRY_DELAY_MS = 5_000;
+const CHANNEL_NAME = 'halvex-stored-state-v1';
+
+/** What another tab has just written. */
+type Written = { threads?: Did[]; contacts?: true; verified?: true };
+
+const KEPT = ['conversations', 'contacts', 'unreadByDid', 'drafts'] as const;
+type Kept = Pick<AppState, (typeof KEPT)[number]>;
+
+type Deps = {
+  store: Store;
+  historyStore: Pick<
+    HistoryStore,
+    'saveConversations' | 'saveContacts' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified'
+  >;
+};
+
+export function createStateSaver({ store, historyStore }: Deps) {
+  const next = inTurn();
+  const { conversations, contacts, unreadByDid, drafts } = store.get();
+  const saved: Kept = { conversations, contacts, unreadByDid, drafts };
+  const staleThreads = new Set<Did>();
+  let staleContacts = false;
+  let waiting: (() => void)[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let lastPassAt = Number.NEGATIVE_INFINITY;
+
+  function schedule() {
+    clearTimeout(timer);
+    // Timers of hidden pages come late, and the page may be ended meanwhile.
+    if (globalThis.document?.hidden) return void save();
+    timer = setTimeout(save, lastPassAt + PAUSE_MS - performance.now());
+  }
+
+  async function saveContacts() {
+    const { contacts } = store.get();
+    if (contacts === saved.contacts && !staleContacts) return;
+    staleContacts = false;
+    const joined = await historyStore.saveContacts(contacts);
+    saved.contacts = joined;
+    store.set('contacts', (now) => (now === contacts ? joined : joinContacts(contacts, joined, now)));
+  }
+
+  async function saveConversations() {
+    const { conversations, unreadByDid } = store.get();
+    if (conversations === saved.conversations && unreadByDid === saved.unreadByDid && !staleThreads.size) return;
+    const alsoRead = [...staleThreads];
+    staleThreads.clear();
+    const joined = await historyStore.saveConversations(conversations, alsoRead, unreadByDid).catch((error) => {
+      for (const did of alsoRead) staleThreads.add(did);
+      throw error;
+    });
+    Object.assign(saved, { conversations: joined, unreadByDid });
+    store.set('conversations', (now) => joinConversations(conversations, joined, now));
+  }
+
+  async function saveDrafts() {
+    const { drafts } = store.get();
+    if (drafts === saved.drafts) return;
+    await historyStore.saveDrafts(drafts);
+    saved.drafts = drafts;
+  }
+
+  async function pass() {
+    clearTimeout(timer);
+    lastPassAt = performance.now();
+    if (!store.get().storedStateLoaded) return;
+    const stored = waiting;
+    waiting = [];
+    try {
+      await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
+      for (const then of stored) then();
+    } catch (error) {
+      console.error('[StateSaver] not saved, trying again', error);
+      waiting = [...stored, ...waiting];
+      timer = setTimeout(save, RETRY_DELAY_MS);
+    }
+  }
+
+  let queued: Promise<void> | null = null;
+  /** Resolves when everything that the state held at the call is stored, or could not be. */
+  function save(): Promise<void> {
+    queued ??= next(() => {
+      queued = null;
+      return pass();
+    });
+    return queued;
+  }
+
+  return {
+    save,
+
+    /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
+    onSaved(then: () => void): void {
+      waiting.push(then);
+      schedule();
+    },
+
+    /** Returns the undo, which leaves nothing unsaved. */
+    start(): () => void {
+      const channel = new BroadcastChannel(CHANNEL_NAME);
+      const tell = (written: Written) => channel.postMessage(written);
+      channel.onmessage = ({ data }: MessageEvent<Written>) => {
+        for (const did of data.threads ?? []) staleThreads.add(did);
+        staleContacts ||= data.contacts === true;
+        schedule();
+        if (data.verified) void historyStore.loadVerified().then((verified) => store.set('verifiedPeers', verified));
+      };
+      const whenHidden = () => void (document.hidden && save());
+      const whenClosed = () => void save();
+      document.addEventListener('visibilitychange', whenHidden);
+      window.addEventListener('pagehide', whenClosed);
+      const undo = [
+        historyStore.onThreadsWritten((threads) => tell({ threads: Object.keys(threads) })),
+        onWindowEvent('halvex:contacts:saved', () => tell({ contacts: true })),
+        onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
+        store.subscribe(() => {
+          const now = store.get();
+          const isChanged = KEPT.some((name) => now[name] !== saved[name]);
+          if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();
+        }),
+      ];
+      return () => {
+        document.removeEventListener('visibilitychange', whenHidden);
+        window.removeEventListener('pagehide', whenClosed);
+        void save().finally(() => {
+          clearTimeout(timer);
+          for (const stop of undo) stop();
+          channel.close();
+        });
+      };
+    },
+  };
+}
+
+export type StateSaver = ReturnType<typeof createStateSaver>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    stateSaver: StateSaver;
+  }
+}

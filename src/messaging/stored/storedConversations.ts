@@ -1,0 +1,115 @@
+/** How conversations are stored, and how the copies of several tabs are joined. */
+import { normalizeDid } from '../../foundation/did';
+import type { ChatMessage, Conversations, Did } from '../../foundation/records';
+import { advanceStatus, isSameMessage } from '../messageReducers';
+import { placeMessages } from '../placeMessages';
+import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
+
+type Thread = readonly ChatMessage[];
+
+const records = storedRecords<ChatMessage>(
+  {
+    id: asIs,
+    claimedId: asIs,
+    sender: asIs,
+    senderDid: asIs,
+    text: asIs,
+    time: asIs,
+    isSelf: asIs,
+    isSystem: whenTrue,
+    needsSafetyCheck: whenTrue,
+    canResetSession: whenTrue,
+    canSyncGroup: whenTrue,
+    groupId: asIs,
+    causalEntry: asIs,
+    status: asIs,
+    readByDids: whenFilled,
+    reactions: whenFilled,
+    pinned: whenTrue,
+    expireAt: asIs,
+    recalled: whenTrue,
+    isEdited: whenTrue,
+    editedAt: (editedAt) => editedAt || undefined,
+    editHistory: whenFilled,
+  },
+  (message) => message.id,
+  (joined, mine) =>
+    joined.status && mine.status ? { ...joined, status: advanceStatus(mine.status, joined.status) } : joined,
+);
+
+export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
+export const isStoredAlike = records.isAlike;
+
+const AGENT_KEY = 'did:quor:agent:';
+const isMessage = (value: unknown): value is ChatMessage => typeof (value as ChatMessage | null)?.id === 'number';
+
+/** Lists known to be in order, so that a save looks only at those that changed. */
+const tidy = new WeakSet<Thread>();
+
+/** In order of their ids, each once. The same list when it was so. */
+function tidyThread(messages: readonly unknown[]): Thread {
+  if (tidy.has(messages as Thread)) return messages as Thread;
+  const inOrder = messages.every(
+    (message, i) => isMessage(message) && (!i || (messages[i - 1] as ChatMessage).id < message.id),
+  );
+  const thread = inOrder
+    ? (messages as Thread)
+    : messages
+        .filter(isMessage)
+        .sort((a, b) => a.id - b.id)
+        .filter((message, i, sorted) => message.id !== sorted[i - 1]?.id);
+  tidy.add(thread);
+  return thread;
+}
+
+/** One tidy list per normalised DID, without the assistant's threads, which are never stored. Takes any stored value. */
+export function normalizeConversations(map: unknown): Conversations {
+  const result: Record<Did, Thread> = {};
+  for (const [key, messages] of Object.entries(map && typeof map === 'object' ? map : {})) {
+    const did = normalizeDid(key);
+    if (!Array.isArray(messages) || !did || did.startsWith(AGENT_KEY)) continue;
+    result[did] = tidyThread(result[did] ? [...result[did], ...messages] : messages);
+  }
+  return result;
+}
+
+/** `mine` with what others did to the thread; the same list when that is nothing, none when they deleted it. */
+export function joinThread(
+  before: Thread | undefined,
+  theirs: Thread | undefined,
+  mine: Thread | undefined,
+): Thread | undefined {
+  // Two tabs may have given one id to two messages: the one that is stored keeps it.
+  const known = new Set(before?.map((message) => message.id));
+  const stored = new Map(theirs?.map((message) => [message.id, message]));
+  const isClash = (message: ChatMessage) => {
+    const their = known.has(message.id) ? undefined : stored.get(message.id);
+    return their !== undefined && !isSameMessage(their, message);
+  };
+  const clashes = mine?.filter(isClash) ?? [];
+  const own = clashes.length ? mine?.filter((message) => !clashes.includes(message)) : mine;
+
+  const joined = tidyThread(records.join(before ?? [], theirs ?? [], own ?? []));
+  if (clashes.length) return placeMessages({ joined }, 'joined', clashes).joined;
+  const exists = joined.length || (before ? theirs && mine : (theirs ?? mine));
+  return exists ? joined : undefined;
+}
+
+/**
+ * `mine` with what changed on the way from `before` to `theirs`; the same map when that is nothing. Stored conversations join
+ * what arrived while they were loaded: `before` is then empty.
+ */
+export function joinConversations(before: Conversations, theirs: Conversations, mine: Conversations): Conversations {
+  if (mine === before) return theirs;
+  const joined: Record<Did, Thread> = { ...mine };
+  let changed = false;
+  for (const did of new Set([...Object.keys(before), ...Object.keys(theirs)])) {
+    if (before[did] === theirs[did]) continue;
+    const thread = mine[did] === before[did] ? theirs[did] : joinThread(before[did], theirs[did], mine[did]);
+    if (thread === mine[did]) continue;
+    if (thread) joined[did] = thread;
+    else delete joined[did];
+    changed = true;
+  }
+  return changed ? joined : mine;
+}

@@ -1,0 +1,62 @@
+/** A small map by DID that is kept whole in one record: unread counts, drafts, confirmed safety numbers. */
+
+import type { Kv, KvRecordKey } from '../../device/kv';
+import { normalizeDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+import { inTurn } from '../inTurn';
+import { applyOwnChanges } from './storedRecords';
+
+type DidMap<V> = Readonly<Record<Did, V>>;
+
+export type StoredMap<V> = {
+  load(): Promise<DidMap<V>>;
+  /** Writes what this tab changed since it first loaded or last saved. Before that it is nothing. */
+  save(map: DidMap<V>): Promise<void>;
+  /** The same for a transaction of the caller's: what to write in place of `stored`. Call `wrote` once it has ended. */
+  merge(map: DidMap<V>, stored: unknown): DidMap<V> | undefined;
+  wrote(map: DidMap<V>): void;
+  /** Forgets what was loaded: nothing is written any more until the next load. */
+  forget(): void;
+};
+
+/** `normalize` also checks: it gets whatever an older version stored. */
+export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
+  let before: DidMap<V> | null = null;
+  const next = inTurn();
+  const merge: StoredMap<V>['merge'] = (map, stored) =>
+    before ? applyOwnChanges(before, normalize(map), normalize(stored)) : undefined;
+  const wrote = (map: DidMap<V>) => {
+    before &&= normalize(map);
+  };
+  return {
+    merge,
+    wrote,
+    async load() {
+      const loaded = normalize(await kv.get(key));
+      before ??= loaded;
+      return loaded;
+    },
+    save: (map) =>
+      next(async () => {
+        await kv.update(key, (stored) => merge(map, stored));
+        wrote(map);
+      }),
+    forget() {
+      before = null;
+    },
+  };
+}
+
+/** The entries under normalised DIDs. `combine` decides between two keys of one DID; nothing drops the entry. */
+export function byNormalDid<V>(
+  map: unknown,
+  combine: (value: unknown, earlier: V | undefined) => V | undefined,
+): Record<Did, V> {
+  const result: Record<Did, V> = {};
+  for (const [key, value] of Object.entries(map && typeof map === 'object' ? map : {})) {
+    const did = normalizeDid(key);
+    const next = did ? combine(value, result[did]) : undefined;
+    if (next !== undefined) result[did] = next;
+  }
+  return result;
+}

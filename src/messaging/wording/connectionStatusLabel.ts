@@ -1,0 +1,18 @@
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+
+/** Codes and sentences, older ones in either language included. The first match decides. */
+const LABELS: readonly [status: RegExp, key: TextKey][] = [
+  [/^load_fail$|加载失败|请刷新|Failed to load|refresh/i, 'thread.connLoadFail'],
+  [/^key_fail$|加密密钥|发布失败|Account sync|sync failed/i, 'thread.connKeyFail'],
+  [/^bad$|失败|异常|连不上|fail|offline/i, 'thread.connOffline'],
+  [/重连|reconnect/i, 'thread.connReconnecting'],
+];
+
+/** The words beside the connection's dot, none while all is well. `kind` is the dot's. */
+export function connectionStatusLabel(status: string, kind: string): string {
+  if (kind === 'ok' || status === 'ok') return '';
+  const key = LABELS.find(([pattern]) => pattern.test(status))?.[1];
+  const isKnownCause = key === 'thread.connLoadFail' || key === 'thread.connKeyFail';
+  return translate(kind === 'bad' && !isKnownCause ? 'thread.connOffline' : (key ?? 'thread.connWaiting'));
+}

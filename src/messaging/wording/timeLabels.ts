@@ -1,0 +1,39 @@
+/** When a message was, as lists say it. */
+import { sharedNow } from '../../foundation/clock';
+import { getLocale, translate } from '../../foundation/translate';
+
+const DAY_MS = 86_400_000;
+const startOfDay = (ms: number) => new Date(ms).setHours(0, 0, 0, 0);
+/** Rounded, since a day of summer time has 23 or 25 hours. */
+const daysBetween = (ms: number, now: number) => Math.round((startOfDay(now) - startOfDay(ms)) / DAY_MS);
+const isSameYear = (ms: number, now: number) => new Date(ms).getFullYear() === new Date(now).getFullYear();
+
+const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
+
+/** The local time as two-digit hour and minute, stored with every message. */
+export const clockTimeLabel = (ms: number): string =>
+  new Date(ms).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+
+export function dayDividerLabel(ms: number, now = sharedNow()): string {
+  if (!Number.isFinite(ms) || ms <= 0) return '';
+  const days = daysBetween(ms, now);
+  if (days === 0) return translate('time.today');
+  if (days === 1) return translate('time.yesterday');
+  if (days >= 2 && days <= 6) return new Date(ms).toLocaleDateString(localeTag(), { weekday: 'short' });
+  return new Date(ms).toLocaleDateString(localeTag(), {
+    month: 'short',
+    day: 'numeric',
+    ...(!isSameYear(ms, now) && { year: 'numeric' }),
+  });
+}
+
+/** `timeText` is the time that the message carries. */
+export function chatListTimeLabel(ms: number | undefined, timeText: string, now = sharedNow()): string {
+  if (!ms) return timeText;
+  const days = daysBetween(ms, now);
+  if (days === 0) return timeText || clockTimeLabel(ms);
+  if (days === 1) return translate('time.yesterday');
+  const date = new Date(ms);
+  const monthAndDay = `${date.getMonth() + 1}/${date.getDate()}`;
+  return isSameYear(ms, now) ? monthAndDay : `${date.getFullYear()}/${monthAndDay}`;
+}

@@ -1,0 +1,105 @@
+/**
+ * Messages that carry no chat text. Each is a prefix and a JSON object whose `k` names the kind; kinds live in `controls/`, with
+ * what writes and what reads them side by side.
+ */
+
+import { parseFields, readText } from '../foundation/readers';
+import { parseCallSignal } from './controls/callSignal';
+import { parseDirectSignal } from './controls/directSignal';
+import { CONTROL_PREFIX } from './controls/encodeControl';
+import {
+  parseCallLog,
+  parseDecryptFail,
+  parseLegacyPlain,
+  parsePeerOffline,
+  parseSessionNotice,
+} from './controls/localNotices';
+import { parseMeetingSignal } from './controls/meetingSignal';
+import {
+  parseDelivered,
+  parseEdit,
+  parseExpire,
+  parseProfile,
+  parseReaction,
+  parseRecall,
+  parseReceipt,
+  parseTyping,
+} from './controls/messageControls';
+import { parseMomentsEvent } from './controls/momentsEvent';
+
+export type { CallSignal } from './controls/callSignal';
+export { encodeCallControl } from './controls/callSignal';
+export type { DirectSignal } from './controls/directSignal';
+export { encodeP2pDirectControl } from './controls/directSignal';
+export { CONTROL_PREFIX } from './controls/encodeControl';
+export * from './controls/localNotices';
+export type { MeetingSignal } from './controls/meetingSignal';
+export { encodeGroupMeetingControl, encodeGroupMeetingPayload } from './controls/meetingSignal';
+export {
+  encodeDeliveredControl,
+  encodeEditControl,
+  encodeExpireControl,
+  encodeProfileControl,
+  encodeReactionControl,
+  encodeRecallControl,
+  encodeReceiptControl,
+  encodeTypingControl,
+  MAX_EDIT_LENGTH,
+} from './controls/messageControls';
+export type { MomentsEvent } from './controls/momentsEvent';
+export { encodeMomentsControl, MAX_SYNCED_POSTS } from './controls/momentsEvent';
+
+/** Kinds that travel between people. */
+const PEER_PARSERS = {
+  receipt: parseReceipt,
+  delivered: parseDelivered,
+  typing: parseTyping,
+  react: parseReaction,
+  expire: parseExpire,
+  profile: parseProfile,
+  recall: parseRecall,
+  edit: parseEdit,
+  call: parseCallSignal,
+  group_meeting: parseMeetingSignal,
+  p2p_direct: parseDirectSignal,
+  moments: parseMomentsEvent,
+};
+
+/** Kinds that only the app itself writes, for rows in a thread. */
+const LOCAL_PARSERS = {
+  call_log: parseCallLog,
+  sess: parseSessionNotice,
+  dec_fail: parseDecryptFail,
+  peer_off: parsePeerOffline,
+  legacy: parseLegacyPlain,
+};
+
+type Parsed<T extends Record<string, (fields: never) => unknown>> = NonNullable<ReturnType<T[keyof T]>>;
+/** What a peer may send. */
+export type PeerControl = Parsed<typeof PEER_PARSERS>;
+export type LocalNotice = Parsed<typeof LOCAL_PARSERS>;
+export type ControlMessage = PeerControl | LocalNotice;
+
+const ownMember = <T extends object>(table: T, key: unknown): T[keyof T] | undefined =>
+  typeof key === 'string' && Object.hasOwn(table, key) ? table[key as keyof T] : undefined;
+
+const parseControlFields = (text: string) =>
+  text.startsWith(CONTROL_PREFIX) ? parseFields(text.slice(CONTROL_PREFIX.length)) : null;
+
+/** Null for every other text, and for a control message that is not in order. */
+export function parseControlMessage(text: string): ControlMessage | null {
+  const fields = parseControlFields(text);
+  const parse = ownMember(PEER_PARSERS, fields?.k) ?? ownMember(LOCAL_PARSERS, fields?.k);
+  return fields && parse ? parse(fields) : null;
+}
+
+/**
+ * What came from a peer: null for a chat message. A control text that cannot be read, or of a kind that no peer has a right to
+ * send, is refused: it is to be dropped and its name logged, never shown.
+ */
+export function parsePeerControl(text: string): PeerControl | { kind: 'refused'; name: string } | null {
+  if (!text.startsWith(CONTROL_PREFIX)) return null;
+  const fields = parseControlFields(text);
+  const control = fields && ownMember(PEER_PARSERS, fields.k)?.(fields);
+  return control ?? { kind: 'refused', name: readText(fields?.k, 32) ?? 'unreadable' };
+}

@@ -1,0 +1,56 @@
+/** What two devices say to each other to set up, change and end a call. */
+import { type Fields, readFields, readOneOf, readText, readWhole } from '../../foundation/readers';
+import { encodeControl } from './encodeControl';
+import type { CallMode } from './localNotices';
+
+const ACTIONS = ['invite', 'answer', 'reject', 'cancel', 'hangup', 'busy', 'ice', 'renegotiate'] as const;
+
+export type CallSignal = {
+  kind: 'call';
+  action: (typeof ACTIONS)[number];
+  callId: string;
+  mode?: CallMode;
+  sdp?: string;
+  candidate?: RTCIceCandidateInit;
+  ts?: number;
+  renegotiateType?: 'offer' | 'answer';
+};
+
+/** The fields of a network candidate; a value that is none gives nothing. */
+export function readCandidate(value: unknown): RTCIceCandidateInit | undefined {
+  const fields = readFields(value);
+  const candidate = readText(fields?.candidate);
+  if (!fields || candidate === undefined) return undefined;
+  return {
+    candidate,
+    sdpMid: readText(fields.sdpMid) ?? null,
+    sdpMLineIndex: readWhole(fields.sdpMLineIndex) ?? null,
+    usernameFragment: readText(fields.usernameFragment) ?? null,
+  };
+}
+
+export const encodeCallControl = (signal: Omit<CallSignal, 'kind'>): string =>
+  encodeControl('call', {
+    a: signal.action,
+    cid: signal.callId,
+    mode: signal.mode,
+    sdp: signal.sdp || undefined,
+    ice: signal.candidate ?? undefined,
+    ts: signal.ts,
+    ren: signal.renegotiateType,
+  });
+
+export function parseCallSignal(fields: Fields): CallSignal | null {
+  const [action, callId] = [readOneOf(fields.a, ACTIONS), readText(fields.cid)];
+  if (!action || !callId) return null;
+  return {
+    kind: 'call',
+    action,
+    callId,
+    mode: readOneOf(fields.mode, ['audio', 'video']),
+    sdp: readText(fields.sdp),
+    candidate: readCandidate(fields.ice),
+    ts: readWhole(fields.ts),
+    renegotiateType: readOneOf(fields.ren, ['offer', 'answer']),
+  };
+}

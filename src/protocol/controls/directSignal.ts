@@ -1,0 +1,37 @@
+/** How two devices open a direct link between them. */
+import { type Fields, readNumber, readOneOf, readText } from '../../foundation/readers';
+import { readCandidate } from './callSignal';
+import { encodeControl } from './encodeControl';
+
+const ACTIONS = ['offer', 'answer', 'ice', 'ping', 'pong', 'close'] as const;
+
+export type DirectSignal = {
+  kind: 'p2p_direct';
+  action: (typeof ACTIONS)[number];
+  sessionId: string;
+  sdp?: string;
+  candidate?: RTCIceCandidateInit;
+  timestamp?: number;
+};
+
+export const encodeP2pDirectControl = (signal: Omit<DirectSignal, 'kind'>): string =>
+  encodeControl('p2p_direct', {
+    act: signal.action,
+    sid: signal.sessionId.slice(0, 64),
+    sdp: signal.sdp || undefined,
+    ice: signal.candidate ?? undefined,
+    ts: signal.timestamp || undefined,
+  });
+
+export function parseDirectSignal(fields: Fields): DirectSignal | null {
+  const [action, sessionId] = [readOneOf(fields.act, ACTIONS), readText(fields.sid)];
+  if (!action || !sessionId) return null;
+  return {
+    kind: 'p2p_direct',
+    action,
+    sessionId,
+    sdp: readText(fields.sdp),
+    candidate: readCandidate(fields.ice),
+    timestamp: readNumber(fields.ts),
+  };
+}

@@ -1,0 +1,83 @@
+/** Rows that the app writes into a thread for its own user. They never travel; one that arrives from a peer is refused. */
+import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import { encodeControl } from './encodeControl';
+
+export const CALL_LOG_REASONS = [
+  'ended',
+  'ended_dur',
+  'reject_remote',
+  'reject_self',
+  'cancel_remote',
+  'cancel_self',
+  'busy',
+  'missed_remote',
+  'missed_self',
+  'failed',
+  'no_answer_remote',
+  'unsupported',
+  'stale',
+  'start_fail',
+  'accept_fail',
+] as const;
+export type CallLogReason = (typeof CALL_LOG_REASONS)[number];
+export type CallMode = 'audio' | 'video';
+export type CallLog = { reason: CallLogReason; mode?: CallMode; durMs?: number; err?: string };
+
+const MAX_CALL_ERROR_LENGTH = 160;
+const MAX_PEER_NAME_LENGTH = 64;
+
+const readDuration = (value: unknown) => {
+  const ms = readWhole(value);
+  return ms === undefined ? undefined : Math.max(0, ms);
+};
+
+export const encodeCallLogControl = ({ reason, mode, durMs, err }: CallLog): string =>
+  encodeControl('call_log', {
+    r: reason,
+    mode,
+    dur: readDuration(durMs),
+    err: err?.slice(0, MAX_CALL_ERROR_LENGTH) || undefined,
+  });
+
+export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) | null {
+  const reason = readOneOf(fields.r, CALL_LOG_REASONS);
+  if (!reason) return null;
+  const mode = readOneOf(fields.mode, ['audio', 'video']);
+  const [durMs, err] = [readDuration(fields.dur), readText(fields.err, MAX_CALL_ERROR_LENGTH)];
+  return { kind: 'call_log', reason, mode, durMs, err };
+}
+
+const SESSION_NOTICES = ['peer', 'auto', 'manual', 'soft', 'hard'] as const;
+/** Who renewed the encryption; the last two stand in old threads only. */
+export type SessionNotice = (typeof SESSION_NOTICES)[number];
+
+export const encodeSessionNoticeControl = (variant: SessionNotice): string => encodeControl('sess', { v: variant });
+
+export function parseSessionNotice(fields: Fields) {
+  const variant = readOneOf(fields.v, SESSION_NOTICES);
+  return variant ? { kind: 'session_notice' as const, variant } : null;
+}
+
+export type DecryptScope = 'dm' | 'group';
+
+export const encodeDecryptFailControl = (scope: DecryptScope, hint = false): string =>
+  encodeControl('dec_fail', { s: scope, h: hint ? 1 : 0 });
+
+export function parseDecryptFail(fields: Fields) {
+  const scope = readOneOf(fields.s, ['dm', 'group']);
+  return scope ? { kind: 'decrypt_fail' as const, scope, hint: fields.h === 1 } : null;
+}
+
+export const encodePeerOfflineControl = (name: string): string =>
+  encodeControl('peer_off', { n: name.trim().slice(0, MAX_PEER_NAME_LENGTH) });
+
+export function parsePeerOffline(fields: Fields) {
+  const name = readTrimmed(fields.n, MAX_PEER_NAME_LENGTH);
+  return name ? { kind: 'peer_offline' as const, name } : null;
+}
+
+/** Found in threads that older versions wrote. */
+export function parseLegacyPlain(fields: Fields) {
+  const text = readText(fields.t, 4_000);
+  return text ? { kind: 'legacy_plain' as const, text } : null;
+}

@@ -1,0 +1,81 @@
+/** What the members of a group meeting say to each other. Every field is read under its short and its long name. */
+import { type Fields, readAsText, readBoolean, readList, readNumber, readOneOf } from '../../foundation/readers';
+import type { Did, GroupId } from '../../foundation/records';
+import { readCandidate } from './callSignal';
+import { CONTROL_PREFIX } from './encodeControl';
+import type { CallMode } from './localNotices';
+
+const ACTIONS = ['start', 'join', 'leave', 'end', 'offer', 'answer', 'ice', 'state_sync', 'screen_share'] as const;
+const MAX_PARTICIPANTS = 1_000;
+
+export type MeetingSignal = {
+  kind: 'group_meeting';
+  action: (typeof ACTIONS)[number];
+  meetingId: string;
+  groupId: GroupId;
+  groupName?: string;
+  mode: CallMode;
+  hostDid: Did;
+  hostName?: string;
+  senderDid: Did;
+  senderName?: string;
+  targetDid?: Did;
+  participants?: Did[];
+  sdp?: string;
+  candidate?: RTCIceCandidateInit;
+  isSharingScreen?: boolean;
+  ts: number;
+};
+
+/** The JSON alone, without the prefix of a control message. */
+export const encodeGroupMeetingPayload = (signal: Omit<MeetingSignal, 'kind' | 'ts'> & { ts?: number }): string =>
+  JSON.stringify({
+    k: 'group_meeting',
+    act: signal.action,
+    mid: signal.meetingId,
+    gid: signal.groupId,
+    gn: signal.groupName,
+    m: signal.mode,
+    hd: signal.hostDid,
+    hn: signal.hostName,
+    sd: signal.senderDid,
+    sn: signal.senderName,
+    td: signal.targetDid,
+    pts: signal.participants,
+    sdp: signal.sdp,
+    cand: signal.candidate,
+    ss: signal.isSharingScreen,
+    ts: signal.ts || Date.now(),
+  });
+
+export const encodeGroupMeetingControl = (signal: Parameters<typeof encodeGroupMeetingPayload>[0]): string =>
+  CONTROL_PREFIX + encodeGroupMeetingPayload(signal);
+
+export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
+  const required = (short: string, long: string) => readAsText(fields[short] ?? fields[long]) ?? '';
+  const optional = (short: string, long = short) =>
+    readAsText(fields[short] || undefined) || readAsText(fields[long] || undefined) || undefined;
+
+  const action = readOneOf(fields.act ?? fields.action, ACTIONS);
+  const [meetingId, groupId] = [required('mid', 'meetingId'), required('gid', 'groupId')];
+  if (!action || !meetingId || !groupId) return null;
+  return {
+    kind: 'group_meeting',
+    action,
+    meetingId,
+    groupId,
+    groupName: optional('gn', 'groupName'),
+    mode: (fields.m ?? fields.mode) === 'video' ? 'video' : 'audio',
+    hostDid: required('hd', 'hostDid'),
+    hostName: optional('hn', 'hostName'),
+    senderDid: required('sd', 'senderDid'),
+    senderName: optional('sn', 'senderName'),
+    targetDid: optional('td', 'targetDid'),
+    participants:
+      readList(fields.pts, MAX_PARTICIPANTS, readAsText) ?? readList(fields.participants, MAX_PARTICIPANTS, readAsText),
+    sdp: optional('sdp'),
+    candidate: readCandidate(fields.cand),
+    isSharingScreen: readBoolean(fields.ss) ?? readBoolean(fields.isSharingScreen),
+    ts: readNumber(fields.ts) ?? Date.now(),
+  };
+}

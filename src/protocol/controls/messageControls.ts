@@ -1,0 +1,86 @@
+/** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
+import { clampExpireSeconds } from '../../foundation/expiry';
+import { type Fields, readBoolean, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import type { GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
+import { readMediaDescriptor } from '../media';
+import { encodeControl } from './encodeControl';
+
+/** Longest text of an edit; a longer message cannot be edited. */
+export const MAX_EDIT_LENGTH = 4_000;
+const MAX_EMOJI_LENGTH = 16;
+const MAX_NICKNAME_LENGTH = 24;
+
+/** Everything up to and including `upTo` was read. */
+export const encodeReceiptControl = (upTo: MessageId, groupId?: GroupId): string =>
+  encodeControl('receipt', { upTo, gid: groupId || undefined });
+
+export function parseReceipt(fields: Fields): { kind: 'receipt'; upTo: MessageId; groupId?: GroupId } | null {
+  const upTo = readWhole(fields.upTo);
+  return upTo === undefined ? null : { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid) };
+}
+
+export const encodeDeliveredControl = (upTo: MessageId): string =>
+  encodeControl('delivered', { upTo: Math.floor(upTo) });
+
+export function parseDelivered(fields: Fields) {
+  const upTo = readWhole(fields.upTo);
+  return upTo === undefined ? null : { kind: 'delivered' as const, upTo };
+}
+
+export const encodeTypingControl = (active: boolean): string => encodeControl('typing', { active });
+
+export function parseTyping(fields: Fields) {
+  const active = readBoolean(fields.active);
+  return active === undefined ? null : { kind: 'typing' as const, active };
+}
+
+/** The empty text withdraws the reaction. */
+export const encodeReactionControl = (msgId: MessageId, emoji: string): string =>
+  encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH) });
+
+export function parseReaction(fields: Fields) {
+  const msgId = readWhole(fields.mid);
+  if (msgId === undefined) return null;
+  return { kind: 'react' as const, msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '' };
+}
+
+/** 0 switches disappearing messages off. */
+export const encodeExpireControl = (ttlSec: number): string =>
+  encodeControl('expire', { ttl: clampExpireSeconds(ttlSec) });
+
+export function parseExpire(fields: Fields) {
+  const ttl = readWhole(fields.ttl);
+  return ttl === undefined ? null : { kind: 'expire' as const, ttlSec: clampExpireSeconds(ttl) };
+}
+
+export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
+  encodeControl('profile', {
+    n: nickname.trim().slice(0, MAX_NICKNAME_LENGTH) || 'QuorUser',
+    av: avatar?.type === 'media_v1' && avatar.cid && avatar.key && avatar.iv ? avatar : undefined,
+  });
+
+export function parseProfile(fields: Fields): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor } | null {
+  const nickname = readTrimmed(fields.n, MAX_NICKNAME_LENGTH);
+  if (!nickname) return null;
+  return { kind: 'profile', nickname, avatar: readMediaDescriptor(fields.av) ?? undefined };
+}
+
+export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });
+
+export function parseRecall(fields: Fields) {
+  const msgId = readWhole(fields.mid);
+  return msgId === undefined ? null : { kind: 'recall' as const, msgId };
+}
+
+export const encodeEditControl = (msgId: MessageId, newText: string, editedAt = Date.now()): string =>
+  encodeControl('edit', {
+    mid: Math.floor(msgId),
+    t: newText.slice(0, MAX_EDIT_LENGTH),
+    at: Math.floor(editedAt),
+  });
+
+export function parseEdit(fields: Fields) {
+  const [msgId, newText] = [readWhole(fields.mid), readText(fields.t, MAX_EDIT_LENGTH)];
+  if (msgId === undefined || newText === undefined) return null;
+  return { kind: 'edit' as const, msgId, newText, editedAt: readWhole(fields.at) ?? Date.now() };
+}

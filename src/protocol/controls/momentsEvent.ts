@@ -1,0 +1,71 @@
+/** What friends' devices tell each other about the Moments feed. */
+
+import { type Fields, readBoolean, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost } from '../moments';
+import { encodeControl } from './encodeControl';
+
+/** Most posts in one answer to a request. */
+export const MAX_SYNCED_POSTS = 20;
+
+export type MomentsEvent = { kind: 'moments' } & (
+  | { action: 'post'; post: MomentPost }
+  | { action: 'sync_req'; since: number; at: number }
+  | { action: 'sync_resp'; posts: MomentPost[]; at: number }
+  | { action: 'like'; postId: string; liked: boolean; name?: string; at: number }
+  | { action: 'comment'; postId: string; comment: MomentComment }
+  | { action: 'delete'; postId: string; at: number }
+  | { action: 'del_comment'; postId: string; commentId: string; at: number }
+);
+
+type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
+
+const withoutAudience = (post: MomentPost): MomentPost => ({
+  ...post,
+  visibleDids: undefined,
+  excludedDids: undefined,
+});
+
+/** Fields travel in the order in which the event has them. Who may see a post is never told. */
+export function encodeMomentsControl(event: WithoutKind<MomentsEvent>): string {
+  if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
+  if (event.action === 'sync_resp')
+    return encodeControl('moments', { ...event, posts: event.posts.map(withoutAudience) });
+  return encodeControl('moments', event);
+}
+
+const readId = (value: unknown) => readText(value, 64);
+
+export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
+  const kind = 'moments';
+  const [postId, at] = [readId(fields.postId), readWhole(fields.at) ?? Date.now()];
+  switch (fields.action) {
+    case 'post': {
+      const post = parseMomentPost(fields.post, false);
+      return post && { kind, action: 'post', post };
+    }
+    case 'sync_req':
+      return { kind, action: 'sync_req', since: Math.max(0, readWhole(fields.since) ?? 0), at };
+    case 'sync_resp': {
+      const posts = readList(fields.posts, MAX_SYNCED_POSTS, (post) => parseMomentPost(post, true));
+      return posts ? { kind, action: 'sync_resp', posts, at } : null;
+    }
+    case 'delete':
+      return postId && readFilledText(fields.postId) ? { kind, action: 'delete', postId, at } : null;
+    case 'like': {
+      const liked = readBoolean(fields.liked);
+      if (postId === undefined || liked === undefined) return null;
+      return { kind, action: 'like', postId, liked, name: readText(fields.name, 32), at };
+    }
+    case 'comment': {
+      const comment = parseMomentComment(fields.comment);
+      return comment && postId !== undefined ? { kind, action: 'comment', postId, comment } : null;
+    }
+    case 'del_comment': {
+      const commentId = readId(fields.commentId);
+      if (postId === undefined || commentId === undefined) return null;
+      return { kind, action: 'del_comment', postId, commentId, at };
+    }
+    default:
+      return null;
+  }
+}

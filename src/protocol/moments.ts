@@ -1,0 +1,105 @@
+/** Posts of the Moments feed with their likes and comments, as they are kept and as they arrive from friends. */
+
+import {
+  readFields,
+  readFilledText,
+  readList,
+  readOneOf,
+  readText,
+  readTrimmed,
+  readWhole,
+} from '../foundation/readers';
+import type { Did, MediaDescriptor } from '../foundation/records';
+import { readMediaDescriptor } from './media';
+
+export type MomentLike = { did: Did; name: string; createdAt: number };
+
+export type MomentComment = {
+  id: string;
+  authorDid: Did;
+  authorName: string;
+  replyToDid?: Did;
+  replyToName?: string;
+  text: string;
+  createdAt: number;
+};
+
+export type MomentVisibility = 'all' | 'private' | 'include' | 'exclude';
+
+export type MomentPost = {
+  id: string;
+  authorDid: Did;
+  authorName: string;
+  authorAvatar?: MediaDescriptor;
+  text: string;
+  images: MediaDescriptor[];
+  location?: string;
+  visibility: MomentVisibility;
+  /** The audience is the author's secret: both lists stay on the author's device. */
+  visibleDids?: Did[];
+  excludedDids?: Did[];
+  reminderDids?: Did[];
+  likes: MomentLike[];
+  comments: MomentComment[];
+  createdAt: number;
+};
+
+const MAX_LENGTH = { id: 64, did: 128, name: 32, text: 2_000, comment: 500, location: 60 };
+const MAX_IMAGES = 9;
+const MAX_REMINDERS = 30;
+const MAX_INTERACTIONS = 100;
+
+const readAuthorName = (value: unknown) => readText(value, MAX_LENGTH.name) ?? 'QuorUser';
+const readTime = (value: unknown) => readWhole(value) ?? Date.now();
+
+export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
+  readList(value, MAX_IMAGES, readMediaDescriptor) ?? [];
+
+export const parseMomentLikes = (value: unknown): MomentLike[] =>
+  readList(value, MAX_INTERACTIONS, (entry) => {
+    const like = readFields(entry);
+    const did = readFilledText(like?.did, MAX_LENGTH.did);
+    return like && did ? { did, name: readAuthorName(like.name), createdAt: readTime(like.createdAt) } : null;
+  }) ?? [];
+
+export function parseMomentComment(value: unknown): MomentComment | null {
+  const comment = readFields(value);
+  const [id, text] = [readText(comment?.id, MAX_LENGTH.id), readFilledText(comment?.text, MAX_LENGTH.comment)];
+  if (!comment || id === undefined || text === undefined) return null;
+  return {
+    id,
+    authorDid: readText(comment.authorDid, MAX_LENGTH.did) ?? '',
+    authorName: readAuthorName(comment.authorName),
+    replyToDid: readText(comment.replyToDid, MAX_LENGTH.did),
+    replyToName: readText(comment.replyToName, MAX_LENGTH.name),
+    text,
+    createdAt: readTime(comment.createdAt),
+  };
+}
+
+export const parseMomentComments = (value: unknown): MomentComment[] =>
+  readList(value, MAX_INTERACTIONS, parseMomentComment) ?? [];
+
+/** Likes and comments are taken only where the author sends them, never with a new post. */
+export function parseMomentPost(value: unknown, withInteractions: boolean): MomentPost | null {
+  const post = readFields(value);
+  const [id, authorDid] = [readFilledText(post?.id, MAX_LENGTH.id), readFilledText(post?.authorDid)];
+  if (!post || !id || !authorDid) return null;
+  return {
+    id,
+    authorDid,
+    authorName: readAuthorName(post.authorName),
+    authorAvatar: readMediaDescriptor(post.authorAvatar) ?? undefined,
+    text: readText(post.text, MAX_LENGTH.text) ?? '',
+    images: parseMomentImages(post.images),
+    location: readTrimmed(post.location, MAX_LENGTH.location),
+    visibility: readOneOf(post.visibility, ['include', 'exclude', 'private']) ?? 'all',
+    reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, (did) => readText(did))?.slice(
+      0,
+      MAX_REMINDERS,
+    ),
+    likes: withInteractions ? parseMomentLikes(post.likes) : [],
+    comments: withInteractions ? parseMomentComments(post.comments) : [],
+    createdAt: readTime(post.createdAt),
+  };
+}

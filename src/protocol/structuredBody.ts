@@ -1,0 +1,169 @@
+/** Message bodies that are cards: a place, a contact, a file offered directly, and four kinds that are only shown. */
+import { normalizeDid } from '../foundation/did';
+import {
+  type Fields,
+  numberInRange,
+  parseFields,
+  readFields,
+  readNumber,
+  readOneOf,
+  readText,
+  type Sparse,
+} from '../foundation/readers';
+import type { Did } from '../foundation/records';
+
+/** What the receiver of a direct file transfer needs to ask for the chunks, check and decrypt them. */
+export type FileManifest = {
+  fileId: string;
+  fileName: string;
+  fileSize: number;
+  mimeType: string;
+  chunkSize: number;
+  totalChunks: number;
+  fileChecksum: string;
+  encryptionKeyHex: string;
+  senderDid: Did;
+  senderNickname: string;
+  createdAt: number;
+};
+
+export type LocationBody = { type: 'location_v1'; lat: number; lon: number; accuracyM?: number; label?: string };
+export type ContactCardBody = { type: 'card_v1'; did: Did; nickname: string };
+export type FileOfferBody = { type: 'p2p_file_offer_v1'; manifest: FileManifest };
+
+const text = (value: unknown, fallback = '') => readText(value) ?? fallback;
+const number = (value: unknown, fallback = 0) => readNumber(value) ?? fallback;
+
+const readManifest = (fields: Fields): FileManifest => ({
+  fileId: text(fields.fileId),
+  fileName: text(fields.fileName),
+  fileSize: number(fields.fileSize),
+  mimeType: text(fields.mimeType),
+  chunkSize: number(fields.chunkSize),
+  totalChunks: number(fields.totalChunks),
+  fileChecksum: text(fields.fileChecksum),
+  encryptionKeyHex: text(fields.encryptionKeyHex),
+  senderDid: text(fields.senderDid),
+  senderNickname: text(fields.senderNickname),
+  createdAt: number(fields.createdAt),
+});
+
+/** One reader per kind; null where a field is missing that the card cannot do without. */
+const READERS = {
+  location_v1(fields: Fields): LocationBody | null {
+    const [lat, lon] = [numberInRange(fields.lat, -90, 90), numberInRange(fields.lon, -180, 180)];
+    if (lat === null || lon === null) return null;
+    return { type: 'location_v1', lat, lon, accuracyM: readNumber(fields.accuracyM), label: readText(fields.label) };
+  },
+  card_v1(fields: Fields): ContactCardBody | null {
+    const [did, nickname] = [text(fields.did), text(fields.nickname).trim()];
+    if (!/^did:/i.test(did)) return null;
+    return { type: 'card_v1', did: normalizeDid(did), nickname: /^did:/i.test(nickname) ? '' : nickname };
+  },
+  crypto_transfer_v1(fields: Fields) {
+    const [txId, token, amount] = [readText(fields.txId), readText(fields.token), readNumber(fields.amount)];
+    if (txId === undefined || token === undefined || amount === undefined) return null;
+    return {
+      type: 'crypto_transfer_v1' as const,
+      txId,
+      token,
+      amount,
+      usdValue: number(fields.usdValue, amount),
+      senderDid: text(fields.senderDid),
+      senderName: readText(fields.senderName),
+      recipientDid: text(fields.recipientDid),
+      note: readText(fields.note),
+      isGasless: Boolean(fields.isGasless),
+      status: readOneOf(fields.status, ['completed']) ?? ('pending' as const),
+      timestamp: number(fields.timestamp, Date.now()),
+    };
+  },
+  red_packet_v1(fields: Fields) {
+    const [packetId, tokenSymbol] = [readText(fields.packetId), readText(fields.tokenSymbol)];
+    const totalAmount = readNumber(fields.totalAmount);
+    if (packetId === undefined || tokenSymbol === undefined || totalAmount === undefined) return null;
+    return {
+      type: 'red_packet_v1' as const,
+      packetId,
+      groupId: text(fields.groupId),
+      senderDid: text(fields.senderDid),
+      senderName: text(fields.senderName, 'QuorUser'),
+      packetType: readOneOf(fields.packetType, ['exclusive', 'equal']) ?? ('lucky' as const),
+      exclusiveDid: readText(fields.exclusiveDid),
+      exclusiveName: readText(fields.exclusiveName),
+      tokenSymbol,
+      totalAmount,
+      totalCount: number(fields.totalCount, 1),
+      greetings: text(fields.greetings),
+      timestamp: number(fields.timestamp, Date.now()),
+    };
+  },
+  red_packet_claim_v1(fields: Fields) {
+    const [packetId, claimerDid] = [readText(fields.packetId), readText(fields.claimerDid)];
+    const amount = readNumber(fields.amount);
+    if (packetId === undefined || claimerDid === undefined || amount === undefined) return null;
+    return {
+      type: 'red_packet_claim_v1' as const,
+      packetId,
+      groupId: text(fields.groupId),
+      senderDid: text(fields.senderDid),
+      senderName: text(fields.senderName, 'QuorUser'),
+      claimerDid,
+      claimerName: text(fields.claimerName, 'QuorUser'),
+      amount,
+      tokenSymbol: text(fields.tokenSymbol, 'USDT'),
+      timestamp: number(fields.timestamp, Date.now()),
+      isFinished: Boolean(fields.isFinished),
+    };
+  },
+  p2p_file_offer_v1(fields: Fields): FileOfferBody | null {
+    const manifest = readFields(fields.manifest);
+    return manifest && { type: 'p2p_file_offer_v1', manifest: readManifest(manifest) };
+  },
+  alpha_strategy_v1(fields: Fields) {
+    const symbol = readText(fields.symbol);
+    if (symbol === undefined) return null;
+    return {
+      type: 'alpha_strategy_v1' as const,
+      symbol: symbol.toUpperCase(),
+      action: readOneOf(fields.action, ['SHORT']) ?? ('LONG' as const),
+      entryPrice: text(fields.entryPrice, '现价'),
+      targetPrice: text(fields.targetPrice),
+      stopLoss: text(fields.stopLoss),
+      score: number(fields.score, 95),
+      shieldReport: text(fields.shieldReport, 'AI护航盾评级：健康'),
+      expectedGain: text(fields.expectedGain, '+15%'),
+      maxLoss: text(fields.maxLoss, '-5%'),
+      authorNickname: readText(fields.authorNickname),
+      authorDid: readText(fields.authorDid),
+      timestamp: number(fields.timestamp, Date.now()),
+    };
+  },
+};
+
+type Kind = keyof typeof READERS;
+const KINDS = Object.keys(READERS) as Kind[];
+type Body<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof READERS)[K]>>>;
+
+export type StructuredBody = Body<Kind>;
+export type TransferBody = Body<'crypto_transfer_v1'>;
+export type RedPacketBody = Body<'red_packet_v1'>;
+export type RedPacketClaimBody = Body<'red_packet_claim_v1'>;
+export type StrategyBody = Body<'alpha_strategy_v1'>;
+
+export function parseStructuredBody(body: string): StructuredBody | null {
+  // Most bodies are plain text: they are told apart without parsing.
+  if (!body.startsWith('{') || !KINDS.some((kind) => body.includes(kind))) return null;
+  const fields = parseFields(body);
+  const kind = readOneOf(fields?.type, KINDS);
+  return fields && kind ? READERS[kind](fields) : null;
+}
+
+export const encodeLocationBody = ({ lat, lon, accuracyM, label }: Omit<LocationBody, 'type'>): string =>
+  JSON.stringify({ type: 'location_v1', lat, lon, accuracyM, label: label || undefined });
+
+export const encodeCardBody = ({ did, nickname }: Omit<ContactCardBody, 'type'>): string =>
+  JSON.stringify({ type: 'card_v1', did, nickname });
+
+export const encodeP2pFileOffer = (manifest: FileManifest): string =>
+  JSON.stringify({ type: 'p2p_file_offer_v1', manifest });

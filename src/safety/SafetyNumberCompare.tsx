@@ -1,0 +1,73 @@
+import { ShieldCheck, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, TextArea } from '../ui';
+import styles from './SafetyNumberCompare.module.css';
+import { safetyCompareStatus } from './safetyCompareStatus';
+
+type Props = { digits: string; name: string; isVerified: boolean; onConfirm(): void };
+
+/** Either the app compares what is typed or pasted here, or the user has done it by eye and says so. */
+export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Props) {
+  const t = useT();
+  const [typed, setTyped] = useState('');
+  const [isAcknowledged, setAcknowledged] = useState(false);
+  const status = safetyCompareStatus(typed, digits);
+  const canConfirm = status === 'match' || (status === 'idle' && isAcknowledged);
+
+  function confirm() {
+    if (isVerified) return;
+    Haptics.medium();
+    onConfirm();
+  }
+
+  return (
+    <div className={styles.compare}>
+      <div>
+        <TextArea
+          label={t('safety.compareTitle')}
+          placeholder={t('safety.comparePh')}
+          className={styles.typed}
+          value={typed}
+          onChange={setTyped}
+          inputMode="numeric"
+          autoComplete="off"
+          spellCheck={false}
+          error={
+            status === 'mismatch' && (
+              <>
+                <strong className={styles.mismatch}>
+                  <TriangleAlert size={16} aria-hidden="true" />
+                  {t('safety.mismatch')}
+                </strong>
+                {t('safety.mismatchHint', { name })}
+              </>
+            )
+          }
+        />
+        <p role="status" className={styles.match}>
+          {status === 'match' && t('safety.match')}
+          {isVerified && <span className="visually-hidden">{t('sessionMenu.safetyOk')}</span>}
+        </p>
+      </div>
+      {status === 'idle' && !isVerified && (
+        <label className={styles.acknowledge}>
+          <input type="checkbox" checked={isAcknowledged} onChange={(event) => setAcknowledged(event.target.checked)} />
+          {t('safety.faceAck')}
+        </label>
+      )}
+      {/* Not `disabled` once it is done: that would throw the focus out of the sheet. */}
+      <Button
+        variant={isVerified ? 'plain' : 'primary'}
+        wide
+        icon={<ShieldCheck size={18} />}
+        disabled={!isVerified && !canConfirm}
+        aria-disabled={isVerified || undefined}
+        onClick={confirm}
+      >
+        {t(isVerified ? 'safety.verified' : status === 'match' ? 'safety.confirmMatch' : 'safety.markVerified')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,199 @@
+/** Where a message is written: the text field, and above it what the text answers or changes. */
+import { Check, SendHorizontal } from 'lucide-react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
+import { useApp, useServices } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import { includesDid, sameDid } from '../../foundation/did';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Contact, Did, Identity, MessageId } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { findGroup } from '../../messaging/contactList';
+import { mayPost } from '../../messaging/sending/mayPost';
+import { emptyComposer } from '../../messaging/state';
+import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
+import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
+import { IconButton, TextArea, useEscape } from '../../ui';
+import styles from './Composer.module.css';
+import { EditBar, ReplyBar } from './ComposerBars';
+import { asksForMention, type ComposerActions } from './composerActions';
+import { hasKeyboard } from './hasKeyboard';
+import { MentionPopover } from './MentionPopover';
+import { useThreadContact } from './useThreadContact';
+
+/** A closing sheet first gives the focus back to where it was. */
+const FOCUS_DELAY_MS = 50;
+/** So that a mute which ends gives the field back. */
+const MUTE_CHECK_MS = 10_000;
+
+type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
+
+export const Composer = memo(function Composer(props: Props) {
+  const t = useT();
+  const contact = useThreadContact(props.did);
+  const me = useApp((state) => state.myIdentity);
+  const closed = whyClosed(contact, me);
+  return closed ? <p className={styles.closed}>{t(closed)}</p> : <OpenComposer {...props} contact={contact} />;
+});
+
+function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
+  if (contact.groupClosed) return 'sendErr.groupDissolvedComposer';
+  if (contact.removedFromGroup) return 'sendErr.groupRemovedComposer';
+  const mayPublish = me && (sameDid(contact.channelCreatorDid, me.did) || includesDid(contact.channelAdmins, me.did));
+  return contact.isChannel && !mayPublish ? 'channel.readOnly' : null;
+}
+
+function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
+  const t = useT();
+  const { messageSender, threadPorts, toast } = useServices();
+  const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
+  const isMuted = useIsMuted(contact);
+  const placeholder = usePlaceholder(contact, isMuted);
+  const [isMentioning, setMentioning] = useState(false);
+  const frame = useRef<HTMLDivElement>(null);
+  const { AttachButton, VoiceButton } = threadPorts ?? {};
+  const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
+
+  useFieldFocus(field, replyTo?.id ?? editing?.id);
+  useEscape(actions.cancelReply, replyTo !== null);
+
+  function change(next: string) {
+    actions.type(next);
+    setMentioning(contact.isGroup === true && asksForMention(next));
+  }
+
+  function send() {
+    setMentioning(false);
+    void messageSender.handleSend();
+  }
+
+  /** While Chinese is being composed, Enter chooses a word. On touch screens it always breaks the line. */
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key === 'Tab' && isMentioning && !event.shiftKey) {
+      event.preventDefault();
+      frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
+    }
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (!hasKeyboard()) return;
+    event.preventDefault();
+    send();
+  }
+
+  /** The browser cuts a long text without a word, and the end of it lies out of sight. */
+  function onPaste({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) {
+    const { value, selectionStart, selectionEnd } = currentTarget;
+    const length = value.length - (selectionEnd - selectionStart) + clipboardData.getData('text').length;
+    if (length > maxLength) toast(t('sendErr.textCut', { n: maxLength }));
+  }
+
+  return (
+    <div ref={frame} className={styles.composer}>
+      {isMentioning && (
+        <MentionPopover
+          contact={contact}
+          onPick={(label) => {
+            actions.mention(label);
+            setMentioning(false);
+            field.current?.focus();
+          }}
+          onClose={() => setMentioning(false)}
+        />
+      )}
+      {replyTo && <ReplyBar replyTo={replyTo} onCancel={actions.cancelReply} />}
+      {editing && <EditBar message={editing} onCancel={actions.cancelEdit} />}
+      <div className={styles.row}>
+        {AttachButton && !contact.isAi && !isMuted && <AttachButton did={did} />}
+        <TextArea
+          ref={field}
+          className={styles.field}
+          label={placeholder}
+          hideLabel
+          placeholder={placeholder}
+          value={text}
+          onChange={change}
+          maxRows={4}
+          maxLength={maxLength}
+          disabled={isMuted}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+          onBlur={actions.pause}
+        />
+        {VoiceButton && !contact.isAi && !isMuted && !text.trim() ? (
+          <VoiceButton did={did} />
+        ) : (
+          <IconButton
+            label={t(editing ? 'common.save' : 'thread.send')}
+            variant={text.trim() ? 'primary' : 'plain'}
+            className={styles.send}
+            disabled={isMuted || !text.trim()}
+            // The field keeps the focus, and with it the keyboard on the screen.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={send}
+          >
+            {editing ? <Check size={22} /> : <SendHorizontal size={20} />}
+          </IconButton>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function useIsMuted(contact: Contact): boolean {
+  const groups = useApp((state) => state.groups);
+  const me = useApp((state) => state.myIdentity);
+  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
+  const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
+  useEffect(() => {
+    if (!isMuted) return;
+    const timer = setInterval(lookAgain, MUTE_CHECK_MS);
+    return () => clearInterval(timer);
+  }, [isMuted]);
+  return isMuted;
+}
+
+function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
+  const t = useT();
+  const isMutedForOthers = useApp((state) => findGroup(state.groups, did)?.muteAll === true);
+  if (isMuted) return t('group.muteAllActivePlaceholder');
+  if (isAi) return t('thread.composerAi');
+  return t('thread.composerShort') + (isMutedForOthers ? ` ${t('group.muteAllOwnerHint')}` : '');
+}
+
+/** With a keyboard one writes at once. `target` is the message that is answered or edited: beginning that is a wish to write. */
+function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
+  useEffect(() => {
+    if (hasKeyboard()) field.current?.focus({ preventScroll: true });
+  }, [field]);
+
+  // Letters, and what is pasted, are meant for the field unless something else waits for them: the key's own work then follows
+  // there. Messages wait for none, though a click leaves the focus with them.
+  useEffect(() => {
+    function onKeyDown({ key, ctrlKey, metaKey, altKey }: globalThis.KeyboardEvent) {
+      const isText = key.length === 1 && key !== ' ' && !altKey && (key === 'v' || !(ctrlKey || metaKey));
+      const { activeElement } = document;
+      const isFree = activeElement === document.body || activeElement?.closest('[role=log]');
+      if (isText && isFree) field.current?.focus({ preventScroll: true });
+    }
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, [field]);
+
+  useEffect(() => {
+    if (target === undefined) return;
+    const timer = setTimeout(() => {
+      const { current } = field;
+      current?.focus({ preventScroll: true });
+      // Writing goes on at the end, which may lie below what the field shows.
+      current?.scrollTo({ top: current.scrollHeight });
+    }, FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [target, field]);
+}

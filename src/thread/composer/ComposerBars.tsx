@@ -1,0 +1,51 @@
+import { Pencil, Reply, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { formatDisplayName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { messageContent } from '../../protocol/messageContent';
+import type { QuotedMessage } from '../../protocol/messageEnvelope';
+import { IconButton } from '../../ui';
+import styles from './ComposerBars.module.css';
+
+type BarProps = { icon: ReactNode; title: string; text: string; cancelLabel: string; onCancel(): void };
+
+const Bar = ({ icon, title, text, cancelLabel, onCancel }: BarProps) => (
+  <div className={styles.bar}>
+    <span className={styles.icon}>{icon}</span>
+    <p className={styles.text}>
+      <strong>{title}</strong>
+      <span>{text}</span>
+    </p>
+    <IconButton label={cancelLabel} onMouseDown={(event) => event.preventDefault()} onClick={onCancel}>
+      <X size={20} />
+    </IconButton>
+  </div>
+);
+
+export function ReplyBar({ replyTo, onCancel }: { replyTo: QuotedMessage; onCancel(): void }) {
+  const t = useT();
+  const name = formatDisplayName(replyTo.senderName, replyTo.senderDid);
+  return (
+    <Bar
+      icon={<Reply size={20} />}
+      title={t('thread.replyTo', { name })}
+      text={replyTo.text}
+      cancelLabel={t('thread.cancelReply')}
+      onCancel={onCancel}
+    />
+  );
+}
+
+export function EditBar({ message, onCancel }: { message: ChatMessage; onCancel(): void }) {
+  const t = useT();
+  return (
+    <Bar
+      icon={<Pencil size={18} />}
+      title={t('msg.editing')}
+      text={messageContent(message).body}
+      cancelLabel={t('msg.cancelEdit')}
+      onCancel={onCancel}
+    />
+  );
+}

@@ -1,0 +1,27 @@
+import { ChevronDown } from 'lucide-react';
+import { Haptics } from '../../device/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import styles from './JumpToLatest.module.css';
+
+const MAX_SHOWN = 99;
+
+/** Over the list while the reader is elsewhere. */
+export function JumpToLatest({ pendingBelow, onPress }: { pendingBelow: number; onPress(): void }) {
+  const t = useT();
+  const shown = pendingBelow > MAX_SHOWN ? `${MAX_SHOWN}+` : pendingBelow;
+  return (
+    <button
+      type="button"
+      className={styles.button}
+      data-new={pendingBelow > 0 || undefined}
+      aria-label={pendingBelow > 0 ? t('thread.jumpBottomPending', { n: pendingBelow }) : t('thread.jumpBottom')}
+      onClick={() => {
+        Haptics.light();
+        onPress();
+      }}
+    >
+      {pendingBelow > 0 && t('thread.newBelow', { n: shown })}
+      <ChevronDown size={22} aria-hidden="true" />
+    </button>
+  );
+}

@@ -1,0 +1,266 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { AppState } from '../../foundation/app';
+import type { ChatMessage } from '../../foundation/records';
+import { setLocale } from '../../foundation/translate';
+import { appendMessages } from '../../messaging/conversations';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
+
+const MINUTE = 60_000;
+const NOON = new Date(2026, 0, 5, 12).getTime();
+const mine = { isSelf: true } as const;
+/** A message every three minutes, so that each stands alone. */
+const many = Array.from({ length: 300 }, (_, i) => message(NOON + i * 3 * MINUTE, `number ${i}.`, i % 4 ? {} : mine));
+
+let root: Root;
+beforeEach(() => {
+  setLocale('en');
+  const element = document.createElement('div');
+  element.id = 'root';
+  root = createRoot(document.body.appendChild(element));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+function open(messages: readonly ChatMessage[], state: Partial<AppState> = {}, props = {}) {
+  const did = state.activeContactDid ?? BEA;
+  const fixture = createThreadFixture({ conversations: { [did]: messages }, ...state });
+  root.render(<ThreadFixture fixture={fixture} did={did} {...props} />);
+  const add = (...more: ChatMessage[]) => fixture.store.set('conversations', (all) => appendMessages(all, did, more));
+  return { ...fixture, add };
+}
+
+const list = () => page.getByRole('log').element() as HTMLElement;
+const row = ({ id }: ChatMessage) => list().querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
+const bubble = (of: ChatMessage) => row(of)!.querySelector<HTMLElement>('[data-bubble]')!;
+/** Every text on its own, in the order of reading. */
+function texts(): string[] {
+  const found = [];
+  const walker = document.createTreeWalker(list(), NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) found.push(walker.currentNode.textContent ?? '');
+  return found;
+}
+const isInView = (of: ChatMessage) => {
+  const [outer, inner] = [list().getBoundingClientRect(), row(of)?.getBoundingClientRect()];
+  return Boolean(inner && inner.top >= outer.top && inner.bottom <= outer.bottom);
+};
+const jumpButton = page.getByRole('button', { name: /Jump to latest/ });
+
+test('days, clusters, names, times and the line above the unread messages', async () => {
+  const day = (offset: number) => new Date(2026, 0, 5, 23, 58).getTime() + offset;
+  open(
+    [
+      message(day(0), 'one'),
+      message(day(MINUTE), 'two'),
+      message(day(3 * MINUTE), 'three'),
+      message(day(3.5 * MINUTE), 'four', { expireAt: Date.now() + 45_000 }),
+      message(day(4 * MINUTE), 'five'),
+      message(day(4.1 * MINUTE), '', { senderDid: CAL, recalled: true }),
+      message(day(4.2 * MINUTE), 'six', { senderDid: CAL }),
+      message(day(4.3 * MINUTE), 'seven', { ...mine, readByDids: [BEA, CAL] }),
+    ],
+    { activeContactDid: GROUP, unreadDividerId: day(3 * MINUTE) },
+  );
+  await expect.poll(() => texts().length).toBeGreaterThan(5);
+  const [today, next] = ['Jan 5', 'Jan 6'].map((date) => expect.stringMatching(`^(${date}.*|\\w{3}|Today|Yesterday)$`));
+  expect(texts().slice(2)).toEqual([
+    ...[today, 'B', 'Beatrice', 'one', 'two', '23:59'],
+    ...[
+      next,
+      'New messages',
+      'B',
+      'Beatrice',
+      'three',
+      'four',
+      '00:01',
+      expect.stringMatching(/^4\ds$/),
+      'five',
+      '00:02',
+    ],
+    ...['小雨 unsent a message', '小', '小雨', 'six', '00:02'],
+    ...['L', 'seven', '00:02', '✓✓', 'Read by 2'],
+  ]);
+});
+
+test('nothing that a peer writes becomes markup', async () => {
+  open([message(NOON, '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).')]);
+  await expect.element(page.getByText('<img src=x onerror=alert(1)> javascript:alert(1) (')).toBeVisible();
+  const links = [...list().querySelectorAll('a')].map(({ href, target, rel }) => [href, target, rel]);
+  expect(links).toEqual(Array(2).fill(['http://example.com/a', '_blank', 'noopener noreferrer']));
+  await expect.element(page.getByRole('link').last()).toHaveTextContent('example.com/aOpen link');
+  expect(list().querySelector('img')).toBeNull();
+});
+
+test('the reader stays at the end, or where they are while messages come, and sees how many', async () => {
+  const { add } = open(many);
+  await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
+  // A few screens are drawn, not the whole thread.
+  expect(list().querySelectorAll('[data-msg-id]').length).toBeLessThan(150);
+
+  const next = (i: number, more = {}) => message(many.at(-1)!.id + i * MINUTE, `later ${i}`, more);
+  add(next(1));
+  await expect.poll(() => isInView(next(1))).toBe(true);
+  await expect.element(jumpButton).not.toBeInTheDocument();
+
+  // A keyboard comes, and covers nothing of what stood above the composer.
+  list().scrollTop = -20;
+  document.getElementById('root')!.style.height = '300px';
+  await new Promise(requestAnimationFrame);
+  expect(list().scrollTop).toBe(-20);
+
+  list().scrollTop = -1_500;
+  await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
+  const seen = many.findLast(isInView)!;
+  const before = row(seen)!.getBoundingClientRect().top;
+  add(...Array.from({ length: 150 }, (_, i) => next(i + 2)));
+  await expect.element(jumpButton).toHaveAccessibleName('Jump to latest (150 new)');
+  await expect.element(jumpButton).toHaveTextContent('99+ new');
+  await new Promise(requestAnimationFrame);
+  expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
+
+  await jumpButton.click();
+  await expect.poll(() => isInView(next(151))).toBe(true);
+  await expect.element(jumpButton).not.toBeInTheDocument();
+
+  list().scrollTop = -1_500;
+  await expect.element(jumpButton).toBeVisible();
+  add(next(200, mine));
+  await expect.poll(() => isInView(next(200, mine))).toBe(true);
+});
+
+test('a jump ends at its message, though rows are drawn on the way, and lets the reader go back at once', async () => {
+  const { store } = open(many);
+  const goal = many.at(-20)!;
+  await expect.element(page.getByText('number 299.')).toBeVisible();
+  const drawn = list().querySelectorAll('[data-msg-id]').length;
+  store.set('focusMsgId', goal.id);
+  await expect.poll(() => list().querySelectorAll('[data-msg-id]').length).toBeGreaterThan(drawn);
+  await Promise.all(
+    list()
+      .firstElementChild!.getAnimations()
+      .map(({ finished }) => finished),
+  );
+  expect(isInView(goal)).toBe(true);
+  await jumpButton.click();
+  await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
+});
+
+test('scrolling up reaches the beginning', async () => {
+  const [first] = open(many.slice(0, 100)).store.get().conversations[BEA]!;
+  await expect.element(page.getByText('number 99.')).toBeVisible();
+  const up = () => {
+    list().scrollTop = -list().scrollHeight;
+    return isInView(first!);
+  };
+  await expect.poll(up, { interval: 20, timeout: 10_000 }).toBe(true);
+  await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
+});
+
+test('a thread opens at the message that is asked for, and is whole around it', async () => {
+  const { add } = open(many, { focusMsgId: many[40]!.id });
+  await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);
+  expect(row(many[40]!)!.dataset.focused).toBe('true');
+  expect(row(many.at(-1)!)).toBeNull();
+
+  const last = message(many.at(-1)!.id + MINUTE, 'the last one');
+  add(last);
+  await expect.element(jumpButton).toHaveAccessibleName('Jump to latest (1 new)');
+  const down = () => {
+    list().scrollTop += 400;
+    return isInView(many[80]!);
+  };
+  await expect.poll(down, { interval: 20, timeout: 10_000 }).toBe(true);
+  expect(row(last)).toBeNull();
+  await jumpButton.click();
+  await expect.poll(() => row(last) && isInView(last)).toBe(true);
+  await expect.element(jumpButton).not.toBeInTheDocument();
+});
+
+test('a search may lead to a notice, which is no bubble', async () => {
+  const notice = { ...many[40]!, isSystem: true };
+  open(many.with(40, notice), { focusMsgId: notice.id });
+  await expect.poll(() => row(notice) && isInView(notice)).toBe(true);
+});
+
+test('arrows go through the messages and their buttons; Enter opens the menu', async () => {
+  const [first, second, third] = [
+    message(NOON, 'first'),
+    message(
+      NOON + 5 * MINUTE,
+      encodeRichMessage({ body: 'second', reply: { id: NOON, senderDid: ME, senderName: 'Lin', text: 'first' } }),
+    ),
+    message(NOON + 9 * MINUTE, '', { ...mine, recalled: true, recalledText: '__hv:msg:v1:{"b":"hello"}' }),
+  ] as const;
+  const { calls } = open([first, second, third]);
+  await expect.element(page.getByText('second')).toBeVisible();
+  list().focus();
+  await userEvent.keyboard('{ArrowUp}{Enter}{ArrowUp}{ArrowUp}{Enter}{ArrowDown}{ArrowRight}{Enter}');
+  expect(calls).toEqual([
+    ['menu', second.id],
+    ['menu', first.id],
+  ]);
+  expect(document.activeElement?.textContent).toBe('Linfirst');
+  await expect.poll(() => row(first)!.dataset.focused).toBe('true');
+
+  await page.getByRole('button', { name: 'Re-edit' }).click();
+  expect(calls.at(-1)).toEqual(['reEdit', 'hello']);
+});
+
+test('a press means the row while messages are being selected', async () => {
+  const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE, 'text')];
+  const { calls } = open(both, {}, { selectedMsgIds: new Set() });
+  await page.getByRole('link').click();
+  const checks = () =>
+    page
+      .getByRole('checkbox')
+      .elements()
+      .map((check) => check.ariaChecked === 'true');
+  await expect.poll(checks).toEqual([true, false]);
+  row(both[1]!)!.focus();
+  await userEvent.keyboard(' ');
+  await expect.poll(checks).toEqual([true, true]);
+  expect(calls).toEqual([]);
+});
+
+test('fingers and mouse reach the message, and what a bubble has opened keeps its taps', async () => {
+  const peer = message(NOON, 'hello', { reactions: [{ emoji: '👍', dids: [ME, BEA] }] });
+  const { calls } = open([peer]);
+  await expect.element(page.getByText('hello')).toBeVisible();
+  const touch = (type: string, x: number) => {
+    const touches =
+      type === 'touchend' ? [] : [new Touch({ identifier: 1, target: bubble(peer), clientX: x, clientY: 50 })];
+    bubble(peer).dispatchEvent(new TouchEvent(type, { bubbles: true, cancelable: true, touches }));
+  };
+  touch('touchstart', 50);
+  touch('touchmove', 120);
+  expect(bubble(peer).style.transform).toBe('translateX(39.76px)');
+  touch('touchend', 0);
+  expect(bubble(peer).style.transform).toBe('');
+  await userEvent.dblClick(page.getByText('hello'));
+  await page.getByText('hello').click({ button: 'right' });
+  await page.getByRole('button', { name: '👍 2' }).dblClick();
+  expect(calls.splice(0)).toEqual([
+    ['reply', peer.id],
+    ['quickReact', peer.id],
+    ['menu', peer.id],
+    ['react', BEA, peer.id, '👍'],
+    ['react', BEA, peer.id, '👍'],
+  ]);
+
+  const add = page.getByRole('button', { name: 'Add reaction' });
+  await add.click();
+  await page.getByRole('button', { name: 'More Emojis' }).click();
+  await page.getByRole('button', { name: '🎯' }).click();
+  expect(calls).toEqual([['react', BEA, peer.id, '🎯']]);
+  const picker = page.getByRole('dialog', { name: 'Add reaction' });
+  await expect.element(picker).not.toBeInTheDocument();
+  await add.click();
+  await expect.element(picker).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(picker).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(add.element());
+});

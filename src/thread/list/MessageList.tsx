@@ -1,0 +1,173 @@
+/** The reading half of an open thread: everything between its header and the composer. */
+import { type MouseEvent, memo, useCallback, useMemo, useRef, useState } from 'react';
+import { useApp, useServices } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import { messagesOf } from '../../messaging/conversations';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { messageContent } from '../../protocol/messageContent';
+import { classes, Spinner } from '../../ui';
+import { MessageRow } from '../row/MessageRow';
+import { rowPlacement } from '../row/rowPlacement';
+import { ThreadSceneProvider, useNewThreadScene, useThreadScene } from '../row/threadScene';
+import { JumpToLatest } from './JumpToLatest';
+import { KeepPlace } from './KeepPlace';
+import styles from './MessageList.module.css';
+import { AssuranceCard, EmptyThread } from './ThreadBeginning';
+import { useBubbleGestures } from './useBubbleGestures';
+import { useDrawnMessages } from './useDrawnMessages';
+import { useFocusedMessage } from './useFocusedMessage';
+import { useRowActions } from './useRowActions';
+import { useRowKeys } from './useRowKeys';
+import { useThreadScroll } from './useThreadScroll';
+
+export type MessageListProps = {
+  /** The open thread. Everything else about it comes from the store. */
+  did: Did;
+  /** Null outside selection mode. */
+  selectedMsgIds: ReadonlySet<MessageId> | null;
+  onToggleSelect(msgId: MessageId): void;
+  /** Marked wherever it stands in a message. */
+  searchQuery?: string;
+  /** Puts "@name" into the composer. */
+  onMentionPeer(name: string): void;
+  /** Puts the text of a message that was unsent back into the composer. */
+  onReEdit(text: string): void;
+  isAiThinking?: boolean;
+  /** Their buttons are not drawn while these are missing. */
+  onSyncGroupKey?(groupId: GroupId): void;
+  onOpenGroupReadReceipt?(message: ChatMessage): void;
+};
+
+/** The messages of the open thread, newest at the bottom. */
+export const MessageList = memo(function MessageList(props: MessageListProps) {
+  // Each thread begins anew: at its end, and with nothing below.
+  return <OpenThread key={normalizeDid(props.did)} {...props} />;
+});
+
+function OpenThread(props: MessageListProps) {
+  const { did, selectedMsgIds, searchQuery = '', isAiThinking } = props;
+  const t = useT();
+  const { messageActions } = useServices();
+  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const unreadDividerId = useApp((state) => state.unreadDividerId);
+  const sendError = useApp((state) => state.sendError);
+  const focusMsgId = useApp((state) => state.focusMsgId);
+  const actions = useRowActions(did, props);
+  const scene = useNewThreadScene(did, actions);
+
+  const scroller = useRef<HTMLDivElement>(null);
+  const { first, end, drawAround, drawNewest, drawMoreAhead } = useDrawnMessages(scroller, messages, focusMsgId);
+  const hasEnd = end === messages.length;
+  const scroll = useThreadScroll({ scroller, messages, hasEnd, drawNewest });
+  useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround });
+
+  const latest = useRef({ messages, selectedMsgIds, onToggleSelect: props.onToggleSelect });
+  latest.current = { messages, selectedMsgIds, onToggleSelect: props.onToggleSelect };
+  const isSelecting = selectedMsgIds !== null;
+
+  const find = useCallback((id: MessageId) => latest.current.messages.find((message) => message.id === id), []);
+  const gestures = useBubbleGestures(
+    useMemo(
+      () => ({
+        find,
+        openMenu: (message: ChatMessage) => messageActions.openMessageMenu(message, did),
+        react: (message: ChatMessage, bubble: HTMLElement) => messageActions.quickReactOnBubble(message, bubble),
+        reply: (message: ChatMessage) => messageActions.beginReplyToMsg(message, did),
+      }),
+      [find, messageActions, did],
+    ),
+  );
+  const press = useCallback(
+    (row: HTMLElement) => {
+      const message = find(idOf(row));
+      if (!message) return;
+      if (latest.current.selectedMsgIds) latest.current.onToggleSelect(message.id);
+      else messageActions.openMessageMenu(message, did);
+    },
+    [find, messageActions, did],
+  );
+  const onKeyDown = useRowKeys({ scroller, press });
+
+  /** While messages are being selected, a press anywhere on a row means the row. */
+  function selectInstead(event: MouseEvent) {
+    const { target, currentTarget } = event;
+    if (!(target instanceof Element) || !currentTarget.contains(target)) return;
+    const row = target.closest<HTMLElement>('[data-msg-id][tabindex]');
+    if (!row) return;
+    event.preventDefault();
+    event.stopPropagation();
+    press(row);
+  }
+
+  const wanted = searchQuery.trim().toLowerCase();
+  return (
+    <ThreadSceneProvider value={scene}>
+      <div className={styles.list}>
+        <div
+          ref={scroller}
+          role="log"
+          aria-live="off"
+          aria-label={t('chats.messagesHit')}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys go through the messages from here
+          tabIndex={0}
+          className={styles.scroller}
+          onScroll={() => {
+            scroll.onMsgsScroll();
+            drawMoreAhead();
+          }}
+          onKeyDown={onKeyDown}
+          {...(isSelecting ? { onClickCapture: selectInstead } : gestures)}
+        >
+          <KeepPlace scroller={scroller} isAtBottom={scroll.isAtBottom}>
+            <div className={classes(styles.content, !messages.length && styles.empty)}>
+              {first === 0 && !scene.contact.isAi && <AssuranceCard />}
+              {messages.length === 0 && <EmptyThread />}
+              {messages.slice(first, end).map((message, index) => (
+                <MessageRow
+                  key={message.id}
+                  message={message}
+                  {...rowPlacement(messages, first + index)}
+                  startsUnread={message.id === unreadDividerId}
+                  isFocused={message.id === focusMsgId}
+                  isSelected={selectedMsgIds?.has(message.id)}
+                  query={wanted && messageContent(message).body.toLowerCase().includes(wanted) ? wanted : ''}
+                />
+              ))}
+              {hasEnd && isAiThinking && (
+                <p className={styles.thinking}>
+                  <Spinner size={16} />
+                  {t('thread.aiThinking')}
+                </p>
+              )}
+              {hasEnd && sendError && (
+                <p role="alert" className={styles.error}>
+                  {sendError}
+                </p>
+              )}
+            </div>
+          </KeepPlace>
+        </div>
+        <NewestAloud messages={messages} />
+        {scroll.showJumpBottom && (
+          <JumpToLatest pendingBelow={scroll.pendingBelow} onPress={() => scroll.scrollMsgsToBottom(true)} />
+        )}
+      </div>
+    </ThreadSceneProvider>
+  );
+}
+
+/** Tells a screen reader what comes in. The list itself stays silent, since older messages are added to it, too. */
+function NewestAloud({ messages }: { messages: readonly ChatMessage[] }) {
+  const { contact, contacts, me } = useThreadScene();
+  const [lastId] = useState(messages.at(-1)?.id ?? 0);
+  const newest = messages.findLast(({ isSelf }) => !isSelf);
+  return (
+    <p className="visually-hidden" aria-live="polite">
+      {newest && newest.id > lastId && messagePreviewText(newest, { isGroup: contact.isGroup, contacts, me })}
+    </p>
+  );
+}
+
+const idOf = (row: HTMLElement): MessageId => Number(row.dataset.msgId);

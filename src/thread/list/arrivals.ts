@@ -1,0 +1,9 @@
+import type { ChatMessage } from '../../foundation/records';
+
+/** The messages that `now` has and `before` had not, without older ones that were only loaded again. */
+export function arrivals(before: readonly ChatMessage[], now: readonly ChatMessage[]): readonly ChatMessage[] {
+  if (before === now) return [];
+  const known = new Set(before.map(({ id }) => id));
+  const oldestId = before[0]?.id ?? 0;
+  return now.filter(({ id }) => id > oldestId && !known.has(id));
+}

@@ -1,0 +1,36 @@
+import { useMemo, useRef } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useServices, useStore } from '../../foundation/app';
+import type { Did } from '../../foundation/records';
+import { handleResetSession } from '../../messaging/receiving/handleResetSession';
+import type { RowActions } from '../row/threadScene';
+import type { MessageListProps } from './MessageList';
+
+/** The same object for as long as the thread is open, whatever functions the screen around it hands in. */
+export function useRowActions(did: Did, props: MessageListProps): RowActions {
+  const store = useStore();
+  const services = useServices();
+  const latest = useRef(props);
+  latest.current = props;
+  const hasGroupKeys = Boolean(props.onSyncGroupKey);
+  const hasReceipts = Boolean(props.onOpenGroupReadReceipt);
+
+  return useMemo<RowActions>(
+    () => ({
+      react: (message, emoji) => void services.messageActions.sendReaction(did, message.id, emoji),
+      jumpTo: (msgId) => services.messageActions.jumpToMessage(msgId),
+      resend: (message) => void services.messageSender.handleResend(message),
+      resetSession: (peerDid) =>
+        void handleResetSession(services, peerDid).then((problem) => store.set('sendError', problem)),
+      showSafety: (peerDid) => store.set('showSafetyFor', peerDid),
+      mention(name) {
+        Haptics.trigger('light');
+        latest.current.onMentionPeer(name);
+      },
+      reEdit: (text) => latest.current.onReEdit(text),
+      syncGroupKey: hasGroupKeys ? (groupId) => latest.current.onSyncGroupKey?.(groupId) : undefined,
+      openReadReceipts: hasReceipts ? (message) => latest.current.onOpenGroupReadReceipt?.(message) : undefined,
+    }),
+    [store, services, did, hasGroupKeys, hasReceipts],
+  );
+}

@@ -1,0 +1,112 @@
+import { Flame, Lock } from 'lucide-react';
+import { useState } from 'react';
+import { sharedNow } from '../../foundation/clock';
+import { getCountdownInfo } from '../../foundation/expiry';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, MessageStatus } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { classes } from '../../ui';
+import { useNow } from '../../ui/useNow';
+import styles from './BubbleMeta.module.css';
+import { EditHistory } from './EditHistory';
+import { MessageCryptoInspector } from './MessageCryptoInspector';
+import { useThreadScene } from './threadScene';
+
+/** The small print of a bubble: edited, time, protection, what is left of it, and how far it got. */
+export function BubbleMeta({ message }: { message: ChatMessage }) {
+  const t = useT();
+  const { contact } = useThreadScene();
+  const [isInspected, setIsInspected] = useState(false);
+  return (
+    <span className={styles.meta}>
+      {message.isEdited && <EditHistory message={message} />}
+      <span>{message.time}</span>
+      {!contact.isAi && (
+        <button
+          type="button"
+          className={styles.button}
+          title={t('cryptoInspector.inspectBtn')}
+          aria-label={t('cryptoInspector.inspectBtn')}
+          tabIndex={-1}
+          onClick={() => setIsInspected(true)}
+        >
+          <Lock size={11} strokeWidth={2.5} aria-hidden="true" />
+        </button>
+      )}
+      {message.expireAt !== undefined && <BurnCountdownBadge expireAt={message.expireAt} />}
+      {message.isSelf && (contact.isGroup ? <GroupReadCount message={message} /> : <Ticks status={message.status} />)}
+      {isInspected && <MessageCryptoInspector message={message} onClose={() => setIsInspected(false)} />}
+    </span>
+  );
+}
+
+/** The only part of a row that follows the clock. */
+function BurnCountdownBadge({ expireAt }: { expireAt: number }) {
+  const t = useT();
+  useNow();
+  const { remainingSec, label, level } = getCountdownInfo(expireAt, sharedNow());
+  if (remainingSec <= 0) return null;
+  const hint = `${t('thread.expireBoth')} (${remainingSec}s)`;
+  return (
+    <span
+      role="img"
+      className={styles.countdown}
+      data-level={level}
+      data-last={remainingSec <= 5 || undefined}
+      title={hint}
+      aria-label={hint}
+    >
+      <Flame size={11} strokeWidth={2.5} aria-hidden="true" />
+      {label}
+    </span>
+  );
+}
+
+const TICKS: Record<MessageStatus, { mark: string; key: TextKey }> = {
+  read: { mark: '✓✓', key: 'thread.tickRead' },
+  delivered: { mark: '✓✓', key: 'thread.tickDelivered' },
+  sent: { mark: '✓', key: 'thread.tickSent' },
+  sending: { mark: '…', key: 'thread.tickSending' },
+  failed: { mark: '!', key: 'thread.tickFailed' },
+};
+
+function Ticks({ status }: Pick<ChatMessage, 'status'>) {
+  const t = useT();
+  if (!status) return null;
+  const { mark, key } = TICKS[status] ?? TICKS.sending;
+  return (
+    <span role="img" className={styles.ticks} data-status={status} title={t(key)} aria-label={t(key)}>
+      {mark}
+    </span>
+  );
+}
+
+function GroupReadCount({ message }: { message: ChatMessage }) {
+  const t = useT();
+  const { openReadReceipts } = useThreadScene().actions;
+  const readers = message.readByDids?.length ?? 0;
+  const text = readers ? t('thread.groupReadCount', { n: readers }) : t('thread.groupUnreadAll');
+  const content = (
+    <>
+      {readers > 0 && (
+        <span className={styles.ticks} data-status="read" aria-hidden="true">
+          ✓✓
+        </span>
+      )}
+      {text}
+    </>
+  );
+  return openReadReceipts ? (
+    <button
+      type="button"
+      className={classes(styles.button, styles.readers)}
+      title={text}
+      tabIndex={-1}
+      onClick={() => openReadReceipts(message)}
+    >
+      {content}
+    </button>
+  ) : (
+    <span className={styles.readers}>{content}</span>
+  );
+}

@@ -1,0 +1,49 @@
+import type { ComponentType } from 'react';
+import { formatDisplayName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { systemMessageText } from '../../messaging/wording/systemMessageText';
+import { messageContent } from '../../protocol/messageContent';
+import type { QuotedMessage } from '../../protocol/messageEnvelope';
+import { type BodyProps, bodyRenderers, specialBody } from './bodyRenderers';
+import styles from './MessageBody.module.css';
+import { TextBubble } from './TextBubble';
+import { useThreadScene } from './threadScene';
+
+/** What a bubble says. `query` is marked in texts. */
+export function MessageBody({ message, query }: { message: ChatMessage; query: string }) {
+  const t = useT();
+  const { contact, contacts, me } = useThreadScene();
+  const content = messageContent(message);
+  const reader = { isGroup: contact.isGroup, contacts, me };
+  if (content.control) return <span className={styles.text}>{systemMessageText(message, reader)}</span>;
+
+  const special = specialBody(content);
+  const Renderer = special && (bodyRenderers[special.type] as ComponentType<BodyProps> | undefined);
+  return (
+    <>
+      {content.forward && (
+        <span className={styles.forward}>
+          {t('bubble.forwardFrom', { name: formatDisplayName(content.forward.senderName) })}
+        </span>
+      )}
+      {content.reply && <Quote reply={content.reply} />}
+      {special && Renderer ? (
+        <Renderer body={special} message={message} />
+      ) : (
+        <TextBubble text={special ? messagePreviewText(message, reader) : content.body} query={query} />
+      )}
+    </>
+  );
+}
+
+function Quote({ reply }: { reply: QuotedMessage }) {
+  const { actions } = useThreadScene();
+  return (
+    <button type="button" className={styles.quote} tabIndex={-1} onClick={() => actions.jumpTo(reply.id)}>
+      <span className={styles.quoted}>{formatDisplayName(reply.senderName, reply.senderDid)}</span>
+      <span className={styles.quotedText}>{reply.text || '…'}</span>
+    </button>
+  );
+}

@@ -1,0 +1,98 @@
+import { CalendarClock, Cpu, Flame, KeyRound, Lock, ShieldAlert, ShieldCheck } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useApp } from '../../foundation/app';
+import { contactDisplayName } from '../../foundation/displayNames';
+import { useLocale } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { verifiedRecordFor } from '../../messaging/stored/contactStore';
+import { Button, Dialog, Tag, useCloseLayer } from '../../ui';
+import styles from './MessageCryptoInspector.module.css';
+import { messageProtection } from './messageProtection';
+import { useThreadScene } from './threadScene';
+
+type Props = { message: ChatMessage; onClose(): void };
+
+/** How one message was protected: only what was checked for it. */
+export function MessageCryptoInspector({ message, onClose }: Props) {
+  const { t, locale } = useLocale();
+  const { contact } = useThreadScene();
+  const { key, suite } = messageProtection(message, contact.isGroup);
+  // In a group the safety number is that of the sender; nobody compares one with themselves.
+  const peerDid = contact.isGroup ? message.senderDid : contact.did;
+  const verified = useApp((state) => verifiedRecordFor(state.verifiedPeers, peerDid));
+  const dateText = (ms: number, options: Intl.DateTimeFormatOptions) =>
+    new Date(ms).toLocaleString(locale === 'zh' ? 'zh-CN' : 'en-US', options);
+
+  return (
+    <Dialog
+      title={
+        <span className={styles.title}>
+          <Lock size={18} aria-hidden="true" />
+          {t('cryptoInspector.title')}
+        </span>
+      }
+      actions={<CloseButton label={t('common.close')} />}
+      onClose={onClose}
+    >
+      <div className={styles.status} data-safe={Boolean(suite)}>
+        <span>
+          <strong>{t(suite ? 'cryptoInspector.pfsGuaranteed' : key)}</strong>
+          <span className={styles.peer}>{`${t('cryptoInspector.peer')}: ${contactDisplayName(contact)}`}</span>
+        </span>
+        <Tag tone={suite ? 'success' : 'warning'}>
+          {t(suite ? 'cryptoInspector.guarded' : 'cryptoInspector.attention')}
+        </Tag>
+      </div>
+      <dl className={styles.facts}>
+        {suite && (
+          <>
+            <Fact icon={<KeyRound size={18} />} title={t('cryptoInspector.ratchetEpoch')} detail={t(key)} />
+            <Fact icon={<Cpu size={18} />} title={t('cryptoInspector.cipherSuite')} detail={suite} />
+          </>
+        )}
+        {!(contact.isGroup && message.isSelf) && (
+          <Fact
+            icon={verified ? <ShieldCheck size={18} /> : <ShieldAlert size={18} />}
+            title={t('safety.title')}
+            detail={
+              verified
+                ? t('cryptoInspector.verifiedOn', { date: dateText(verified.verifiedAt, { dateStyle: 'medium' }) })
+                : t('cryptoInspector.notVerified')
+            }
+          />
+        )}
+        {message.expireAt === undefined ? (
+          <Fact
+            icon={<CalendarClock size={18} />}
+            title={t('cryptoInspector.burnInactive')}
+            detail={t('cryptoInspector.noExpiry')}
+          />
+        ) : (
+          <Fact
+            icon={<Flame size={18} />}
+            title={t('cryptoInspector.burnActive')}
+            detail={t('cryptoInspector.expiresOn', {
+              time: dateText(message.expireAt, { dateStyle: 'medium', timeStyle: 'medium' }),
+            })}
+          />
+        )}
+      </dl>
+    </Dialog>
+  );
+}
+
+function Fact({ icon, title, detail }: { icon: ReactNode; title: string; detail: string }) {
+  return (
+    <div>
+      <dt>
+        {icon}
+        {title}
+      </dt>
+      <dd>{detail}</dd>
+    </div>
+  );
+}
+
+function CloseButton({ label }: { label: string }) {
+  return <Button onClick={useCloseLayer()}>{label}</Button>;
+}

@@ -1,0 +1,63 @@
+/** The sender's picture beside the first bubble of a cluster, and the name above it. In a group both mention the sender. */
+import { Sparkles } from 'lucide-react';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { Avatar, useAvatarPhoto } from '../../ui';
+import styles from './SenderSlots.module.css';
+import { senderVisualFor } from './senderVisual';
+import { useThreadScene } from './threadScene';
+
+const MESSAGE_AVATAR_SIZE = 34;
+
+function useSender(message: ChatMessage) {
+  const t = useT();
+  const scene = useThreadScene();
+  const visual = senderVisualFor(message, scene);
+  const canMention = scene.contact.isGroup && !message.isSelf && !message.isAi;
+  return {
+    visual,
+    mention: canMention && {
+      title: t('thread.tapAvatarToMention'),
+      tabIndex: -1,
+      onClick: () => scene.actions.mention(visual.name),
+    },
+  };
+}
+
+export function SenderAvatarSlot({ message }: { message: ChatMessage }) {
+  const { visual, mention } = useSender(message);
+  const avatar = (
+    <Avatar
+      name={visual.name}
+      seed={message.senderDid}
+      src={useAvatarPhoto(visual.avatarRef)}
+      emoji={visual.emoji}
+      size={MESSAGE_AVATAR_SIZE}
+    />
+  );
+  return mention ? (
+    <button type="button" className={styles.slot} aria-label={`${mention.title}: ${visual.name}`} {...mention}>
+      {avatar}
+    </button>
+  ) : (
+    <span className={styles.slot}>{avatar}</span>
+  );
+}
+
+export function SenderLabel({ message }: { message: ChatMessage }) {
+  const { visual, mention } = useSender(message);
+  if (message.isAi)
+    return (
+      <span className={styles.assistant}>
+        <Sparkles size={12} aria-hidden="true" />
+        {message.sender}
+      </span>
+    );
+  return mention ? (
+    <button type="button" className={styles.label} {...mention}>
+      {visual.name}
+    </button>
+  ) : (
+    <span className={styles.label}>{visual.name}</span>
+  );
+}

@@ -1,0 +1,77 @@
+import type { ReactNode } from 'react';
+import { useApp } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { type TextParams, translate } from '../../foundation/translate';
+import { verifiedRecordFor } from '../../messaging/stored/contactStore';
+import { recalledNoticeText, systemMessageText } from '../../messaging/wording/systemMessageText';
+import { messageContent } from '../../protocol/messageContent';
+import type { RedPacketClaimBody } from '../../protocol/structuredBody';
+import { classes } from '../../ui';
+import styles from './SystemRow.module.css';
+import { useThreadScene } from './threadScene';
+
+type Props = { message: ChatMessage; isFocused: boolean };
+
+/** What happened, in one line in the middle. A search may lead there. */
+export const SystemRow = ({ message, isFocused }: Props) => (
+  <div className={styles.row} data-msg-id={message.id} data-focused={isFocused || undefined}>
+    <Line message={message} />
+  </div>
+);
+
+/** Nothing for signals that are no news. */
+function Line({ message }: Pick<Props, 'message'>) {
+  const { contact, contacts, me } = useThreadScene();
+  const { card } = messageContent(message);
+  if (message.isSystem) {
+    const text = systemMessageText(message, { isGroup: contact.isGroup, contacts, me });
+    if (!text) return null;
+    return message.needsSafetyCheck ? <SafetyNotice message={message} text={text} /> : <Notice>{text}</Notice>;
+  }
+  if (card?.type === 'red_packet_claim_v1') return <Notice>🧧 {claimText(card, me?.did)}</Notice>;
+  return <RecalledNotice message={message} />;
+}
+
+const Notice = ({ warns, children }: { warns?: boolean; children: ReactNode }) => (
+  <p className={classes(styles.notice, warns && styles.warning)}>{children}</p>
+);
+
+function SafetyNotice({ message, text }: { message: ChatMessage; text: string }) {
+  const t = useT();
+  const { actions } = useThreadScene();
+  const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, message.senderDid)));
+  return (
+    <Notice warns>
+      {text}
+      {!isVerified && (
+        <button type="button" className={styles.action} onClick={() => actions.showSafety(message.senderDid)}>
+          {t('thread.verifyNow')}
+        </button>
+      )}
+    </Notice>
+  );
+}
+
+function RecalledNotice({ message }: { message: ChatMessage }) {
+  const t = useT();
+  const { contacts, me, actions } = useThreadScene();
+  const { body, media, pendingMedia, card } = messageContent({ text: (message.isSelf && message.recalledText) || '' });
+  const isText = !media && !pendingMedia && !card;
+  return (
+    <Notice>
+      {recalledNoticeText(message, contacts, me)}
+      {body && isText && (
+        <button type="button" className={styles.action} onClick={() => actions.reEdit(body)}>
+          {t('msg.reEdit')}
+        </button>
+      )}
+    </Notice>
+  );
+}
+
+function claimText({ senderDid, senderName, claimerDid, claimerName }: RedPacketClaimBody, myDid?: string): string {
+  const names: TextParams = { sender: senderName, claimer: claimerName };
+  if (claimerDid === myDid) return translate('redPacket.sysClaimedByMe', names);
+  return translate(senderDid === myDid ? 'redPacket.sysClaimedMine' : 'redPacket.sysClaimedOther', names);
+}

@@ -1,0 +1,92 @@
+import { Link } from 'lucide-react';
+import { type MouseEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useT } from '../../foundation/LocaleProvider';
+import { Highlight } from '../../ui';
+import { firstHttpLink, linkDisplayParts, readableLink } from './splitLinks';
+import { isOnlyEmoji, type RichToken, splitRichText } from './splitRichText';
+import styles from './TextBubble.module.css';
+import { useThreadScene } from './threadScene';
+
+/** Opens beside the app, and learns nothing of it. */
+const OPENED = { target: '_blank', rel: 'noopener noreferrer', referrerPolicy: 'no-referrer', tabIndex: -1 } as const;
+
+/** More is drawn only on demand, or one endless message could hold up the whole thread. */
+const MAX_LENGTH = 4_000;
+
+/** A text with its links, mentions and code, and a card for the first link. */
+export function TextBubble({ text: whole, query }: { text: string; query: string }) {
+  const t = useT();
+  const { mentions } = useThreadScene();
+  const [showsAll, setShowsAll] = useState(false);
+  const isCut = whole.length > MAX_LENGTH && !showsAll;
+  const text = isCut ? `${whole.slice(0, MAX_LENGTH)}…` : whole;
+  const link = firstHttpLink(text);
+
+  /** Reading goes on where the text was cut, though the list grows upwards. */
+  function showAll({ currentTarget }: MouseEvent) {
+    const row = currentTarget.closest('[data-msg-id]')!;
+    const before = row.clientHeight;
+    flushSync(() => setShowsAll(true));
+    row.closest('[role=log]')!.scrollTop -= row.clientHeight - before;
+  }
+
+  return (
+    <>
+      {/* A card says it all when there is nothing but the link. */}
+      {text.trim() !== link && (
+        <span className={isOnlyEmoji(text) ? styles.emoji : styles.text} dir="auto">
+          {splitRichText(text, mentions).map((token, index) => (
+            <Token key={index} token={token} query={query} />
+          ))}
+        </span>
+      )}
+      {isCut && (
+        <button type="button" className={styles.more} tabIndex={-1} onClick={showAll}>
+          {t('chats.viewAll')}
+        </button>
+      )}
+      {link && <LinkCard link={link} />}
+    </>
+  );
+}
+
+function Token({ token, query }: { token: RichToken; query: string }) {
+  const shown = token.type === 'link' ? readableLink(token.value) : token.value;
+  const marked = query ? <Highlight text={shown} query={query} /> : shown;
+  switch (token.type) {
+    case 'text':
+      return marked;
+    case 'link':
+      return (
+        <a href={token.value} {...OPENED} className={styles.link}>
+          {marked}
+        </a>
+      );
+    case 'mention':
+      return (
+        <span className={styles.mention} data-whom={token.whom}>
+          {marked}
+        </span>
+      );
+    case 'code':
+      return <code className={styles.code}>{marked}</code>;
+    case 'codeBlock':
+      return <code className={styles.codeBlock}>{marked}</code>;
+  }
+}
+
+function LinkCard({ link }: { link: string }) {
+  const t = useT();
+  const { host, path } = linkDisplayParts(link);
+  return (
+    <a href={link} {...OPENED} className={styles.card}>
+      <span className={styles.host}>{host}</span>
+      <span className={styles.path}>{path || '/'}</span>
+      <span className={styles.open}>
+        <Link size={14} aria-hidden="true" />
+        {t('bubble.openLink')}
+      </span>
+    </a>
+  );
+}

@@ -1,0 +1,241 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import type { ChatMessage, Contact } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { setLocale, translate } from '../../foundation/translate';
+import { selectWaiting } from '../../messaging/selectWaiting';
+import type { Delivery } from '../../messaging/sending/messageOutbox';
+import type { Draft, SendOutcome } from '../../messaging/sending/messageSender';
+import { emptyComposer } from '../../messaging/state';
+import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
+import { messageContent } from '../../protocol/messageContent';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { createMessageActions } from './messageActions';
+
+beforeEach(() => setLocale('en'));
+
+const mine = { isSelf: true, status: 'sent' } as const;
+const own = (text = 'helo', more: Partial<ChatMessage> = {}) =>
+  message(T, encodeRichMessage({ body: text, id: T }), { ...mine, ...more });
+
+function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
+  const store = messagingStore({
+    contacts: [
+      person(BEA, 'Bea'),
+      person(CAL, 'Cal'),
+      person(GROUP, 'Hikers', { isGroup: true, memberDids: [ME, BEA] }),
+    ],
+    conversations: { [BEA]: messages, [GROUP]: messages },
+    activeContactDid: BEA,
+    inThread: true,
+    composer: { ...emptyComposer, did: BEA },
+    ...state,
+  });
+  const world = {
+    time: T + 1_000,
+    isReady: true,
+    isParked: false,
+    delivery: { outcome: 'sent' } as Delivery,
+    sent: 'sent' as SendOutcome,
+  };
+  const control = vi.fn(async (_did: string, _text: string) => world.delivery);
+  const groupControl = vi.fn(async (_job: object) => world.delivery);
+  const send = vi.fn(async (_did: string, _draft: Draft) => world.sent);
+  const toast = vi.fn();
+  const takeBack = vi.fn(async () => world.isParked);
+  const openThread = vi.fn((did: string) => {
+    store.set('activeContactDid', did);
+    store.set('composer', { ...emptyComposer, did });
+  });
+  const actions = createMessageActions({
+    store,
+    now: () => world.time,
+    nextMessageId: () => ++world.time,
+    nextFrame: (then) => then(),
+    services: {
+      session: { gateway: { isReady: () => world.isReady } },
+      messageSender: { send } as never,
+      messageOutbox: { takeBack, rewrite: async () => world.isParked, deliver: groupControl } as never,
+      sendControl: control,
+      stateSaver: { save: async () => {} } as never,
+      drafts: { flushDraftForDid: (did, text) => store.set('drafts', { [did]: text }) },
+      threads: { openThread },
+      toast,
+      peerSignals: {} as never,
+      incoming: {} as never,
+    },
+  });
+  const row = (did = BEA) => store.get().conversations[did]![0]!;
+  return { ...actions, store, world, control, groupControl, send, toast, takeBack, openThread, row };
+}
+
+type Change = 'recall' | 'edit';
+const changes: [
+  why: string,
+  change: Change,
+  options: {
+    age?: number;
+    delivery?: Delivery['outcome'];
+    isParked?: boolean;
+    thread?: Partial<Contact>;
+    text?: string;
+  },
+  expected: { isDone: boolean; tells: boolean; says: TextKey | null },
+][] = [
+  ['at the last moment', 'recall', { age: 120_000 }, { isDone: true, tells: true, says: 'toast.recalled' }],
+  ['too late', 'recall', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.recallTooOld' }],
+  ['by a clock that was set back', 'recall', { age: -1 }, { isDone: false, tells: false, says: 'toast.recallTooOld' }],
+  ['before it left', 'recall', { isParked: true }, { isDone: true, tells: false, says: 'toast.recalled' }],
+  ['offline', 'recall', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.recallFailed' }],
+  [
+    'in a closed group',
+    'recall',
+    { thread: { groupClosed: true } },
+    { isDone: false, tells: false, says: 'toast.recallGroupDenied' },
+  ],
+  ['at the last moment', 'edit', { age: 120_000 }, { isDone: true, tells: true, says: 'toast.edited' }],
+  ['too late', 'edit', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.editTooOld' }],
+  ['before it left', 'edit', { isParked: true }, { isDone: true, tells: false, says: 'toast.edited' }],
+  ['offline', 'edit', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.editFailed' }],
+  ['to nothing', 'edit', { text: ' \n' }, { isDone: false, tells: false, says: 'toast.editEmpty' }],
+  ['to the same', 'edit', { text: ' helo' }, { isDone: false, tells: false, says: null }],
+  [
+    'after leaving the group',
+    'edit',
+    { thread: { removedFromGroup: true } },
+    { isDone: false, tells: false, says: 'toast.recallGroupDenied' },
+  ],
+];
+test.each(changes)(
+  '%s: %s',
+  async (_why, change, { age = 1_000, delivery, isParked, thread, text = 'hello' }, expected) => {
+    const { sendRecall, sendEdit, world, control, toast, row } = harness([own()], {
+      contacts: [person(BEA, 'Bea', thread)],
+    });
+    Object.assign(world, { time: T + age, isParked, delivery: { outcome: delivery ?? 'sent' } });
+    await (change === 'recall' ? sendRecall(BEA, row()) : sendEdit(BEA, T, text));
+    expect(row().recalled || messageContent(row()).body === 'hello').toBe(expected.isDone);
+    // Nobody saw the former text of what had not left yet.
+    expect(Boolean(row().isEdited)).toBe(change === 'edit' && expected.isDone && !isParked);
+    expect(control).toHaveBeenCalledTimes(expected.tells ? 1 : 0);
+    expect(toast.mock.calls).toEqual(expected.says ? [[translate(expected.says)]] : []);
+  },
+);
+
+test('a reaction is set, changed and taken back, in groups for everybody', async () => {
+  const { sendReaction, control, groupControl, row } = harness([own()]);
+  for (const emoji of ['👍', '❤️', '❤️']) await sendReaction(BEA, T, emoji);
+  expect(control.mock.calls.map(([, text]) => JSON.parse(text.slice(text.indexOf('{'))))).toEqual(
+    ['👍', '❤️', ''].map((e) => ({ k: 'react', mid: T, e })),
+  );
+  expect(row().reactions).toBeUndefined();
+
+  await sendReaction(GROUP, T, '👍');
+  expect(row(GROUP).reactions).toEqual([{ emoji: '👍', dids: [ME] }]);
+  expect(groupControl).toHaveBeenCalledWith(
+    expect.objectContaining({ conversationId: GROUP, isGroup: true, memberDids: [BEA], notify: false }),
+  );
+});
+
+test('a forward carries the words and whose they are, and nothing else', async () => {
+  const reply = { id: 1, senderDid: ME, senderName: 'Me', text: 'x' };
+  const { handleForwardTo, send, toast } = harness([]);
+  await handleForwardTo(CAL, [
+    message(T, encodeRichMessage({ body: 'one', id: T, reply, forward: { senderName: 'Zoe' } })),
+    message(T + 1, '', { recalled: true }),
+    message(T + 2, 'joined', { isSystem: true }),
+    message(T + 3, 'two', mine),
+  ]);
+  expect(send.mock.calls).toEqual([
+    [CAL, { body: 'one', forward: { senderName: 'Bea' }, waits: false }],
+    [CAL, { body: 'two', forward: { senderName: 'Me' }, waits: false }],
+  ]);
+  expect(toast).toHaveBeenCalledWith('Messages forwarded');
+});
+
+test('a forward that did not leave says so where the user is', async () => {
+  const cases: [
+    target: string,
+    isReady: boolean,
+    sent: SendOutcome,
+    open: string,
+    line: TextKey | null,
+    toasted: TextKey | null,
+  ][] = [
+    [CAL, false, 'failed', BEA, 'sendErr.forwardOffline', null],
+    [CAL, true, 'failed', BEA, 'sendErr.forwardFail', null],
+    [CAL, false, 'failed', CAL, null, 'sendErr.forwardOffline'],
+    // The sender has said why.
+    [CAL, true, 'refused', BEA, null, null],
+    ['did:quor:nobody', true, 'sent', BEA, 'sendErr.forwardBad', null],
+  ];
+  for (const [target, isReady, sent, open, line, toasted] of cases) {
+    const { handleForwardTo, world, store, toast } = harness([]);
+    Object.assign(world, { isReady, sent });
+    const forwarding = handleForwardTo(target, [own()]);
+    store.set('activeContactDid', open);
+    await forwarding;
+    expect(store.get().sendError ?? null).toBe(line && translate(line));
+    expect(toast.mock.calls).toEqual(toasted ? [[translate(toasted)]] : []);
+  }
+});
+
+test('an edit or a reply that a sheet begins belongs to the conversation of the sheet', () => {
+  const { beginEdit, beginReplyToMsg, store, openThread } = harness([own()], {
+    activeContactDid: CAL,
+    composer: { ...emptyComposer, did: CAL, text: 'for Cal' },
+  });
+  beginEdit(own(), BEA);
+  expect(openThread).toHaveBeenCalledWith(BEA);
+  expect(store.get().composer).toMatchObject({ did: BEA, text: 'helo', editing: { id: T } });
+
+  store.set('drafts', { [BEA]: 'a draft' });
+  const question = message(T + 1, 'x'.repeat(200), { claimedId: T - 1 });
+  beginReplyToMsg(question, BEA);
+  expect(store.get().composer).toEqual({
+    did: BEA,
+    text: 'a draft',
+    editing: null,
+    replyTo: { id: T - 1, senderDid: BEA, senderName: 'Bea', text: 'x'.repeat(160) },
+  });
+});
+
+test('one message of a conversation is pinned', () => {
+  const { togglePinMessage, store } = harness([own(), message(T + 1), message(T + 2)]);
+  const pinned = (id: number) => {
+    togglePinMessage(BEA, id);
+    return store
+      .get()
+      .conversations[BEA]!.filter((row) => row.pinned)
+      .map((row) => row.id);
+  };
+  expect([T, T + 1, T + 1].map(pinned)).toEqual([[T], [T + 1], []]);
+});
+
+test('what is deleted before it left never leaves', () => {
+  const { batchDeleteMessages, takeBack, store } = harness([
+    own('a', { status: 'sending' }),
+    message(T + 1),
+    message(T + 2),
+  ]);
+  batchDeleteMessages(BEA, new Set([T, T + 2]));
+  expect(store.get().conversations[BEA]!.map(({ id }) => id)).toEqual([T + 1]);
+  expect(takeBack.mock.calls).toEqual([[T]]);
+});
+
+test('what is unsent before it left waits no longer', async () => {
+  const conversations = { [BEA]: [own('a', { status: 'sending' })] };
+  const { sendRecall, world, store, row } = harness([], { conversations });
+  expect(selectWaiting(store.get())).toBe(1);
+  world.isParked = true;
+  await sendRecall(BEA, row());
+  expect(selectWaiting(store.get())).toBe(0);
+});
+
+test('a jump finds a message by the id its sender gave it, and says when it is gone', async () => {
+  const { jumpToMessage, store, toast } = harness([message(T + 5, 'late', { claimedId: T })]);
+  await jumpToMessage(T);
+  expect(store.get().focusMsgId).toBe(T + 5);
+  await jumpToMessage(T + 9);
+  expect(toast).toHaveBeenCalledWith(translate('sendErr.originalMissing'));
+});

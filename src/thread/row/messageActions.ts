@@ -1,0 +1,267 @@
+/**
+ * What the user does to messages that exist. It shows here at once; reactions, unsending and edits then travel to the others,
+ * a forward goes the way of every new message, pins and deletions stay on this device.
+ */
+
+import { Haptics } from '../../device/haptics';
+import type { Services, Store } from '../../foundation/app';
+import { includesDid, sameDid, withoutDid } from '../../foundation/did';
+import { senderDisplayName } from '../../foundation/displayNames';
+import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { findContact, findGroup } from '../../messaging/contactList';
+import { messagesOf, updateMessages } from '../../messaging/conversations';
+import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
+import { type ControlReducerDeps, createControlReducer } from '../../messaging/receiving/controlReducer';
+import type { Delivery } from '../../messaging/sending/messageOutbox';
+import { isConnected } from '../../messaging/session';
+import { emptyComposer } from '../../messaging/state';
+import { draftFor } from '../../messaging/stored/historyStore';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { encodeEditControl, encodeReactionControl, encodeRecallControl } from '../../protocol/controlMessage';
+import { messageContent } from '../../protocol/messageContent';
+import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
+import { canForward } from './messageRules';
+
+/** The first is the one of a double tap. */
+export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
+const PREVIEW_LENGTH = 160;
+const POP_MS = 320;
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'messageSender' | 'messageOutbox' | 'sendControl' | 'stateSaver'> &
+    ControlReducerDeps['services'] & {
+      session: { gateway: { isReady(): boolean } } | null;
+      drafts: { flushDraftForDid(did: Did, text: string): void };
+      threads: { openThread(did: Did): void };
+      toast(text: string): void;
+    };
+  now(): number;
+  nextMessageId(): MessageId;
+  nextFrame?(then: () => void): void;
+};
+
+/** The user's own reaction to a message. */
+export const reactionOf = ({ reactions }: ChatMessage, me: Did): string =>
+  reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
+
+export function createMessageActions(deps: Deps) {
+  const { store, services, now, nextMessageId, nextFrame = (then) => requestAnimationFrame(then) } = deps;
+  const applyControl = createControlReducer({ store, services });
+  const toast = (key: TextKey) => services.toast(translate(key));
+
+  /** Null for the assistant and for whoever is no longer in the list. */
+  function conversation(did: Did): { me: Identity; thread: Contact } | null {
+    const { myIdentity: me, contacts } = store.get();
+    const thread = findContact(contacts, did);
+    return me && thread && !thread.isAi ? { me, thread } : null;
+  }
+
+  const asOwn = (threadDid: Did, me: Identity) => ({ threadDid, actorDid: me.did, isSelf: true, rowId: 0 });
+
+  /** Tells everyone in a conversation, now or with the next connection. */
+  function tell(thread: Contact, me: Identity, text: string): Promise<Delivery> {
+    if (!thread.isGroup) return services.sendControl(thread.did, text);
+    const members = thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members;
+    return services.messageOutbox.deliver({
+      id: nextMessageId(),
+      conversationId: thread.did,
+      isGroup: true,
+      text,
+      memberDids: withoutDid(members, me.did),
+      groupName: thread.name,
+      notify: false,
+    });
+  }
+
+  /** Of a message that nobody has seen with its former text. */
+  const forgetEdits = (did: Did, msgId: MessageId) =>
+    store.set('conversations', (all) =>
+      updateMessages(all, did, (messages) =>
+        messages.map((message) =>
+          message.id === msgId
+            ? { ...message, isEdited: undefined, editedAt: undefined, editHistory: undefined }
+            : message,
+        ),
+      ),
+    );
+
+  /** The thread's error line while it is open, else a toast: a refusal is always seen. */
+  function complain(did: Did, key: TextKey) {
+    if (sameDid(store.get().activeContactDid, did)) store.set('sendError', translate(key));
+    else toast(key);
+  }
+
+  /** A sheet may outlast its thread: what it starts belongs where it was opened. */
+  function bringUp(did: Did) {
+    const { inThread, activeContactDid } = store.get();
+    if (!inThread || !sameDid(activeContactDid, did)) services.threads.openThread(did);
+  }
+
+  async function sendReaction(did: Did, msgId: MessageId, emoji: string): Promise<void> {
+    const open = conversation(did);
+    const message = messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
+    if (!open || !message || message.recalled) return;
+    const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
+    const sharedId = sharedIdOf(message);
+    applyControl({ kind: 'react', msgId: sharedId, emoji: mine }, asOwn(did, open.me));
+    await tell(open.thread, open.me, encodeReactionControl(sharedId, mine));
+  }
+
+  /** One after another, so that they keep their order. The thread on screen stays the same. */
+  async function handleForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
+    const { activeContactDid: from, myIdentity: me, contacts } = store.get();
+    if (!me) return;
+    if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
+    store.set('sendError', null);
+    const sendable = messages.filter(canForward);
+    let hasFailed = false;
+    for (const message of sendable) {
+      const outcome = await services.messageSender.send(targetDid, {
+        body: messageContent(message).body,
+        forward: { senderName: senderDisplayName(message.senderDid, contacts, me) },
+        waits: false,
+      });
+      // The sender has said why, and the reason holds for the others, too.
+      if (outcome === 'refused') return;
+      hasFailed ||= outcome === 'failed';
+    }
+    if (hasFailed)
+      complain(from, isConnected(store.get(), services.session) ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
+    else if (sendable.length) toast(sendable.length > 1 ? 'toast.batchForwardDone' : 'toast.forwarded');
+  }
+
+  return {
+    /** The emoji that is already the user's own is taken back. */
+    sendReaction,
+
+    /** The reaction of a double tap. The bubble gets its short animation. */
+    quickReactOnBubble(message: ChatMessage, bubble?: HTMLElement): void {
+      const { activeContactDid: did } = store.get();
+      if (message.isSystem || message.recalled || message.isAi || !conversation(did)) return;
+      Haptics.light();
+      if (!matchMedia('(prefers-reduced-motion: reduce)').matches)
+        bubble?.animate({ transform: ['scale(1)', 'scale(1.04)', 'scale(0.98)', 'scale(1)'] }, POP_MS);
+      void sendReaction(did, message.id, QUICK_REACTIONS[0]);
+    },
+
+    openMessageMenu(message: ChatMessage, did: Did = store.get().activeContactDid): void {
+      store.set('messageMenu', { did, message });
+    },
+
+    beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
+      if (message.isSystem || message.recalled || !did) return;
+      bringUp(did);
+      const { contacts, myIdentity: me, drafts } = store.get();
+      const isGroup = findContact(contacts, did)?.isGroup;
+      const replyTo = {
+        id: sharedIdOf(message),
+        senderDid: message.senderDid,
+        senderName: senderDisplayName(message.senderDid, contacts, me),
+        text: messagePreviewText(message, { isGroup, contacts, me }).slice(0, PREVIEW_LENGTH),
+      };
+      store.set('composer', (old) =>
+        // An answer is a new message, so an edit that was begun ends.
+        old.editing ? { ...emptyComposer, did: old.did, text: draftFor(drafts, did), replyTo } : { ...old, replyTo },
+      );
+    },
+
+    /** Puts the message's text into the composer. What was being written waits as a draft. */
+    beginEdit(message: ChatMessage, did: Did = store.get().activeContactDid): void {
+      bringUp(did);
+      const { composer } = store.get();
+      if (!composer.editing) services.drafts.flushDraftForDid(composer.did, composer.text);
+      store.set('composer', { did: composer.did, text: messageContent(message).body, replyTo: null, editing: message });
+    },
+
+    /** What never left is taken back and needs no word; else the others are asked to forget it. */
+    async sendRecall(did: Did, message: ChatMessage): Promise<void> {
+      const open = conversation(did);
+      if (!open || !message.isSelf || message.isSystem || message.recalled || message.isAi) return;
+      const { me, thread } = open;
+      const sharedId = sharedIdOf(message);
+      if (!withinRecallWindow(sharedId, now())) return toast('toast.recallTooOld');
+      if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
+
+      applyControl({ kind: 'recall', msgId: sharedId }, asOwn(did, me));
+      const neverLeft = await services.messageOutbox.takeBack(message.id);
+      const isDone = neverLeft || (await tell(thread, me, encodeRecallControl(sharedId))).outcome === 'sent';
+      toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
+    },
+
+    async sendEdit(did: Did, msgId: MessageId, text: string): Promise<void> {
+      const open = conversation(did);
+      const message = messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
+      if (!open || !message) return;
+      const { me, thread } = open;
+      const sharedId = sharedIdOf(message);
+      const newText = text.trim();
+      if (!newText) return toast('toast.editEmpty');
+      if (newText === messageContent(message).body) return;
+      if (!withinEditWindow(sharedId, now())) return toast('toast.editTooOld');
+      if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
+
+      const editedAt = now();
+      applyControl({ kind: 'edit', msgId: sharedId, newText, editedAt }, asOwn(did, me));
+      const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
+      if (neverLeft) forgetEdits(did, message.id);
+      const control = encodeEditControl(sharedId, newText, editedAt);
+      const isDone = neverLeft || (await tell(thread, me, control)).outcome === 'sent';
+      toast(isDone ? 'toast.edited' : 'toast.editFailed');
+    },
+
+    handleForwardTo,
+
+    /** On this device only. What has not left yet never will. */
+    batchDeleteMessages(did: Did, msgIds: Iterable<MessageId>): void {
+      const ids = new Set(msgIds);
+      if (!ids.size) return;
+      for (const { id, status } of messagesOf(store.get().conversations, did))
+        if (ids.has(id) && status === 'sending') void services.messageOutbox.takeBack(id);
+      store.set('conversations', (all) =>
+        updateMessages(all, did, (messages) => messages.filter(({ id }) => !ids.has(id))),
+      );
+      toast('toast.batchDeleted');
+    },
+
+    /** One message of a conversation at most. */
+    togglePinMessage(did: Did, msgId: MessageId): void {
+      store.set('conversations', (all) =>
+        updateMessages(all, did, (messages) =>
+          messages.map((message) => {
+            const isPinned = message.id === msgId && !message.pinned;
+            return Boolean(message.pinned) === isPinned ? message : { ...message, pinned: isPinned };
+          }),
+        ),
+      );
+      Haptics.light();
+    },
+
+    /** Scrolls the open thread to a message. `msgId` is the one that both sides know it by. */
+    async jumpToMessage(msgId: MessageId): Promise<void> {
+      const { activeContactDid: did } = store.get();
+      const find = () => findMessage(messagesOf(store.get().conversations, did), msgId);
+      // Another tab may just have written it.
+      if (!find()) await services.stateSaver.save();
+      const message = find();
+      if (!sameDid(store.get().activeContactDid, did)) return;
+      if (!message) return toast('sendErr.originalMissing');
+      Haptics.light();
+      // Out and in again, so that a second jump to the same message shows, too.
+      store.set('focusMsgId', null);
+      nextFrame(() => {
+        if (sameDid(store.get().activeContactDid, did)) store.set('focusMsgId', message.id);
+      });
+    },
+  };
+}
+
+export type MessageActions = ReturnType<typeof createMessageActions>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    messageActions: MessageActions;
+  }
+}

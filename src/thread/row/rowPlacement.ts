@@ -1,0 +1,47 @@
+/** How a message stands among its neighbours. */
+import { sameDid } from '../../foundation/did';
+import type { ChatMessage } from '../../foundation/records';
+import { messageContent } from '../../protocol/messageContent';
+
+export const CLUSTER_WINDOW_MS = 120_000;
+
+/** Equal for two times of one local day. */
+export function dayKey(ms: number): string {
+  const date = new Date(ms);
+  return `${date.getFullYear()}-${date.getMonth() + 1}-${date.getDate()}`;
+}
+
+/** Somebody opened a red packet: told in a line of its own. */
+export const isClaimNotice = (message: ChatMessage): boolean =>
+  messageContent(message).card?.type === 'red_packet_claim_v1';
+
+/** Drawn as a line in the middle and not as somebody's bubble. */
+export const isNotice = (message: ChatMessage): boolean =>
+  Boolean(message.isSystem || message.recalled) || isClaimNotice(message);
+
+export const isClusterable = (message: ChatMessage | undefined): message is ChatMessage =>
+  message !== undefined && !isNotice(message);
+
+export const isSameCluster = (a: ChatMessage, b: ChatMessage): boolean =>
+  Math.abs(a.id - b.id) <= CLUSTER_WINDOW_MS &&
+  a.isSelf === b.isSelf &&
+  sameDid(a.senderDid, b.senderDid) &&
+  dayKey(a.id) === dayKey(b.id);
+
+export type RowPlacement = {
+  /** The first message of its day. */
+  startsDay: boolean;
+  /** Belongs to the bubble above, and to the bubble below. */
+  follows: boolean;
+  leads: boolean;
+};
+
+export function rowPlacement(messages: readonly ChatMessage[], index: number): RowPlacement {
+  const [previous, message, next] = [messages[index - 1], messages[index]!, messages[index + 1]];
+  const isBubble = isClusterable(message);
+  return {
+    startsDay: Boolean(message.id) && (!previous || dayKey(previous.id) !== dayKey(message.id)),
+    follows: isBubble && isClusterable(previous) && isSameCluster(previous, message),
+    leads: isBubble && isClusterable(next) && isSameCluster(message, next),
+  };
+}

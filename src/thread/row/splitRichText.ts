@@ -1,0 +1,67 @@
+/** Takes a message's text apart into what is drawn differently. All of it stays text: nothing that a peer wrote is markup. */
+import { didShortCode } from '../../foundation/did';
+import { displayNickname } from '../../foundation/displayNames';
+import type { Identity } from '../../foundation/records';
+import { type LinkToken, splitLinks } from './splitLinks';
+
+export type RichToken =
+  | LinkToken
+  /** `value` begins with "@". */
+  | { type: 'mention'; value: string; whom: 'everyone' | 'me' | 'other' }
+  | { type: 'code' | 'codeBlock'; value: string };
+
+const EVERYONE: readonly string[] = ['所有人', 'all', 'All', 'everyone'];
+
+export type MentionRules = { pattern: RegExp | null; myNames: readonly string[] };
+
+const escapePattern = (name: string) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+
+/** `names` may follow an "@". The longest one that fits counts. */
+export function mentionRules(names: readonly string[], me: Identity | null, meLabel: string): MentionRules {
+  const filled = [...new Set(names)].filter(Boolean).sort((a, b) => b.length - a.length);
+  const mine = me
+    ? [displayNickname(me.nickname), me.nickname, me.did, didShortCode(me.did).slice(0, 6), meLabel].filter(Boolean)
+    : [];
+  return {
+    pattern: filled.length ? new RegExp(`(@(?:${filled.map(escapePattern).join('|')}))`) : null,
+    myNames: mine.map((name) => name.toLowerCase()),
+  };
+}
+
+function splitMentions(text: string, { pattern, myNames }: MentionRules): RichToken[] {
+  if (!pattern || !text.includes('@')) return splitLinks(text);
+  // Every second part is a mention.
+  return text.split(pattern).flatMap((value, index): RichToken[] => {
+    if (index % 2 === 0) return value ? splitLinks(value) : [];
+    const name = value.slice(1);
+    const whom = EVERYONE.includes(name) ? 'everyone' : myNames.includes(name.toLowerCase()) ? 'me' : 'other';
+    return [{ type: 'mention', value, whom }];
+  });
+}
+
+/** Between three backquotes, or between two on one line that do not stand inside a word, as apostrophes do. */
+const CODE = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(?<![\w`])`([^`\n]+)`(?![\w`])/g;
+
+export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
+  const tokens: RichToken[] = [];
+  let end = 0;
+  for (const { 0: match, 1: block, 2: inline, index } of text.includes('`') ? text.matchAll(CODE) : []) {
+    if (index > end) tokens.push(...splitMentions(text.slice(end, index), mentions));
+    tokens.push(block === undefined ? { type: 'code', value: inline! } : { type: 'codeBlock', value: block });
+    end = index + match.length;
+  }
+  if (end < text.length || !tokens.length) tokens.push(...splitMentions(text.slice(end), mentions));
+  return tokens;
+}
+
+const MAX_BIG_EMOJI = 3;
+const EMOJI = /\p{Emoji_Presentation}|\uFE0F/u;
+const segments = new Intl.Segmenter();
+
+/** One to three emoji and nothing else. */
+export function isOnlyEmoji(text: string): boolean {
+  // The longest emoji, families and flags of regions, have up to 14 units. Taking a text apart is slow, so most never get there.
+  if (text.length > 14 * MAX_BIG_EMOJI || !EMOJI.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;
+  const characters = [...segments.segment(text)].map(({ segment }) => segment).filter((character) => character.trim());
+  return characters.length <= MAX_BIG_EMOJI && characters.every((character) => EMOJI.test(character));
+}

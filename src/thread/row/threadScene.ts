@@ -1,0 +1,97 @@
+/** What every row of the open thread shares. It changes only when something that rows show has changed. */
+import { createContext, useContext, useMemo, useRef } from 'react';
+import { useApp } from '../../foundation/app';
+import { normalizeDid, withoutDid } from '../../foundation/did';
+import { contactDisplayName, didFallbackName, displayNickname } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type {
+  ChatMessage,
+  Contact,
+  Did,
+  GroupId,
+  Identity,
+  MediaDescriptor,
+  MessageId,
+} from '../../foundation/records';
+import type { Translate } from '../../foundation/translate';
+import { findContact } from '../../messaging/contactList';
+import { type MentionRules, mentionRules } from './splitRichText';
+
+export type ThreadScene = {
+  did: Did;
+  /** Made up for somebody who is in no list yet. */
+  contact: Contact;
+  contacts: readonly Contact[];
+  me: Identity | null;
+  myAvatarPhoto: MediaDescriptor | null;
+  mentions: MentionRules;
+  actions: RowActions;
+};
+
+/** What can be done from a row. Those with a question mark belong to parts of the app that may not be there. */
+export type RowActions = {
+  react(message: ChatMessage, emoji: string): void;
+  jumpTo(msgId: MessageId): void;
+  resend(message: ChatMessage): void;
+  resetSession(peerDid: Did): void;
+  showSafety(did: Did): void;
+  mention(name: string): void;
+  reEdit(text: string): void;
+  syncGroupKey?(groupId: GroupId): void;
+  openReadReceipts?(message: ChatMessage): void;
+};
+
+const SceneContext = createContext<ThreadScene | null>(null);
+export const ThreadSceneProvider = SceneContext.Provider;
+
+export function useThreadScene(): ThreadScene {
+  const scene = useContext(SceneContext);
+  if (!scene) throw new Error('used outside a message list');
+  return scene;
+}
+
+const SHOWN = [
+  'did',
+  'name',
+  'remark',
+  'avatarEmoji',
+  'avatarRef',
+  'isGroup',
+  'isAi',
+  'memberDids',
+  'groupClosed',
+  'removedFromGroup',
+] as const satisfies (keyof Contact)[];
+
+const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
+  a.length === b.length && a.every((contact, index) => SHOWN.every((field) => contact[field] === b[index]![field]));
+
+/** Presence, pins and archives change contacts all the time; none of that is worth drawing a thread anew. */
+function useShownContacts(): readonly Contact[] {
+  const contacts = useApp((state) => state.contacts);
+  const shown = useRef(contacts);
+  if (shown.current !== contacts && !looksSame(shown.current, contacts)) shown.current = contacts;
+  return shown.current;
+}
+
+/** The names that may follow an "@" in a group. */
+function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
+  const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => {
+    const member = findContact(contacts, did);
+    return [member ? contactDisplayName(member) : '', didFallbackName(did)];
+  });
+  return ['所有人', 'all', 'All', ...names, me ? displayNickname(me.nickname) : t('common.me')];
+}
+
+export function useNewThreadScene(did: Did, actions: RowActions): ThreadScene {
+  const t = useT();
+  const contacts = useShownContacts();
+  const me = useApp((state) => state.myIdentity);
+  const myAvatarPhoto = useApp((state) => state.myAvatarPhoto);
+  return useMemo(() => {
+    const contact = findContact(contacts, did) ?? { did: normalizeDid(did), name: didFallbackName(did) };
+    const names = contact.isGroup ? mentionNames(contact, contacts, me, t) : [];
+    const mentions = mentionRules(names, me, t('common.me'));
+    return { did, contact, contacts, me, myAvatarPhoto, mentions, actions };
+  }, [did, contacts, me, myAvatarPhoto, actions, t]);
+}

@@ -1,0 +1,64 @@
+/** Every form in which an account is scanned, pasted or typed, and how it is taken over from another device. */
+import { writeLocal } from '../device/localStore';
+import { resolvePublicOrigin } from '../foundation/origin';
+import { parseFields } from '../foundation/readers';
+import type { Did } from '../foundation/records';
+import type { InstallAccount } from './installAccount';
+import {
+  buildEncryptedMigrationPayload,
+  decryptMigrationPayload,
+  isEncryptedPayload,
+  type ParsedMigration,
+  readMigration,
+} from './migrationLink';
+import { isPrivateKey, sanitizeMnemonic } from './secretText';
+
+const isPlainLink = (text: string): boolean =>
+  ['halvex://migrate', 'halvex://recover', `${resolvePublicOrigin()}/migrate`].some((start) => text.startsWith(start));
+
+/** Reads a plain link, as older versions made them, a phrase or a private key. Null for anything else, an encrypted link included. */
+export async function parsePayload(text: string): Promise<ParsedMigration | null> {
+  const typed = text.trim();
+  if (isPlainLink(typed)) {
+    const fields = Object.fromEntries(new URLSearchParams(typed.slice(typed.indexOf('?') + 1)));
+    const contacts = parseFields(`{"list":${fields.contacts || null}}`)?.list;
+    const account = readMigration({ ...fields, contacts }, { nickname: 'nick', key: 'key' });
+    if (account.mnemonic || account.legacyKeyHex || account.quorId) return account;
+  }
+  const { isValidMnemonic } = await import('./seedDerivation');
+  const mnemonic = sanitizeMnemonic(typed);
+  if (isValidMnemonic(mnemonic)) return { mnemonic };
+  return isPrivateKey(typed) ? { legacyKeyHex: typed } : null;
+}
+
+export async function isMigrationPayload(text: string): Promise<boolean> {
+  const { mnemonic, legacyKeyHex } = (await parsePayload(text)) ?? {};
+  return isPlainLink(text.trim()) || Boolean(mnemonic || legacyKeyHex);
+}
+
+export function createAccountMigration({ installAccount }: { installAccount: InstallAccount }) {
+  return {
+    isEncryptedPayload,
+    isMigrationPayload,
+    parsePayload,
+    buildEncryptedMigrationPayload,
+    decryptMigrationPayload,
+
+    /** Takes the account over, its contacts included. The page reloads afterwards. */
+    async applyMigration(options: {
+      payload: ParsedMigration;
+      vaultPassphrase: string;
+    }): Promise<{ restoredContacts: number; targetDid: Did; sameDid: boolean }> {
+      const { mnemonic, legacyKeyHex, ...account } = options.payload;
+      const { did, ...result } = await installAccount({
+        ...account,
+        secret: mnemonic || legacyKeyHex || '',
+        password: options.vaultPassphrase,
+      });
+      writeLocal('halvex_onboarding_done', 'true');
+      return { ...result, targetDid: did };
+    },
+  };
+}
+
+export type AccountMigration = ReturnType<typeof createAccountMigration>;

@@ -1,0 +1,53 @@
+/** The phone's key store, which gives one sealed secret back after a finger or face. The vault keeps its password there. */
+import { readLocal, removeLocal, writeLocal } from '../device/localStore';
+import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
+import type { LocalKey } from '../device/persistedNames';
+
+/** So that nobody has to ask the phone whether there is a secret. */
+const SEALED_KEY: LocalKey = 'halvex_native_bio_sealed_v1';
+
+export interface BiometricKeystorePlugin {
+  isAvailable(): Promise<{ available: boolean }>;
+  hasSecret(): Promise<{ hasSecret: boolean }>;
+  sealSecret(options: { secret: string }): Promise<{ ok: boolean }>;
+  unsealSecret(): Promise<{ secret?: string }>;
+  clearSecret(): Promise<void>;
+}
+declare module '../device/nativeBridge' {
+  interface NativePlugins {
+    BiometricKeystore: BiometricKeystorePlugin;
+  }
+}
+
+export function createBiometricKeystoreBridge(native: NativeBridge) {
+  return {
+    hasSealedMarker: (): boolean => native.isNative() && readLocal(SEALED_KEY) === '1',
+
+    /** Fails when the phone refuses. */
+    async sealSecret(secret: string): Promise<boolean> {
+      if (!secret || !native.isNative()) return false;
+      const { ok } = await native.call('BiometricKeystore', 'sealSecret', { secret });
+      if (ok) writeLocal(SEALED_KEY, '1');
+      return ok === true;
+    },
+
+    /** Asks for the finger or face; fails when that is cancelled. */
+    async unsealSecret(): Promise<string> {
+      if (!native.isNative())
+        throw new Error(
+          'Biometric Vault unlock requires Android Keystore or WebAuthn PRF; please enter your master password',
+        );
+      const { secret } = await native.call('BiometricKeystore', 'unsealSecret');
+      if (!secret) throw new Error('Biometric keystore unseal returned empty secret');
+      return secret;
+    },
+
+    async clearSecret(): Promise<void> {
+      removeLocal(SEALED_KEY);
+      if (native.isNative()) await native.call('BiometricKeystore', 'clearSecret').catch(() => {});
+    },
+  };
+}
+
+export type BiometricKeystoreBridge = ReturnType<typeof createBiometricKeystoreBridge>;
+export const BiometricKeystoreBridge = createBiometricKeystoreBridge(nativeBridge);

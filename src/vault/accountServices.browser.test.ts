@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
+import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
+import { kv } from '../device/kv';
+import { SIGN_OUT_DATABASES } from '../device/persistedNames';
+import type { AppState, Services } from '../foundation/app';
+import { createStore } from '../foundation/app';
+import type { Did } from '../foundation/records';
+import { emptyMessagingState } from '../messaging/state';
+import { createAccountPort } from '../messaging/stored/accountPort';
+import { createContactStore } from '../messaging/stored/contactStore';
+import { createHistoryStore } from '../messaging/stored/historyStore';
+import { ProfileStore } from '../messaging/stored/profileStore';
+import { createAccountServices } from './accountServices';
+import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
+
+const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
+const clients: CryptoWorkerClient[] = [];
+
+/** The page, with this account's session running or, in the gate, none. */
+function openPage(session: { did?: Did } = {}) {
+  const contactStore = createContactStore({ kv });
+  const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });
+  const quorIdService = { registerQuorId: () => true } as unknown as Services['quorIdService'];
+  const services = { contactStore, quorIdService, profileStore: ProfileStore } as Services;
+  const events: string[] = [];
+  const account = createAccountServices({
+    port: createAccountPort({ store: createStore(emptyMessagingState as AppState), kv, services }),
+    currentDid: () => session.did,
+    async stopSession() {
+      events.push('stopped');
+      return () => events.push('resumed');
+    },
+    resetStores: historyStore.clearAll,
+    checkAvailability: async () => ({ available: true, reason: 'available' }),
+  });
+  return { ...account, historyStore, events };
+}
+
+/** As every start of the app does once the account is there. */
+async function startClient(): Promise<CryptoWorkerClient> {
+  const client = new CryptoWorkerClient();
+  clients.push(client);
+  await client.init(location.origin, undefined, undefined, { requireStored: true });
+  return client;
+}
+
+const addFriend = async ({ historyStore }: ReturnType<typeof openPage>) => {
+  await historyStore.loadContacts();
+  await historyStore.saveContacts([bob]);
+};
+
+async function clearDevice() {
+  for (const client of clients.splice(0)) client.terminate();
+  closeIdbConnections();
+  await Promise.all(SIGN_OUT_DATABASES.map((name) => deleteIdbDatabase(name)));
+  localStorage.clear();
+}
+beforeEach(clearDevice);
+afterEach(clearDevice);
+
+/** Gives the new account's phrase. */
+async function createAnn({ gateActions }: ReturnType<typeof openPage>): Promise<string> {
+  const passwords = { password: 'secret', confirmPassword: 'secret' };
+  const made = await gateActions.createAccount({ ...passwords, quorId: 'ann', nickname: 'Ann' });
+  if (!('data' in made)) throw new Error(made.error ?? '');
+  return made.data.mnemonic;
+}
+
+test('signing out reaches every tab and leaves the vault only; the password brings account and friends back', async () => {
+  const page = openPage();
+  const mnemonic = await createAnn(page);
+  const client = await startClient();
+  expect(client.identity?.did).toBe(await deriveDid(mnemonic));
+  await addFriend(page);
+  sessionStorage.setItem('halvex_app_unlock_v1', '1');
+  localStorage.setItem('halvex_locale_v1', 'en');
+  localStorage.setItem('halvex_daemon_tokens_v9', '{}');
+
+  const otherTab = await startClient();
+  const told = new Promise<Promise<void>>((resolve) => otherTab.onAccountEnded(resolve));
+  await page.signOutWipe({ cryptoClient: client });
+  await await told;
+  expect(page.events).toEqual(['stopped', 'stopped']);
+  expect(Object.keys(localStorage).sort()).toEqual(['halvex_locale_v1', 'halvex_vault_v2']);
+  expect(sessionStorage).toHaveLength(0);
+  expect((await indexedDB.databases()).filter(({ name }) => /halvex|keyval/.test(name ?? ''))).toEqual([]);
+  await expect(startClient()).rejects.toThrow('CRYPTO_STORED_IDENTITY_MISSING');
+
+  const reloaded = openPage();
+  expect(reloaded.accountVault.isUnlocked()).toBe(false);
+  expect(await reloaded.gateActions.unlock('secret')).toMatchObject({ data: { mnemonic } });
+  expect(await reloaded.historyStore.loadContacts()).toEqual([bob]);
+  reloaded.accountVault.lock();
+});
+
+test('an account that comes by its private key takes the place of the old one, in the vault too', async () => {
+  const old = openPage();
+  await createAnn(old);
+  await addFriend(old);
+  const { identity } = await startClient();
+
+  const phrase = generate12Words();
+  const { quorSeedHex } = await deriveKeys(phrase);
+  const page = openPage({ did: identity?.did });
+  const payload = { legacyKeyHex: quorSeedHex, nickname: 'Cal', contacts: [{ ...bob, name: 'Bobby' }] };
+  await expect(page.accountMigration.applyMigration({ payload, vaultPassphrase: '12345 ' })).rejects.toThrow();
+  expect(page.events).toEqual([]);
+  const result = await page.accountMigration.applyMigration({ payload, vaultPassphrase: 'another' });
+  expect(result).toEqual({ targetDid: await deriveDid(phrase), sameDid: false, restoredContacts: 1 });
+  expect(await page.historyStore.loadContacts()).toEqual([{ ...bob, name: 'Bobby' }]);
+  expect(await page.accountVault.revealMnemonic('another')).toBe(quorSeedHex);
+  expect((await startClient()).identity?.did).toBe(result.targetDid);
+});
+
+test('the same account by its key keeps chats, friends and the phrase in the vault', async () => {
+  const page = openPage();
+  const mnemonic = await createAnn(page);
+  await addFriend(page);
+  const payload = { legacyKeyHex: (await deriveKeys(mnemonic)).quorSeedHex };
+  const running = openPage({ did: await deriveDid(mnemonic) });
+  await running.accountMigration.applyMigration({ payload, vaultPassphrase: 'another' });
+  expect(await running.accountVault.revealMnemonic('secret')).toBe(mnemonic);
+  expect(await running.historyStore.loadContacts()).toEqual([bob]);
+});

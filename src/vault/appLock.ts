@@ -1,0 +1,115 @@
+/**
+ * The app lock: a PIN of 4 to 6 digits that covers the screen and protects no data. A right PIN opens the app for a quarter of
+ * an hour, in every tab and across reloads.
+ */
+import { readLocal, removeLocal, writeLocal } from '../device/localStore';
+import type { LocalKey, SessionKey } from '../device/persistedNames';
+import { readSession, removeSession, writeSession } from '../device/sessionStore';
+import { numberInRange, parseFields } from '../foundation/readers';
+import { translate } from '../foundation/translate';
+import { PaymentPin } from './paymentPin';
+import { appLockPin, isSixDigits, paymentPin } from './storedPins';
+
+const UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
+const UNLOCKED_UNTIL_KEY: LocalKey = 'halvex_app_unlock_until_v1';
+const BIOMETRIC_KEY: LocalKey = 'halvex_biometric_enabled_v1';
+const UNLOCK_WINDOW_MS = 900_000;
+
+/** What a PIN field keeps of what is typed. */
+export const sanitizePinInput = (text: string): string => text.replace(/[^0-9]/g, '').slice(0, 6);
+export const isValidPin = (text: string): boolean => /^[0-9]{4,6}$/.test(text);
+
+export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
+
+export function isAppUnlocked(): boolean {
+  if (!isAppLockEnabled()) return true;
+  const isOpen = (until: unknown) => numberInRange(until, Date.now() + 1, Number.POSITIVE_INFINITY) !== null;
+  const here = readSession(UNLOCKED_KEY) ?? '';
+  // "1" is how older versions wrote it.
+  return here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY)));
+}
+
+export function markAppUnlocked(): void {
+  const unlockedAt = Date.now();
+  const expiresAt = unlockedAt + UNLOCK_WINDOW_MS;
+  writeSession(UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
+  writeLocal(UNLOCKED_UNTIL_KEY, String(expiresAt));
+}
+
+export function extendAppUnlock(): void {
+  if (isAppUnlocked()) markAppUnlocked();
+}
+
+export function clearAppUnlock(): void {
+  removeSession(UNLOCKED_KEY);
+  removeLocal(UNLOCKED_UNTIL_KEY);
+}
+
+/** 0 when PINs are taken. */
+export const appLockRemainingSeconds = (): number => appLockPin.attempts.lockedSeconds();
+
+function accept(): true {
+  appLockPin.attempts.clear();
+  markAppUnlocked();
+  return true;
+}
+
+/** Fails with a text for the user. A PIN of 6 digits becomes the payment PIN too. */
+export async function setAppLockPin(text: string, options: { currentPin?: string } = {}): Promise<void> {
+  const pin = sanitizePinInput(text);
+  if (!isValidPin(pin)) throw new Error(translate('profile.lockPinInvalid'));
+  if (options.currentPin !== undefined) {
+    if (isAppLockEnabled() && !(await verifyAppLockPin(options.currentPin)))
+      throw new Error('Current PIN verification failed');
+  } else if (!isAppUnlocked()) throw new Error('Must verify current PIN before modifying AppLock');
+  await appLockPin.store(pin);
+  accept();
+  if (isSixDigits(pin)) await paymentPin.store(pin).catch(() => {});
+}
+
+/** Never fails. Wrong PINs are counted, malformed ones and those during a lockout are not. */
+export async function verifyAppLockPin(text: string): Promise<boolean> {
+  const pin = sanitizePinInput(text);
+  if (appLockRemainingSeconds() > 0 || !isValidPin(pin)) return false;
+  if ((await appLockPin.check(pin)) === 'matched') return accept();
+  // The payment PIN opens the app as well, and takes the place of the other one.
+  if (isSixDigits(pin) && !paymentPin.attempts.lockedSeconds()) {
+    if ((await paymentPin.check(pin)) === 'matched') {
+      paymentPin.attempts.clear();
+      await appLockPin.store(pin).catch(() => {});
+      return accept();
+    }
+    paymentPin.attempts.fail();
+  }
+  appLockPin.attempts.fail();
+  return false;
+}
+
+/** For somebody who has proved by other means whose device it is. The payment PIN stays. */
+export function removeAppLock(): void {
+  appLockPin.remove();
+  removeLocal(BIOMETRIC_KEY);
+  appLockPin.attempts.clear();
+  clearAppUnlock();
+}
+
+/** True when the PIN was right. */
+export async function disableAppLock(pin: string): Promise<boolean> {
+  const isRight = await verifyAppLockPin(pin);
+  if (isRight) removeAppLock();
+  return isRight;
+}
+
+export const isBiometricUnlockEnabled = (): boolean =>
+  isAppLockEnabled() && (readLocal(BIOMETRIC_KEY) === '1' || PaymentPin.isBiometricEnabled());
+
+/** Asks for the finger or face. A lockout of the PIN does not matter here. */
+export async function unlockAppWithBiometric(): Promise<boolean> {
+  if (!isBiometricUnlockEnabled() || !PaymentPin.isBiometricRegistered()) return false;
+  try {
+    return (await PaymentPin.authenticateBiometric()) && accept();
+  } catch (error) {
+    console.warn('[Biometric] verification failed or cancelled:', error);
+    return false;
+  }
+}

@@ -1,0 +1,118 @@
+/**
+ * A credential of the device's own authenticator: finger, face or the device's PIN. No server knows it; its signatures are
+ * checked here against the stored public key.
+ */
+
+import { readLocal, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { fromBase64, randomBytes, toBase64, utf8 } from '../foundation/bytes';
+import { parseFields, readFilledText, readNumber } from '../foundation/readers';
+import { paymentPin } from './storedPins';
+import { type CredentialKey, verifyWebAuthnAssertion } from './verifyWebAuthnAssertion';
+
+const CREDENTIAL_KEY: LocalKey = 'quor_payment_bio_cred_id_v1';
+const PUBLIC_KEY_KEY: LocalKey = 'quor_payment_bio_pubkey_v1';
+const ENABLED_KEY: LocalKey = 'quor_payment_bio_enabled_v1';
+const APP_LOCK_KEY: LocalKey = 'halvex_biometric_enabled_v1';
+
+const ES256 = -7;
+const RS256 = -257;
+const PROMPT_LIMIT_MS = 60_000;
+
+const rpId = () => location.hostname || 'localhost';
+
+const isRegistered = (): boolean => Boolean(readLocal(CREDENTIAL_KEY) && readLocal(PUBLIC_KEY_KEY));
+
+function setEnabled(enabled: boolean): void {
+  if (enabled && !isRegistered()) return;
+  writeLocal(ENABLED_KEY, String(enabled));
+  if (enabled) writeLocal(APP_LOCK_KEY, '1');
+  else removeLocal(APP_LOCK_KEY);
+}
+
+async function isSupported(): Promise<boolean> {
+  const { PublicKeyCredential: platform } = globalThis;
+  if (!platform) return false;
+  try {
+    return (await platform.isUserVerifyingPlatformAuthenticatorAvailable?.()) ?? true;
+  } catch {
+    return false;
+  }
+}
+
+function loadCredential(): { id: BufferSource; key: CredentialKey } {
+  const id = fromBase64(readLocal(CREDENTIAL_KEY) ?? '');
+  const stored = readLocal(PUBLIC_KEY_KEY);
+  if (!id?.length || !stored) throw new Error('Biometrics not registered yet');
+  const fields = parseFields(stored);
+  if (!fields) throw new Error('Biometric public key record corrupted');
+  const spkiBase64 = readFilledText(fields.spkiBase64);
+  if (!spkiBase64) throw new Error('Biometric public key missing');
+  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? ES256 } };
+}
+
+export const biometricCredential = {
+  isBiometricSupported: isSupported,
+  isBiometricRegistered: isRegistered,
+  isBiometricEnabled: (): boolean => isRegistered() && readLocal(ENABLED_KEY) !== 'false',
+  /** Switching it on does nothing without a credential. */
+  setBiometricEnabled: setEnabled,
+
+  async registerBiometric(userId = 'quor-vault-user', displayName = 'Halvex Owner'): Promise<true> {
+    if (!(await isSupported())) throw new Error('Hardware biometrics not supported on this device');
+    const credential = (await navigator.credentials.create({
+      publicKey: {
+        challenge: randomBytes(32),
+        rp: { name: 'Halvex Vault', id: rpId() },
+        user: { id: utf8(userId), name: displayName, displayName },
+        pubKeyCredParams: [ES256, RS256].map((alg) => ({ type: 'public-key', alg })),
+        authenticatorSelection: {
+          authenticatorAttachment: 'platform',
+          userVerification: 'required',
+          residentKey: 'preferred',
+        },
+        timeout: PROMPT_LIMIT_MS,
+        attestation: 'none',
+      },
+    })) as PublicKeyCredential | null;
+    if (!credential) throw new Error('Biometric registration was cancelled');
+    const response = credential.response as AuthenticatorAttestationResponse;
+    const spki = response.getPublicKey?.();
+    if (!spki) throw new Error('Hardware biometric public key unavailable');
+    const key: CredentialKey = {
+      spkiBase64: toBase64(new Uint8Array(spki)),
+      alg: response.getPublicKeyAlgorithm?.() ?? ES256,
+    };
+    if (!writeLocal(CREDENTIAL_KEY, toBase64(new Uint8Array(credential.rawId))) || !writeLocalJson(PUBLIC_KEY_KEY, key))
+      throw new Error('The credential could not be stored');
+    setEnabled(true);
+    return true;
+  },
+
+  /** Fails when the prompt is cancelled or the answer does not hold. */
+  async authenticateBiometric(): Promise<true> {
+    const { id, key } = loadCredential();
+    const challenge = randomBytes(32);
+    const credential = (await navigator.credentials.get({
+      publicKey: {
+        challenge,
+        rpId: rpId(),
+        allowCredentials: [{ id, type: 'public-key', transports: ['internal'] }],
+        userVerification: 'required',
+        timeout: PROMPT_LIMIT_MS,
+      },
+    })) as PublicKeyCredential | null;
+    if (!credential) throw new Error('Biometric verification failed');
+    const expected = { challenge, origin: location.origin, rpId: rpId(), key };
+    if (!(await verifyWebAuthnAssertion(credential.response as AuthenticatorAssertionResponse, expected)))
+      throw new Error('Biometric signature verification failed');
+    paymentPin.attempts.clear();
+    return true;
+  },
+
+  getBiometricStatus: async (): Promise<{ isSupported: boolean; isRegistered: boolean; isEnabled: boolean }> => ({
+    isSupported: await isSupported(),
+    isRegistered: isRegistered(),
+    isEnabled: biometricCredential.isBiometricEnabled(),
+  }),
+};

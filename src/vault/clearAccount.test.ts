@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startGateway } from '../../server/gateway';
+import { connectTestClient } from '../../server/testing/testClient';
+import { createKeepAliveBridge } from '../device/keepAliveBridge';
+import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
+import { saveDaemonToken } from '../foundation/daemonTokens';
+import { createBiometricKeystoreBridge } from './BiometricKeystoreBridge';
+import { createClearAccount } from './clearAccount';
+import { stubVaultPage } from './testing/fakeHost';
+
+const ENDPOINT = 'https://push.example/device';
+
+beforeEach(() => {
+  stubVaultPage();
+  const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT }) };
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('the gateway forgets this device before the token goes that proves whose it is', async () => {
+  const gateway = await startGateway();
+  const ann = await connectTestClient(gateway.origin);
+  saveDaemonToken(ann.did, ann.token, gateway.origin);
+  const answers: [path: string, body: unknown, status: number][] = [];
+  const clearAccount = createClearAccount({
+    resetStores: async () => {},
+    async fetch(url, options) {
+      const answer = await fetch(url, options);
+      answers.push([new URL(url).pathname, JSON.parse(String(options?.body)), answer.status]);
+      return answer;
+    },
+  });
+  // The limit is set first; a busy machine may take longer.
+  const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
+  await clearAccount();
+  expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
+  timer.mockRestore();
+  expect(answers).toEqual([['/push/unsubscribe', { did: ann.did, endpoint: ENDPOINT }, 200]]);
+  expect(localStorage).toHaveLength(0);
+  await ann.close();
+  await gateway.stop();
+});
+
+test('a phone and a gateway that never answer hold nobody up for long', async () => {
+  vi.useFakeTimers();
+  const never = new Promise<never>(() => {});
+  const phone = createFakeNativeBridge();
+  const silent = { ...phone, call: () => never };
+  saveDaemonToken('did:quor:a', 'token');
+  localStorage.setItem('halvex_last_receipt_v1:did:quor:b', '1');
+  localStorage.setItem('hv_theme_mode', 'dark');
+  const done = createClearAccount({
+    resetStores: () => never,
+    fetch: () => never,
+    keepAlive: createKeepAliveBridge(silent),
+    biometrics: createBiometricKeystoreBridge(silent),
+  })();
+  await vi.advanceTimersByTimeAsync(1_200 + 1_500);
+  await done;
+  expect([localStorage.length, localStorage.getItem('hv_theme_mode')]).toEqual([1, 'dark']);
+});

@@ -1,0 +1,68 @@
+/** What is left of an account on this device goes: at the gateway, in the phone, in memory and in storage. The vault stays. */
+
+import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
+import { KeepAliveBridge } from '../device/keepAliveBridge';
+import { removeLocal } from '../device/localStore';
+import {
+  CLEARED_LOCAL_PREFIXES,
+  type DatabaseName,
+  SIGN_OUT_DATABASES,
+  SIGN_OUT_LOCAL_KEYS,
+} from '../device/persistedNames';
+import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
+import { forgetPushEndpoint } from './forgetPushEndpoint';
+
+const OUTSIDE_LIMIT_MS = 1_200;
+const STORES_LIMIT_MS = 1_500;
+
+/** What it gave, or undefined when it failed or took longer. It is left to itself then, not ended. */
+export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
+  Promise.race([promise?.catch(() => undefined), new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);
+
+type Deps = {
+  /** Empties every store and cache that outlives a session in memory: the page may go on without a reload. */
+  resetStores(): Promise<unknown>;
+  fetch?: typeof fetchWithTimeout;
+  biometrics?: Pick<BiometricKeystoreBridge, 'clearSecret'>;
+  keepAlive?: Pick<KeepAliveBridge, 'clearCredentials' | 'stopForSignOut'>;
+};
+/** Never fails. `keep` names databases that hold the next account already. */
+export type ClearAccount = (options?: { keep?: readonly DatabaseName[] }) => Promise<void>;
+
+function clearLocalStorage(): void {
+  // Some records have one more per thread, under the same name and a suffix.
+  const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
+  for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
+  try {
+    const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
+    for (const key of keys) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
+    sessionStorage.clear();
+  } catch {
+    // Storage that is forbidden keeps nothing either.
+  }
+}
+
+export function createClearAccount({
+  resetStores,
+  fetch = fetchWithTimeout,
+  biometrics = BiometricKeystoreBridge,
+  keepAlive = KeepAliveBridge,
+}: Deps): ClearAccount {
+  return async ({ keep = [] } = {}) => {
+    const outside = [
+      // Needs the tokens, which go next.
+      forgetPushEndpoint(fetch),
+      keepAlive.clearCredentials(),
+      keepAlive.stopForSignOut(),
+      biometrics.clearSecret(),
+      navigator.clearAppBadge?.(),
+    ];
+    await raceWithTimeout(Promise.allSettled(outside), OUTSIDE_LIMIT_MS);
+    await raceWithTimeout(resetStores(), STORES_LIMIT_MS);
+    clearLocalStorage();
+    closeIdbConnections();
+    const databases = SIGN_OUT_DATABASES.filter((name) => !keep.includes(name));
+    await Promise.all(databases.map((name) => deleteIdbDatabase(name)));
+  };
+}

@@ -1,0 +1,132 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import { setLocale } from '../foundation/translate';
+import { createAccountVault } from './AccountVault';
+import { isAppUnlocked } from './appLock';
+import { createGateActions, type RestoreInput } from './gateActions';
+import { createInstallAccount } from './installAccount';
+import { buildEncryptedMigrationPayload } from './migrationLink';
+import { isValidMnemonic } from './seedDerivation';
+import { createFakePort, stubVaultPage } from './testing/fakeHost';
+import type { VaultData } from './vaultRecord';
+
+const PHRASE = 'test test test test test test test test test test test junk';
+const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
+
+let gateway: Gateway;
+beforeAll(async () => {
+  gateway = await startGateway();
+});
+afterAll(() => gateway.stop());
+beforeEach(() => {
+  stubVaultPage(gateway.origin);
+  vi.stubGlobal('navigator', {});
+  setLocale('en');
+});
+afterEach(() => vi.unstubAllGlobals());
+
+/** A device in the gate. `steps` are what an arriving account does to it. */
+function createDevice(taken: Record<string, string> = {}) {
+  const { port, device } = createFakePort();
+  const steps: string[] = [];
+  const accountVault = createAccountVault({ port });
+  const installAccount = createInstallAccount({
+    accountVault,
+    restoreContacts: port.restoreContacts,
+    currentDid: () => undefined,
+    stopSession: async () => () => steps.push('resume'),
+    clearAccount: async () => void steps.push('clear'),
+    startCrypto: () => ({
+      tabId: 'tab',
+      init: async (_httpBase, nickname) => {
+        steps.push(`keys of ${nickname}`);
+        return {} as never;
+      },
+      terminate: () => {},
+    }),
+  });
+  const gate = createGateActions({
+    accountVault,
+    installAccount,
+    checkAvailability: async (quorId) => ({ available: !taken[quorId], reason: taken[quorId] ?? 'available' }),
+  });
+  const restore = (input: Partial<RestoreInput>) =>
+    gate.restore({ text: '', password: 'secret', confirmPassword: 'secret', quorId: '', nickname: '', ...input });
+  return { gate, restore, device, accountVault, steps };
+}
+
+const refusedRestores: [what: string, input: Partial<RestoreInput>, error: string, haptic: 'warning' | null][] = [
+  ['a handle that is too short', { quorId: '@ab' }, 'Invalid QuorID format', 'warning'],
+  [
+    'five letters and a space',
+    { quorId: 'ann', password: '12345 ' },
+    'Password must be at least 6 characters',
+    'warning',
+  ],
+  ['an account without a copy', { quorId: 'nobody' }, 'No encrypted cloud copy', 'warning'],
+  ['a misspelt phrase', { text: PHRASE.replace('junk', 'jnuk'), quorId: 'ann' }, 'Invalid mnemonic phrase', 'warning'],
+  ['a phrase without a handle', { text: PHRASE }, 'Invalid QuorID format', null],
+  ['passwords that differ', { text: PHRASE, quorId: 'ann', confirmPassword: 'Secret' }, 'do not match', null],
+  ['a short password', { text: PHRASE, quorId: 'ann', password: '12345' }, 'at least 6 characters', null],
+  ["somebody else's handle", { text: PHRASE, quorId: 'taken' }, 'already registered', 'warning'],
+  ['an impossible handle', { text: PHRASE, quorId: 'invalid' }, 'Invalid QuorID format', 'warning'],
+  ['a damaged pass', { text: 'halvex://migrate?v=2&salt=00&iv=00&ct=00' }, 'this pass cannot be opened', 'warning'],
+];
+
+test.each(refusedRestores)('%s is refused before anything changes', async (_what, input, error, haptic) => {
+  const { restore, steps } = createDevice({ taken: 'taken', invalid: 'invalid' });
+  expect(await restore(input)).toEqual({ error: expect.stringContaining(error), haptic });
+  expect(steps).toEqual([]);
+  expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
+});
+
+test('a new account is in the app at once, and at the gateway for other devices', async () => {
+  const { gate, device, accountVault, steps } = createDevice();
+  const passwords = { password: '135790', confirmPassword: '135790' };
+  const made = await gate.createAccount({ ...passwords, quorId: '@Ann', nickname: ' Ann B ' });
+  expect(made).toMatchObject({ data: { quorId: 'ann', nickname: 'Ann B' } });
+  const { mnemonic, quorSeedHex } = accountVault.getUnlockedData()!;
+  expect(isValidMnemonic(mnemonic)).toBe(true);
+  expect(steps).toEqual(['keys of Ann B', 'clear']);
+  expect(isAppUnlocked()).toBe(true);
+  device.contacts = [bob];
+  expect(await accountVault.syncCloudVault()).toBe(true);
+  accountVault.lock();
+
+  localStorage.clear();
+  const other = createDevice();
+  const data = { mnemonic, quorSeedHex, quorId: 'ann', nickname: 'Ann B' };
+  expect(await other.restore({ quorId: 'ANN', password: '135790' })).toMatchObject({ data });
+  expect(other.device.contacts).toEqual([bob]);
+  other.accountVault.lock();
+});
+
+const KEY = 'ab'.repeat(32);
+const passOf = (secret: string) =>
+  buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'secret' });
+const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>, friends: object[]][] = [
+  ['a phrase with commas', async () => PHRASE.replaceAll(' ', ', '), { mnemonic: PHRASE, quorId: 'typed' }, []],
+  ['a private key', async () => KEY, { mnemonic: '', quorSeedHex: `0x${KEY}`, quorId: 'typed' }, []],
+  ['a link with a phrase', () => passOf(PHRASE), { mnemonic: PHRASE, quorId: 'cal', nickname: 'cal' }, [bob]],
+  ['a link with a private key', () => passOf(KEY), { mnemonic: '', quorSeedHex: `0x${KEY}` }, [bob]],
+];
+
+test.each(ways)('%s brings an account to an empty device', async (_what, text, data, friends) => {
+  const { restore, device, accountVault } = createDevice({ typed: 'self' });
+  expect(await restore({ text: await text(), quorId: 'typed' })).toMatchObject({ data });
+  expect(device.contacts).toEqual(friends);
+  accountVault.lock();
+});
+
+test('unlocking says in words of the user why it did not work', async () => {
+  const { gate, accountVault } = createDevice();
+  expect(await gate.unlock(' ')).toEqual({ error: 'Enter 6-digit PIN or password', haptic: null });
+  expect(await gate.unlock('secret')).toEqual({ error: 'No vault found on this device', haptic: 'warning' });
+  await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret');
+  expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning' });
+  setLocale('zh');
+  expect(await gate.unlock('wrong')).toEqual({ error: '密码错误', haptic: 'warning' });
+  expect(await gate.unlockWithBiometric()).toEqual({ error: null, haptic: null });
+  expect(await gate.unlock(' secret ')).toMatchObject({ data: { nickname: 'Ann' } });
+  accountVault.lock();
+});

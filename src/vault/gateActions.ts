@@ -1,0 +1,166 @@
+/**
+ * What the vault's gate can do: open the account of this device, make a new one, or bring one back. Each action ends with the
+ * vault open or with a text for the user. Whatever is typed wrong is refused before anything on the device changes.
+ */
+
+import { cryptoWorkerScript } from '../crypto/CryptoWorkerClient';
+import { normalizeQuorId } from '../foundation/did';
+import { errorMessageFor } from '../foundation/errorMessageFor';
+import { resolveHttpBase } from '../foundation/origin';
+import type { Did } from '../foundation/records';
+import type { TextKey } from '../foundation/texts/catalogs';
+import { translate } from '../foundation/translate';
+import { parsePayload } from './AccountMigration';
+import type { AccountVault } from './AccountVault';
+import { markAppUnlocked } from './appLock';
+import type { NoCloudCopy } from './cloudCopy';
+import type { ArrivingAccount, InstallAccount } from './installAccount';
+import { decryptMigrationPayload, isEncryptedPayload, type ParsedMigration } from './migrationLink';
+import type { VaultData } from './vaultRecord';
+
+export type GateRefusal = { error: string | null; haptic: 'warning' | null };
+export type GateResult = { data: VaultData } | GateRefusal;
+
+type Passwords = { password: string; confirmPassword: string };
+export type NewAccount = Passwords & { quorId: string; nickname: string };
+export type RestoreInput = Passwords & {
+  /** A phrase, a private key or a link; empty to restore by handle and password. */
+  text: string;
+  /** The one found for the phrase, else the one typed. */
+  quorId: string;
+  nickname: string;
+};
+
+const VAULT_ERRORS: Readonly<Record<string, TextKey>> = {
+  'Incorrect password': 'gate.wrongPassword',
+  'No vault found on this device': 'gate.noVault',
+  'Unsupported vault version': 'gate.vaultVersion',
+};
+const CLOUD_ERRORS: Readonly<Record<NoCloudCopy, TextKey>> = {
+  none: 'gate.cloudNotFound',
+  'wrong password': 'gate.cloudWrongPassword',
+  'too many tries': 'gate.cloudTooManyTries',
+  unreachable: 'gate.cloudUnreachable',
+  invalid: 'gate.cloudDataInvalid',
+  'invalid key': 'gate.cloudKeyInvalid',
+};
+
+const refuse = (key: TextKey, haptic: GateRefusal['haptic'] = 'warning'): GateRefusal => ({
+  error: translate(key),
+  haptic,
+});
+const isTooShort = (password: string) => password.trim().length < 6;
+
+/** Needed once somebody presses the gate's button, which may be where no network is. */
+export const accountScripts = {
+  preload: () => Promise.all([import('./readSecret'), import('./cloudCopy'), cryptoWorkerScript.preload()]),
+};
+
+type Deps = {
+  accountVault: Pick<
+    AccountVault,
+    'unlockWithPinOrPassword' | 'unlockWithBiometric' | 'hasBiometricBridge' | 'getUnlockedData'
+  >;
+  installAccount: InstallAccount;
+  /** Asks the directory whether this person may use the handle. */
+  checkAvailability(quorId: string, did: Did): Promise<{ available: boolean; reason: string }>;
+};
+
+export function createGateActions({ accountVault, installAccount, checkAvailability }: Deps) {
+  const enter = (data: VaultData): GateResult => {
+    markAppUnlocked();
+    return { data };
+  };
+
+  async function install(account: ArrivingAccount, failed: TextKey): Promise<GateResult> {
+    try {
+      await installAccount(account);
+      const data = accountVault.getUnlockedData();
+      return data ? enter(data) : refuse(failed);
+    } catch (error) {
+      return { error: errorMessageFor(error, failed), haptic: 'warning' };
+    }
+  }
+
+  const checkPasswords = ({ password, confirmPassword }: Passwords): GateRefusal | null => {
+    if (isTooShort(password)) return refuse('vault.pwdTooShort', null);
+    return password === confirmPassword ? null : refuse('vault.pwdMismatch', null);
+  };
+
+  async function restoreFromPass({ text, password, quorId, nickname }: RestoreInput): Promise<GateResult> {
+    if (isTooShort(password)) return refuse('vault.pwdTooShort');
+    const pass: ParsedMigration = await decryptMigrationPayload(text, password).catch(() => ({}));
+    const secret = pass.mnemonic ?? pass.legacyKeyHex ?? '';
+    const { readSecret } = await import('./readSecret');
+    if (!(await readSecret(secret))) return refuse('gate.passWrongPassword');
+    const { contacts } = pass;
+    const account = { secret, password, contacts, quorId: pass.quorId ?? quorId, nickname: pass.nickname ?? nickname };
+    return install(account, 'vault.restoreFailed');
+  }
+
+  async function restoreFromCloud({ password, quorId }: RestoreInput): Promise<GateResult> {
+    if (normalizeQuorId(quorId).length < 3) return refuse('vault.quorIdInvalid');
+    if (isTooShort(password)) return refuse('vault.pwdTooShort');
+    const { fetchCloudCopy } = await import('./cloudCopy');
+    const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
+    if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
+    const { mnemonic: secret, nickname, contacts } = copy;
+    return install({ secret, quorId, nickname, password, contacts }, 'vault.restoreFailed');
+  }
+
+  async function restoreFromSecret(input: RestoreInput): Promise<GateResult> {
+    const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(input.text)) ?? {};
+    const secret = mnemonic ?? legacyKeyHex ?? '';
+    const { readSecret } = await import('./readSecret');
+    const keys = await readSecret(secret);
+    if (!keys) return refuse('vault.restoreInvalidMnemonic');
+    const quorId = normalizeQuorId(input.quorId) || link.quorId;
+    if (!quorId) return refuse('vault.quorIdInvalid', null);
+    const refusal = checkPasswords(input);
+    if (refusal) return refusal;
+    const { available, reason } = await checkAvailability(quorId, keys.did);
+    if (!available && reason !== 'self')
+      return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
+    const nickname = input.nickname.trim() || link.nickname;
+    const { password } = input;
+    return install({ secret, quorId, nickname, password, contacts: link.contacts }, 'vault.restoreFailed');
+  }
+
+  return {
+    async unlock(password: string): Promise<GateResult> {
+      if (!password.trim()) return refuse('vault.passwordPlaceholder', null);
+      try {
+        return enter(await accountVault.unlockWithPinOrPassword(password));
+      } catch (error) {
+        return refuse(VAULT_ERRORS[(error as Error).message] ?? 'vault.unlockIncorrectPwd');
+      }
+    },
+
+    /** Silent when it does not work: the password field is right there. */
+    async unlockWithBiometric(): Promise<GateResult> {
+      try {
+        if (accountVault.hasBiometricBridge()) return enter(await accountVault.unlockWithBiometric());
+      } catch (error) {
+        console.warn('Biometric unlock failed or cancelled:', error);
+      }
+      return { error: null, haptic: null };
+    },
+
+    /** Makes the recovery phrase too, which the user can look at later. */
+    async createAccount({ quorId, nickname, ...passwords }: NewAccount): Promise<GateResult> {
+      if (!normalizeQuorId(quorId)) return refuse('vault.quorIdInvalid', null);
+      const refusal = checkPasswords(passwords);
+      if (refusal) return refusal;
+      const { generate12Words } = await import('./seedDerivation');
+      const account = { secret: generate12Words(), quorId, nickname, password: passwords.password };
+      return install(account, 'vault.createFailed');
+    },
+
+    restore(input: RestoreInput): Promise<GateResult> {
+      if (isEncryptedPayload(input.text)) return restoreFromPass(input);
+      return input.text.trim() ? restoreFromSecret(input) : restoreFromCloud(input);
+    },
+  };
+}
+
+export type GateActions = ReturnType<typeof createGateActions>;

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
+import { isMigrationPayload, parsePayload } from './AccountMigration';
+import { buildEncryptedMigrationPayload, decryptMigrationPayload, isEncryptedPayload } from './migrationLink';
+
+const PHRASE = 'test test test test test test test test test test test junk';
+const KEY = 'ab'.repeat(32);
+const did = (n: number) => `did:quor:${String(n).padStart(32, '0')}`;
+
+beforeEach(() => stubPage());
+afterEach(() => vi.unstubAllGlobals());
+
+test('an encrypted link brings the account and 30 contacts, and opens with its passphrase only', async () => {
+  const people = Array.from({ length: 45 }, (_, i) => ({ did: did(i), name: ` ${'n'.repeat(40)}`, remark: ' ' }));
+  const link = await buildEncryptedMigrationPayload({
+    mnemonic: ` ${PHRASE.toUpperCase()}`,
+    quorId: '@Ann ',
+    contacts: [
+      { did: `${did(99)}`, name: 'AI', isAi: true },
+      { did: 'did:quor:group:0123456789abcdef', name: 'Club', avatarEmoji: '🎲' },
+      ...people,
+    ],
+    passphrase: ' secret ',
+  });
+  expect(link).toMatch(/^halvex:\/\/migrate\?v=2&salt=[0-9a-f]{32}&iv=[0-9a-f]{24}&ct=[0-9a-f]+$/);
+  expect(isEncryptedPayload(link)).toBe(true);
+  expect(await parsePayload(link)).toBe(null);
+
+  const account = await decryptMigrationPayload(link, 'secret');
+  expect(account).toMatchObject({ mnemonic: PHRASE, quorId: 'ann', nickname: 'ann' });
+  expect(account.contacts).toHaveLength(30);
+  expect(account.contacts?.slice(0, 2)).toEqual([
+    { did: 'did:quor:group:0123456789abcdef', name: 'Club', avatarEmoji: '🎲' },
+    { did: did(0), name: 'n'.repeat(30), avatarEmoji: '🛡️' },
+  ]);
+
+  await expect(decryptMigrationPayload(link, 'Secret')).rejects.toThrow();
+  await expect(decryptMigrationPayload(link.replace('v=2', 'v=3'), 'secret')).rejects.toThrow(
+    'Unsupported or malformed',
+  );
+  await expect(decryptMigrationPayload(link.replace('halvex://migrate', ''), 'secret')).rejects.toThrow();
+  await expect(buildEncryptedMigrationPayload({ mnemonic: PHRASE, passphrase: '12345 ' })).rejects.toThrow(
+    '6 characters',
+  );
+});
+
+test('a private key travels as one, even in the place of a phrase', async () => {
+  const link = await buildEncryptedMigrationPayload({ mnemonic: `0x${KEY}`, nickname: 'Ann', passphrase: 'secret' });
+  expect(await decryptMigrationPayload(link, 'secret')).toMatchObject({ legacyKeyHex: `0x${KEY}`, nickname: 'Ann' });
+});
+
+test.each<[text: string, account: object | null]>([
+  [`1) ${PHRASE.toUpperCase().replaceAll(' ', ', ')}.`, { mnemonic: PHRASE }],
+  [` 0x${KEY}`, { legacyKeyHex: `0x${KEY}` }],
+  [`0xquor_sec_${KEY}${KEY}`, { legacyKeyHex: `0xquor_sec_${KEY}${KEY}` }],
+  [`0x${KEY}ab`, null],
+  ['halvex://recover?quorId=@Ann', { quorId: 'ann' }],
+  ['https://halvex.example/migrate?key=ab&nick=A%20B', { legacyKeyHex: 'ab', nickname: 'A B' }],
+  [
+    `halvex://migrate?mnemonic=${encodeURIComponent(PHRASE)}&contacts=${encodeURIComponent(
+      JSON.stringify([{ did: did(1) }, { did: 7 }, null, { did: 'did:web:x' }]),
+    )}`,
+    { mnemonic: PHRASE, contacts: [{ did: did(1), name: 'Friend', avatarEmoji: '🛡️' }] },
+  ],
+  [`halvex://migrate?mnemonic=a&contacts=[{"did":`, { mnemonic: 'a' }],
+  ['https://elsewhere.example/migrate?key=ab', null],
+  ['', null],
+])('reads %s', async (text, account) => {
+  expect(await parsePayload(text)).toEqual(account);
+  expect(await isMigrationPayload(text)).toBe(account !== null);
+});

@@ -1,0 +1,98 @@
+/**
+ * The account as a link: phrase or private key, handle, nickname and a few contacts under a passphrase. Shown as a QR code to
+ * another device, and kept by the gateway as the account's copy. Uses nothing of the page.
+ */
+import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../foundation/did';
+import { type Fields, parseFields, readFields, readList, readText, readTrimmed } from '../foundation/readers';
+import type { Contact } from '../foundation/records';
+import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
+import { isPrivateKey } from './secretText';
+
+/** A contact as it travels. */
+export type CarriedContact = Pick<Contact, 'did' | 'name' | 'avatarEmoji' | 'remark'>;
+
+export type ParsedMigration = {
+  mnemonic?: string;
+  /** The private key of an account without a phrase. */
+  legacyKeyHex?: string;
+  quorId?: string;
+  nickname?: string;
+  contacts?: CarriedContact[];
+};
+
+const DEFAULT_AVATAR = '🛡️';
+const MOST_CONTACTS = 30;
+const MOST_READ = 5_000;
+
+/** Groups and channels travel as well, assistants do not. */
+export const carryContacts = (contacts: readonly Contact[], mostLetters = 50): CarriedContact[] =>
+  contacts
+    .filter(({ did, isAi }) => !isAi && normalizeDid(did).startsWith(QUOR_DID_PREFIX))
+    .map(({ did, name, avatarEmoji, remark }) => ({
+      did: normalizeDid(did),
+      name: readTrimmed(name, mostLetters) ?? '',
+      avatarEmoji: avatarEmoji || DEFAULT_AVATAR,
+      remark: readTrimmed(remark, mostLetters),
+    }));
+
+function readContact(value: unknown): CarriedContact | null {
+  const fields = readFields(value) ?? {};
+  const did = normalizeDid(readText(fields.did, 200) ?? '');
+  if (!did.startsWith(QUOR_DID_PREFIX) || did.length < 16) return null;
+  return {
+    did,
+    name: readTrimmed(fields.name, 50) ?? 'Friend',
+    avatarEmoji: readTrimmed(fields.avatarEmoji, 32) ?? DEFAULT_AVATAR,
+    remark: readTrimmed(fields.remark, 50),
+  };
+}
+export const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MOST_READ, readContact);
+
+export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
+  mnemonic: readTrimmed(fields.mnemonic, 400),
+  legacyKeyHex: readTrimmed(fields[names.key], 200),
+  quorId: normalizeQuorId(readText(fields.quorId, 100) ?? '') || undefined,
+  nickname: readTrimmed(fields[names.nickname], 100),
+  contacts: readContacts(fields.contacts),
+});
+
+/** A link that needs its passphrase. */
+export const isEncryptedPayload = (text: string): boolean =>
+  ['v=2', 'salt=', 'iv=', 'ct='].every((part) => text.includes(part));
+
+export async function buildEncryptedMigrationPayload(account: {
+  /** A private key is taken as well. */
+  mnemonic?: string;
+  legacyKeyHex?: string;
+  quorId?: string;
+  nickname?: string;
+  contacts?: readonly Contact[];
+  passphrase: string;
+}): Promise<string> {
+  if (account.passphrase.trim().length < 6) throw new Error('Migration passphrase must be at least 6 characters');
+  const secret = account.mnemonic?.trim().toLowerCase() || undefined;
+  const isKey = secret !== undefined && isPrivateKey(secret);
+  const quorId = normalizeQuorId(account.quorId ?? '') || undefined;
+  const contacts = carryContacts(account.contacts ?? [], 30).slice(0, MOST_CONTACTS);
+  const payload = {
+    mnemonic: isKey ? undefined : secret,
+    legacyKeyHex: isKey ? secret : account.legacyKeyHex,
+    quorId,
+    nick: (account.nickname || quorId || '').trim(),
+    contacts: contacts.length ? contacts : undefined,
+    ts: Date.now(),
+  };
+  const { saltHex, ivHex, ctHex } = await sealWithPassword(JSON.stringify(payload), account.passphrase);
+  return `halvex://migrate?v=2&salt=${saltHex}&iv=${ivHex}&ct=${ctHex}`;
+}
+
+/** Fails for a wrong passphrase and for a damaged link. */
+export async function decryptMigrationPayload(link: string, passphrase: string): Promise<ParsedMigration> {
+  const { v, salt, iv, ct } = Object.fromEntries(new URL(link.trim()).searchParams);
+  const box = readPasswordBox({ saltHex: salt, ivHex: iv, ctHex: ct });
+  if (v !== '2' || !salt || !iv || !ct || !box) throw new Error('Unsupported or malformed encrypted migration payload');
+  const text = await openWithPassword(box, passphrase);
+  const fields = text === null ? null : parseFields(text);
+  if (!fields) throw new Error('Wrong migration passphrase');
+  return readMigration(fields, { nickname: 'nick', key: 'legacyKeyHex' });
+}

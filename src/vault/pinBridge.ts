@@ -1,0 +1,17 @@
+/** Lets a PIN of 6 digits stand for the vault's password on this device. */
+import { readLocalJson, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
+import { isSixDigits } from './storedPins';
+
+const PIN_BRIDGE_KEY: LocalKey = 'halvex_vault_pin_bridge_v1';
+
+export async function writePinBridge(password: string, pin: string): Promise<void> {
+  if (isSixDigits(pin)) writeLocalJson(PIN_BRIDGE_KEY, await sealWithPassword(password, pin));
+}
+
+/** Null when the PIN opens nothing. */
+export async function readPinBridge(pin: string): Promise<string | null> {
+  const box = readPasswordBox(readLocalJson(PIN_BRIDGE_KEY));
+  return box && openWithPassword(box, pin);
+}

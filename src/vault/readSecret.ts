@@ -1,0 +1,19 @@
+import { seedFromText, seedToText } from '../crypto/core/identity';
+import type { Did } from '../foundation/records';
+import { isPrivateKey, sanitizeMnemonic } from './secretText';
+import { deriveDidFromSeedHex, deriveKeys, isValidMnemonic } from './seedDerivation';
+
+export type AccountKeys = { mnemonic: string; evmAddress: string; quorSeedHex: string; did: Did };
+
+/** What follows from a phrase or, for an account without one, from its private key. Null when the text is neither. */
+export async function readSecret(text: string): Promise<AccountKeys | null> {
+  let keys = { mnemonic: '', evmAddress: '', quorSeedHex: '' };
+  if (isPrivateKey(text)) {
+    keys.quorSeedHex = seedToText(seedFromText(text));
+  } else {
+    const mnemonic = sanitizeMnemonic(text);
+    if (!isValidMnemonic(mnemonic)) return null;
+    keys = { mnemonic, ...(await deriveKeys(mnemonic)) };
+  }
+  return { ...keys, did: deriveDidFromSeedHex(keys.quorSeedHex) };
+}

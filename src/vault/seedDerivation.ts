@@ -1,0 +1,61 @@
+/**
+ * From a recovery phrase to the values that the rest of the system keeps: the identity's seed, the DID that it stands
+ * for, and a wallet address as a hint. Deterministic, with no storage and no network. Nothing here checks the phrase:
+ * any text yields a seed, so a typed one goes through `isValidMnemonic` first.
+ */
+import { secp256k1 } from '@noble/curves/secp256k1.js';
+import { pbkdf2 } from '@noble/hashes/pbkdf2.js';
+import { sha512 } from '@noble/hashes/sha2.js';
+import { keccak_256 } from '@noble/hashes/sha3.js';
+import { HDKey } from '@scure/bip32';
+import { generateMnemonic, validateMnemonic } from '@scure/bip39';
+import { wordlist } from '@scure/bip39/wordlists/english.js';
+import { seedFromText, seedToText, signingKeysFromSeed } from '../crypto/core/identity';
+import { toHex, utf8 } from '../foundation/bytes';
+import { didFromIdentityKey } from '../foundation/did';
+import type { Did } from '../foundation/records';
+
+const SEED_DERIVATION_SALT = 'Kelpworth lux v3';
+const ROUNDS = 2048;
+const WALLET_PATH = "m/44'/60'/0'/0/0";
+
+const normalize = (phrase: string): string => phrase.trim().toLowerCase();
+
+/** BIP39, English, 128 bits. */
+export const generate12Words = (): string => generateMnemonic(wordlist, 128);
+
+export function isValidMnemonic(text: string): boolean {
+  const words = normalize(text).split(/\s+/);
+  return words.length === 12 && validateMnemonic(words.join(' '), wordlist);
+}
+
+export async function deriveKeys(phrase: string): Promise<{ evmAddress: string; quorSeedHex: string }> {
+  const text = normalize(phrase);
+  const evmAddress = evmAddressFromMnemonic(text);
+  const key = await crypto.subtle.importKey('raw', utf8(text), 'PBKDF2', false, ['deriveBits']);
+  const salt = utf8(SEED_DERIVATION_SALT);
+  const bits = await crypto.subtle.deriveBits({ name: 'PBKDF2', hash: 'SHA-512', salt, iterations: ROUNDS }, key, 256);
+  return { evmAddress, quorSeedHex: seedToText(new Uint8Array(bits)) };
+}
+
+/** The crypto core takes the same way from a seed to its identity key. */
+export const deriveDidFromSeedHex = (seedText: string): Did =>
+  didFromIdentityKey(signingKeysFromSeed(seedFromText(seedText)).public);
+
+export const deriveDid = async (phrase: string): Promise<Did> =>
+  deriveDidFromSeedHex((await deriveKeys(phrase)).quorSeedHex);
+
+export function evmAddressFromMnemonic(phrase: string): string {
+  // The seed of BIP39, without that package's function: it refuses a text that is no phrase.
+  const seed = pbkdf2(sha512, utf8(phrase.normalize('NFKD')), utf8('mnemonic'), { c: ROUNDS, dkLen: 64 });
+  const { privateKey } = HDKey.fromMasterSeed(seed).derive(WALLET_PATH);
+  if (!privateKey) throw new Error('Failed to derive HD key');
+  const point = secp256k1.getPublicKey(privateKey, false);
+  return eip55Address(toHex(keccak_256(point.subarray(1)).subarray(-20)));
+}
+
+/** The case of the letters is a checksum. */
+export function eip55Address(digits: string): string {
+  const hash = toHex(keccak_256(utf8(digits)));
+  return `0x${Array.from(digits, (digit, i) => (Number.parseInt(hash[i]!, 16) >= 8 ? digit.toUpperCase() : digit)).join('')}`;
+}

@@ -1,0 +1,93 @@
+/**
+ * The two PINs of this device as they are stored: the app lock's and the payment PIN. What keeps them in step is built on both,
+ * in `appLock.ts` and `paymentPin.ts`.
+ */
+
+import { pbkdf2 } from '../crypto/core/pbkdf2';
+import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { type Bytes, fromHex, randomHex, sha256Hex, toHex, utf8 } from '../foundation/bytes';
+import { readFields } from '../foundation/readers';
+import { createAttemptCounter } from './attemptCounter';
+
+export type PinCheck = 'no_record' | 'mismatched' | 'matched';
+
+const APP_LOCK_KEY: LocalKey = 'halvex_app_lock_v1';
+const PAYMENT_HASH_KEY: LocalKey = 'quor_payment_pin_hash_v1';
+const PAYMENT_SALT_KEY: LocalKey = 'quor_payment_pin_salt_v1';
+
+export const isSixDigits = (text: string): boolean => /^[0-9]{6}$/.test(text);
+
+type AppLockRecord = { v: 1 | 2; salt: string; hash: string };
+
+const isHex = (value: unknown, digits: number): value is string =>
+  typeof value === 'string' && value.length === digits && /^[0-9a-f]+$/.test(value);
+
+/** Compares over the whole length, whatever differs first. */
+export function constantTimeEqual(a: string, b: string): boolean {
+  let difference = a.length ^ b.length;
+  for (let i = 0; i < a.length; i++) difference |= a.charCodeAt(i) ^ b.charCodeAt(i);
+  return difference === 0;
+}
+
+const hashPin = async (pin: string, salt: Bytes, iterations: number) => toHex(await pbkdf2(pin, salt, iterations));
+
+/** The app lock hashes with the bytes of its salt, the payment PIN with the salt's text. */
+export const hashAppLockPin = (pin: string, salt: string): Promise<string> =>
+  hashPin(pin, fromHex(salt) as Bytes, 600_000);
+export const hashPaymentPin = (pin: string, salt: string): Promise<string> => hashPin(pin, utf8(salt), 100_000);
+
+const compare = (hash: string, stored: string): PinCheck =>
+  constantTimeEqual(hash, stored) ? 'matched' : 'mismatched';
+
+export const appLockPin = {
+  attempts: createAttemptCounter({
+    countKey: 'halvex_app_lock_attempts_v1',
+    lockedUntilKey: 'halvex_app_lock_until_v1',
+  }),
+
+  /** Anything but a well-formed record counts as none. */
+  load(): AppLockRecord | null {
+    const { v, salt, hash } = readFields(readLocalJson(APP_LOCK_KEY)) ?? {};
+    return (v === 1 || v === 2) && isHex(salt, 32) && isHex(hash, 64) ? { v, salt, hash } : null;
+  },
+
+  async store(pin: string, salt = randomHex()): Promise<void> {
+    const record: AppLockRecord = { v: 2, salt, hash: await hashAppLockPin(pin, salt) };
+    if (!writeLocalJson(APP_LOCK_KEY, record)) throw new Error('The PIN could not be stored');
+  },
+
+  async check(pin: string): Promise<PinCheck> {
+    const record = appLockPin.load();
+    if (!record) return 'no_record';
+    const { v, salt, hash } = record;
+    if (v === 2) return compare(await hashAppLockPin(pin, salt), hash);
+    const check = compare(sha256Hex(`${salt}:${pin}`), hash);
+    if (check === 'matched') await appLockPin.store(pin, salt).catch(() => {});
+    return check;
+  },
+
+  remove: (): void => removeLocal(APP_LOCK_KEY),
+};
+
+export const paymentPin = {
+  attempts: createAttemptCounter({
+    countKey: 'quor_payment_attempts_v1',
+    lockedUntilKey: 'quor_payment_lock_until_v1',
+  }),
+
+  isStored: (): boolean => Boolean(readLocal(PAYMENT_HASH_KEY) && readLocal(PAYMENT_SALT_KEY)),
+
+  async store(pin: string): Promise<void> {
+    const salt = randomHex();
+    const hash = await hashPaymentPin(pin, salt);
+    if (!writeLocal(PAYMENT_SALT_KEY, salt) || !writeLocal(PAYMENT_HASH_KEY, hash))
+      throw new Error('The PIN could not be stored');
+    paymentPin.attempts.clear();
+  },
+
+  async check(pin: string): Promise<PinCheck> {
+    const [salt, hash] = [readLocal(PAYMENT_SALT_KEY), readLocal(PAYMENT_HASH_KEY)];
+    return salt && hash ? compare(await hashPaymentPin(pin, salt), hash) : 'no_record';
+  },
+};
