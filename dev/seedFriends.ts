@@ -1,5 +1,4 @@
 /** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
-
 import type { Contact } from '../src/foundation/records';
 import { uploadCloudCopy } from '../src/vault/cloudCopy';
 import { deriveDidFromSeedHex, deriveKeys } from '../src/vault/seedDerivation';

@@ -1,5 +1,4 @@
 /** Connections: challenge, login, liveness and pace. What a frame means is decided by the handlers. */
-
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';

@@ -2,7 +2,6 @@
  * The page's only way to the crypto worker: one method per action, each one request with a time limit.
  * All keys stay in the worker; what comes back are plain values.
  */
-
 import { isNativeShell } from '../device/nativeBridge';
 import { randomHex } from '../foundation/bytes';
 import type { AuthProof, CipherEnvelope, Did, GroupId, Identity, PrekeyBundle } from '../foundation/records';

@@ -1,5 +1,4 @@
 /** The crypto worker of one tab, with what the platform offers. */
-
 import { createStores, sharedIdb } from '../device/idb';
 import { createKv } from '../device/kv';
 import { randomBytes, randomIntBelow } from '../foundation/bytes';

@@ -4,7 +4,6 @@
  * meanwhile or outlived a sign-out can no longer write. The wrap key changes only when a leader begins, so the same
  * check proves that the records can be read again.
  */
-
 import type { Kv } from '../device/kv';
 import { fromHex } from '../foundation/bytes';
 import { readFields, readText, readWhole } from '../foundation/readers';

@@ -1,5 +1,4 @@
 /** The bearer tokens that gateways issue for their HTTPS interface: one per gateway and account. */
-
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { normalizeDid } from './did';

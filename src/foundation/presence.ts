@@ -1,5 +1,4 @@
 /** Who may see that the user is online, who is online among the contacts, and how that reads. */
-
 import { readLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { isPersonDid, normalizeDid, toDidSet } from './did';

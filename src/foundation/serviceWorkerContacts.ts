@@ -2,7 +2,6 @@
  * What the service worker must know when no page is open: the language of its notifications, the names of people, and who is
  * muted. It reads this database itself for every push.
  */
-
 import { openSwContactsDb } from '../device/idb';
 import { normalizeDid } from './did';
 import { formatDisplayName } from './displayNames';

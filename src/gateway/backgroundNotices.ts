@@ -1,5 +1,4 @@
 /** What the user must hear about the connection's background side: a service that the phone ended, an account in use elsewhere. */
-
 import type { KeepAliveBridge } from '../device/keepAliveBridge';
 import { atMostEvery } from '../foundation/atMostEvery';
 import type { Did } from '../foundation/records';

@@ -7,8 +7,8 @@ import { createGatewayPool } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
-import { createGatewayReceipts } from './gatewayReceipts';
 import { cleanRecipients, frameOf, type Mail, splitFanout } from './gatewayRequest';
+import { createHeartbeatReceipts } from './heartbeatReceipts';
 import { createInboundQueue } from './inboundQueue';
 import type { GatewayAction } from './wire';
 
@@ -57,7 +57,7 @@ export function createGatewayConnection(
 
   const requestOnlinePeers = () => void sendWhenReady({ action: 'ListOnline' });
 
-  const receipts = createGatewayReceipts(ports, sendHeartbeat);
+  const receipts = createHeartbeatReceipts(ports, sendHeartbeat);
   const queue = createGatewayPendingQueue((count) => callbacks.onPendingQueueChange?.(count));
   const uploads = createGatewayBlobPipeline({
     setTimer: ports.setTimer,

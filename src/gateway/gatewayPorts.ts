@@ -1,5 +1,4 @@
 /** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
-
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../device/localStore';
 import { randomHex, randomIntBelow } from '../foundation/bytes';

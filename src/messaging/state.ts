@@ -1,5 +1,4 @@
 /** What the app knows about people and their messages while it runs. Everything here is filled from storage at start-up. */
-
 import type {
   BlockedPeer,
   ChatMessage,

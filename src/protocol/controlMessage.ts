@@ -2,7 +2,6 @@
  * Messages that carry no chat text. Each is a prefix and a JSON object whose `k` names the kind; kinds live in `controls/`, with
  * what writes and what reads them side by side.
  */
-
 import { parseFields, readText } from '../foundation/readers';
 import { parseCallSignal } from './controls/callSignal';
 import { parseDirectSignal } from './controls/directSignal';

@@ -1,5 +1,4 @@
 /** What a message's text holds. Parsed once per message, however often lists and searches ask. */
-
 import type { MediaDescriptor } from '../foundation/records';
 import { type ControlMessage, parseControlMessage } from './controlMessage';
 import { type PendingMediaDescriptor, parseMediaDescriptor, parsePendingMedia } from './media';

@@ -1,5 +1,4 @@
 /** Posts of the Moments feed with their likes and comments, as they are kept and as they arrive from friends. */
-
 import {
   readFields,
   readFilledText,

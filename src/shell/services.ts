@@ -2,7 +2,6 @@
  * Every service of the app, built once and in one place. A service gets what it needs as dependencies and reads the other
  * services when it is called, so the order below is no more than an order of reading.
  */
-
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { kv } from '../device/kv';
 import type { Services, Store } from '../foundation/app';
@@ -13,10 +12,10 @@ import { createBackgroundNotices } from '../gateway/backgroundNotices';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { nextMessageId } from '../messaging/messageClock';
 import { createInboundDispatcher } from '../messaging/receiving/inboundDispatcher';
-import { createInboxChannel } from '../messaging/receiving/inboxChannel';
-import { createIncoming } from '../messaging/receiving/incoming';
+import { createOtherTabs } from '../messaging/receiving/otherTabs';
 import { createPeerSignals } from '../messaging/receiving/peerSignals';
 import { createSessionRecovery } from '../messaging/receiving/sessionRecovery';
+import { createUnread } from '../messaging/receiving/unread';
 import { createMessageOutbox } from '../messaging/sending/messageOutbox';
 import { createMessageSender } from '../messaging/sending/messageSender';
 import { type ConnectionInfo, createNetworkWatchdog } from '../messaging/sending/networkWatchdog';
@@ -93,9 +92,9 @@ export function createServices(store: Store): Services {
 
     // The way in.
     sessionRecovery: createSessionRecovery({ ...app, now, nextMessageId }),
-    inboxChannel: createInboxChannel({ ...app, now }),
+    otherTabs: createOtherTabs({ ...app, now }),
     inboundDispatcher: createInboundDispatcher({ ...app, now }),
-    incoming: createIncoming(app),
+    unread: createUnread(app),
     offlineCatchUp: createOfflineCatchUp(),
 
     // People and conversations.

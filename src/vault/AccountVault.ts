@@ -2,7 +2,6 @@
  * The account on this device: recovery phrase and identity seed, encrypted under the user's password, and open in memory
  * while the vault is unlocked. Every page load starts locked.
  */
-
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';

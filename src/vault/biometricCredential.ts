@@ -2,7 +2,6 @@
  * A credential of the device's own authenticator: finger, face or the device's PIN. No server knows it; its signatures are
  * checked here against the stored public key.
  */
-
 import { readLocal, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { fromBase64, randomBytes, toBase64, utf8 } from '../foundation/bytes';

@@ -1,5 +1,4 @@
 /** What is left of an account on this device goes: at the gateway, in the phone, in memory and in storage. The vault stays. */
-
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal } from '../device/localStore';

@@ -2,7 +2,6 @@
  * What the vault's gate can do: open the account of this device, make a new one, or bring one back. Each action ends with the
  * vault open or with a text for the user. Whatever is typed wrong is refused before anything on the device changes.
  */
-
 import { cryptoWorkerScript } from '../crypto/CryptoWorkerClient';
 import { normalizeQuorId } from '../foundation/did';
 import { errorMessageFor } from '../foundation/errorMessageFor';

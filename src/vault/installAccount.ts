@@ -2,7 +2,6 @@
  * The one way in which an account arrives on this device: made in the gate, restored, or scanned from another phone. What
  * ran stops in every tab, and nothing of another account stays.
  */
-
 import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { normalizeQuorId, sameDid } from '../foundation/did';

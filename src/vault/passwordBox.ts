@@ -1,5 +1,4 @@
 /** A text under a password: the vault, what a PIN opens, and the account on its way to another device. */
-
 import { pbkdf2 } from '../crypto/core/pbkdf2';
 import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
 import { readFields } from '../foundation/readers';

@@ -1,5 +1,4 @@
 /** The payment PIN: 6 digits, kept in step with the app lock, and the device's biometrics beside it. */
-
 import { biometricCredential } from './biometricCredential';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 

@@ -2,7 +2,6 @@
  * The two PINs of this device as they are stored: the app lock's and the payment PIN. What keeps them in step is built on both,
  * in `appLock.ts` and `paymentPin.ts`.
  */
-
 import { pbkdf2 } from '../crypto/core/pbkdf2';
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';

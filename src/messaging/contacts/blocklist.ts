@@ -1,5 +1,4 @@
 /** The people whom the user blocked. Plain operations over the list; the state holds it. */
-
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { isUserDid, normalizeDid } from '../../foundation/did';

@@ -23,7 +23,7 @@ export type ControlReducerDeps = {
       PeerSignals,
       'applyPeerReceipt' | 'applyPeerDelivered' | 'applyExpireSetting' | 'applyPeerProfile'
     >;
-    incoming: { markPeerTyping(did: Did, isTyping: boolean): void };
+    unread: { markPeerTyping(did: Did, isTyping: boolean): void };
   };
 };
 
@@ -32,7 +32,7 @@ export type ReduceControl = (control: PeerControl, source: SignalSource) => bool
 
 export function createControlReducer({ store, services }: ControlReducerDeps): ReduceControl {
   return (control, { threadDid, actorDid, isSelf, rowId }) => {
-    const { peerSignals, incoming } = services;
+    const { peerSignals, unread } = services;
     const change = (edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
       store.set('conversations', (all) => updateMessages(all, threadDid, edit));
 
@@ -44,7 +44,7 @@ export function createControlReducer({ store, services }: ControlReducerDeps): R
         if (!isSelf) peerSignals.applyPeerDelivered(actorDid, control.upTo);
         return true;
       case 'typing':
-        if (!isSelf) incoming.markPeerTyping(threadDid, control.active);
+        if (!isSelf) unread.markPeerTyping(threadDid, control.active);
         return true;
       case 'react':
         change((messages) => toggleReaction(messages, control.msgId, actorDid, control.emoji));

@@ -11,14 +11,14 @@ import { sharedIdOf } from '../messageReducers';
 import { systemRow } from '../systemRow';
 import { type ControlReducerDeps, createControlReducer } from './controlReducer';
 import type { Arrival, InboundPorts } from './inboundPorts';
-import type { InboxChannel } from './inboxChannel';
+import type { OtherTabs } from './otherTabs';
 import type { PeerSignals } from './peerSignals';
 
 export type InboundControlsDeps = {
   store: Store;
   services: ControlReducerDeps['services'] & {
     inboundPorts: InboundPorts;
-    inboxChannel: Pick<InboxChannel, 'post'>;
+    otherTabs: Pick<OtherTabs, 'post'>;
     peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;
   };
 };
@@ -89,7 +89,7 @@ export function createInboundControls({ store, services }: InboundControlsDeps):
         return true;
     }
     reduceControl(control, { threadDid: senderDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt });
-    services.inboxChannel.post(senderDid, systemRow(senderDid, relayedAt, text, fromMe));
+    services.otherTabs.post(senderDid, systemRow(senderDid, relayedAt, text, fromMe));
     if (control.kind === 'profile' && !fromMe) services.peerSignals.maybeExchangeProfile(senderDid);
     return true;
   };

@@ -22,15 +22,15 @@ import {
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { markFriendGrace } from '../contacts/friendRequests';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
-import { createInboxHarness, type InboxHarness, keyOf, ownerOf } from '../testing/inboxHarness';
+import { createInboundHarness, type InboundHarness, keyOf, ownerOf } from '../testing/inboundHarness';
 import type { InboundPorts } from './inboundPorts';
 
 keepQuiet();
-let tabs: InboxHarness;
+let tabs: InboundHarness;
 
 /** Bea is a friend, Cal unknown. */
 function open(state: Partial<AppState> = {}) {
-  tabs = createInboxHarness({ contacts: [person(BEA, 'Bea')], ...state });
+  tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')], ...state });
   return tabs;
 }
 

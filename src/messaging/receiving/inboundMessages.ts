@@ -10,19 +10,19 @@ import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { Arrival } from './inboundPorts';
-import type { InboxChannel } from './inboxChannel';
+import type { OtherTabs } from './otherTabs';
 import type { PeerSignals } from './peerSignals';
+import { RECEIPT_DELAY_MS } from './unread';
 
-export const RECEIPT_DELAY_MS = 120;
 /** One report for all that come closer together. */
 const REPORT_PAUSE_MS = 300;
 
 export type InboundMessagesDeps = {
   store: Store;
   services: {
-    inboxChannel: Pick<InboxChannel, 'post'>;
+    otherTabs: Pick<OtherTabs, 'post'>;
     peerSignals: Pick<PeerSignals, 'sendDeliveryAck'>;
-    incoming: { bumpUnread(did: Did, options: object): void; maybeSendReceiptForThread(did: Did): void };
+    unread: { bumpUnread(did: Did, options: object): void; maybeSendReceiptForThread(did: Did): void };
   };
   now(): number;
 };
@@ -43,8 +43,8 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
 
   const show = perFrame<ThreadRow>((rows) => {
     for (const { threadDid, message } of placeRows(store, rows)) {
-      services.inboxChannel.post(threadDid, message);
-      if (!message.isSelf) services.incoming.bumpUnread(threadDid, { id: message.id });
+      services.otherTabs.post(threadDid, message);
+      if (!message.isSelf) services.unread.bumpUnread(threadDid, { id: message.id });
     }
     const state = store.get();
     let isSomeRead = false;
@@ -54,7 +54,7 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
       else reportDelivered(threadDid, sharedIdOf(message));
     }
     if (isSomeRead)
-      setTimeout(() => services.incoming.maybeSendReceiptForThread(state.activeContactDid), RECEIPT_DELAY_MS);
+      setTimeout(() => services.unread.maybeSendReceiptForThread(state.activeContactDid), RECEIPT_DELAY_MS);
   });
 
   return {

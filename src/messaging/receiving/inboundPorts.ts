@@ -2,7 +2,6 @@
  * What arriving mail asks of subsystems that are built on top of it. What nobody takes is dropped with a line in the log, or
  * shown as a message where it can be read as one.
  */
-
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
 import type { CallSignal, DirectSignal, MeetingSignal, MomentsEvent } from '../../protocol/controlMessage';

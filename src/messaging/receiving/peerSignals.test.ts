@@ -12,8 +12,8 @@ import {
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
 import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../testing/fixtures';
-import { LAST_RECEIPT_KEY, loadLastReceipts } from './lastReceipts';
 import { createPeerSignals } from './peerSignals';
+import { LAST_RECEIPT_KEY, loadLastReceipts } from './sentReadReceipts';
 
 beforeEach(() => {
   stubPage();

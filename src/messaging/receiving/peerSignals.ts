@@ -24,7 +24,7 @@ import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
-import { loadLastReceipts, receiptKey, saveLastReceipts } from './lastReceipts';
+import { loadLastReceipts, receiptKey, saveLastReceipts } from './sentReadReceipts';
 
 const TYPING_REPEAT_MS = 2_500;
 const TYPING_PAUSE_MS = 3_000;

@@ -1,5 +1,4 @@
 /** What the search reads of a message: its kind, and one line of text. Worked out once per message and language. */
-
 import type { ChatMessage } from '../../foundation/records';
 import { getLocale, type Locale, translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';

@@ -2,7 +2,6 @@
  * The one way out for everything the user says: may I post here, number it, encode it, show it, hand it over or let it wait.
  * Typing, resending, forwarding and schedules only decide what is said.
  */
-
 import { Haptics } from '../../device/haptics';
 import type { Store } from '../../foundation/app';
 import { withoutDid } from '../../foundation/did';

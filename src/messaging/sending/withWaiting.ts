@@ -1,11 +1,11 @@
 import { sharedNow } from '../../foundation/clock';
-import type { Conversations, Identity } from '../../foundation/records';
+import type { Conversations, Did, Identity, MessageId } from '../../foundation/records';
 import { envelopeExpiry } from '../../protocol/messageEnvelope';
 import { appendMessages, messagesOf } from '../conversations';
 import { ownRow } from '../ownRow';
-import type { MessageOutboxEntry } from './messageOutbox';
 
-type Waiting = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'text' | 'notify'>;
+/** Of what stands in the outbox. */
+type Waiting = { id: MessageId; conversationId: Did; text: string; notify?: false };
 
 /**
  * A page can end when a text already waits in the outbox, and its row is not stored yet. The text goes out all the same, so its

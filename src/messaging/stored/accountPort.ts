@@ -1,5 +1,4 @@
 /** What the account vault needs of the contact list, the profile and the directory of handles. */
-
 import type { Kv } from '../../device/kv';
 import type { Services, Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';

@@ -1,5 +1,4 @@
 /** The stored contact list and the safety numbers that the user confirmed. */
-
 import type { Kv } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
 import type { Contact, Did, VerifiedPeer } from '../../foundation/records';

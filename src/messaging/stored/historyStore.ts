@@ -5,7 +5,6 @@
  *
  * Before loading succeeded nothing is written: a failed start never replaces a history by an empty one.
  */
-
 import type { Kv, KvRecordKey, KvRecords } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
 import type { Conversations, Did } from '../../foundation/records';

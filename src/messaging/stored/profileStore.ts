@@ -1,5 +1,4 @@
 /** The user's own name and picture, as kept on this device. */
-
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { isDefaultNickname } from '../../foundation/displayNames';
 import { readFields, readText, readTrimmed } from '../../foundation/readers';

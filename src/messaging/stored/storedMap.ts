@@ -1,5 +1,4 @@
 /** A small map by DID that is kept whole in one record: unread counts, drafts, confirmed safety numbers. */
-
 import type { Kv, KvRecordKey } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';

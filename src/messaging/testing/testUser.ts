@@ -17,7 +17,7 @@ import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
 import { createQuorIdService } from '../contacts/quorIdService';
 import { createMessageClock } from '../messageClock';
 import { createInboundDispatcher } from '../receiving/inboundDispatcher';
-import { createInboxChannel } from '../receiving/inboxChannel';
+import { createOtherTabs } from '../receiving/otherTabs';
 import { createPeerSignals } from '../receiving/peerSignals';
 import { createSessionRecovery } from '../receiving/sessionRecovery';
 import { createMessageOutbox } from '../sending/messageOutbox';
@@ -105,7 +105,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     networkWatchdog: { ensureNetworkReadyForSend: async () => true },
     sendRateLimiter: { canSendMessage: () => ({ allowed: true as const }), recordSentMessage: () => {} },
     toast: (text: string) => void toasts.push(text),
-    incoming: {
+    unread: {
       bumpUnread: (did: Did) => store.set('unreadByDid', (unread) => ({ ...unread, [did]: (unread[did] ?? 0) + 1 })),
       markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
       readElsewhere: () => {},
@@ -120,7 +120,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     sendControl: ReturnType<typeof createSendControl>;
     peerSignals: ReturnType<typeof createPeerSignals>;
     sessionRecovery: ReturnType<typeof createSessionRecovery>;
-    inboxChannel: ReturnType<typeof createInboxChannel>;
+    otherTabs: ReturnType<typeof createOtherTabs>;
   };
   const services = base as Composed;
   const common = { store, services, now, nextMessageId };
@@ -128,7 +128,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   services.sendControl = createSendControl(common);
   services.peerSignals = createPeerSignals(common);
   services.sessionRecovery = createSessionRecovery(common);
-  services.inboxChannel = createInboxChannel(common);
+  services.otherTabs = createOtherTabs(common);
   const receive = createInboundDispatcher(common);
   const messageSender = createMessageSender({
     ...common,

@@ -1,5 +1,4 @@
 /** What the rows of a conversation say that are no chat messages. */
-
 import { senderDisplayName } from '../../foundation/displayNames';
 import { expireNoticeText } from '../../foundation/expiry';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';

@@ -1,5 +1,4 @@
 /** What friends' devices tell each other about the Moments feed. */
-
 import { type Fields, readBoolean, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost } from '../moments';
 import { encodeControl } from './encodeControl';

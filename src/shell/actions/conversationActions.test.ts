@@ -31,7 +31,7 @@ function start({ agrees = true, state = everything } = {}) {
         return agrees;
       },
     },
-    inboxChannel: { postRead: () => {} },
+    otherTabs: { postRead: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },

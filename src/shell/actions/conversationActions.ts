@@ -1,5 +1,4 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
-
 import { Haptics } from '../../device/haptics';
 import type { AppState, Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
@@ -24,14 +23,14 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'historyStore' | 'inboxChannel' | 'overlays' | 'toast' | 'session' | 'messageOutbox'>;
+  services: Pick<Services, 'historyStore' | 'otherTabs' | 'overlays' | 'toast' | 'session' | 'messageOutbox'>;
 };
 
 export function createConversationActions({ store, services }: Deps) {
   function setUnread(unreadByDid: AppState['unreadByDid']): void {
     const before = store.get().unreadByDid;
     store.set('unreadByDid', unreadByDid);
-    for (const did of Object.keys(before)) if (!unreadByDid[did]) services.inboxChannel.postRead(did);
+    for (const did of Object.keys(before)) if (!unreadByDid[did]) services.otherTabs.postRead(did);
   }
 
   function clearUnread(did: Did): void {

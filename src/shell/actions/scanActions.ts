@@ -1,5 +1,4 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, or at least something to copy. */
-
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
-import { createIncoming } from '../../messaging/receiving/incoming';
+import { createUnread } from '../../messaging/receiving/unread';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeSessionNoticeControl, encodeTypingControl } from '../../protocol/controlMessage';
@@ -20,13 +20,13 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
       maybeExchangeProfile: () => {},
       sendReadReceipt: async (...receipt: unknown[]) => void receipts.push(receipt),
     },
-    inboxChannel: { postRead: () => {} },
+    otherTabs: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };
   const all = Object.assign(services, {
     drafts: createDrafts({ store }),
-    incoming: createIncoming({ store, services, isVisible } as never),
+    unread: createUnread({ store, services, isVisible } as never),
   });
   const type = (text: string) => store.set('composer', (now) => ({ ...now, text }));
   return { store, receipts, type, ...all, threads: createThreads({ store, services: all } as never) };
@@ -86,14 +86,14 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
     let isVisible = false;
     const group = [message(T), message(T + 1, 'x', { senderDid: CAL }), message(T + 2, encodeTypingControl(true))];
     const conversations = { [BEA]: talk, [GROUP]: group };
-    const { store, receipts, threads, incoming } = start({ conversations, appLocked: true }, () => isVisible);
+    const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
     threads.openThread(BEA);
     vi.runAllTimers();
     isVisible = true;
-    incoming.maybeSendReceiptForThread(BEA);
+    unread.maybeSendReceiptForThread(BEA);
     expect(receipts).toEqual([]);
     store.set('appLocked', false);
-    incoming.maybeSendReceiptForThread(BEA);
+    unread.maybeSendReceiptForThread(BEA);
     threads.openThread(GROUP);
     vi.runAllTimers();
     expect(receipts).toEqual([
@@ -110,27 +110,27 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
 test('new messages are counted where they are not read, and bring a chat back from the archive', () => {
   let isVisible = true;
   const contacts = [person(BEA, 'Bea', { archived: true }), person(CAL, 'Cal')];
-  const { store, threads, incoming } = start({ contacts }, () => isVisible);
+  const { store, threads, unread } = start({ contacts }, () => isVisible);
   threads.openThread(CAL);
-  for (const did of [BEA, BEA.toUpperCase(), CAL, '']) incoming.bumpUnread(did);
+  for (const did of [BEA, BEA.toUpperCase(), CAL, '']) unread.bumpUnread(did);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2 });
   expect(store.get().contacts[0]?.archived).toBe(false);
   // The title of a page in the background tells of what came in there.
   isVisible = false;
-  incoming.bumpUnread(CAL);
+  unread.bumpUnread(CAL);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
 });
 
 test('typing shows until it ends or is not repeated', () => {
   vi.useFakeTimers();
   try {
-    const { store, incoming } = start();
-    incoming.markPeerTyping(BEA, true);
-    incoming.markPeerTyping(CAL, true);
-    incoming.markPeerTyping(CAL, false);
+    const { store, unread } = start();
+    unread.markPeerTyping(BEA, true);
+    unread.markPeerTyping(CAL, true);
+    unread.markPeerTyping(CAL, false);
     expect(store.get().peerTyping).toEqual({ [BEA]: true });
     vi.advanceTimersByTime(3_500);
-    incoming.markPeerTyping(BEA, true);
+    unread.markPeerTyping(BEA, true);
     vi.advanceTimersByTime(3_500);
     expect(store.get().peerTyping).toEqual({ [BEA]: true });
     vi.advanceTimersByTime(100);

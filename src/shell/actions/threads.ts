@@ -1,5 +1,4 @@
 /** Opening and leaving a conversation. */
-
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
@@ -8,7 +7,7 @@ import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { emptyComposer } from '../../messaging/state';
 import { draftFor, unreadCountFor } from '../../messaging/stored/historyStore';
-import { findMentionOfMe, nthNewestIncomingId } from '../../thread/list/incomingMessages';
+import { findMentionOfMe, nthNewestIncomingId } from '../../thread/list/unreadMessages';
 import { pushThreadHistoryState } from '../../thread/threadHistory';
 
 const RECEIPT_DELAY_MS = 200;
@@ -24,7 +23,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'drafts' | 'conversationActions' | 'peerSignals' | 'incoming'>;
+  services: Pick<Services, 'drafts' | 'conversationActions' | 'peerSignals' | 'unread'>;
 };
 
 export function createThreads({ store, services }: Deps) {
@@ -62,7 +61,7 @@ export function createThreads({ store, services }: Deps) {
         services.peerSignals.maybeExchangeProfile(target, true);
       setTimeout(() => {
         const now = store.get();
-        if (now.inThread && sameDid(now.activeContactDid, target)) services.incoming.maybeSendReceiptForThread(target);
+        if (now.inThread && sameDid(now.activeContactDid, target)) services.unread.maybeSendReceiptForThread(target);
       }, RECEIPT_DELAY_MS);
     },
 

@@ -1,5 +1,4 @@
 /** Locks the app after a quarter of an hour away from it. */
-
 import { nativeBridge } from '../../device/nativeBridge';
 import { clearAppUnlock, extendAppUnlock } from '../../vault/appLock';
 import type { App } from '../services';

@@ -7,7 +7,7 @@ export function readWhenSeenAgain({ store, services }: App): () => void {
     const { inThread, activeContactDid } = store.get();
     if (!inThread) return;
     services.conversationActions.clearUnread(activeContactDid);
-    services.incoming.maybeSendReceiptForThread(activeContactDid);
+    services.unread.maybeSendReceiptForThread(activeContactDid);
   };
   const whenSeen = () => void (document.hidden || store.get().appLocked || read());
   document.addEventListener('visibilitychange', whenSeen);

@@ -1,5 +1,4 @@
 /** What the page lends the account's services: its stores, its directory, and the say over what runs. */
-
 import { kv } from '../../device/kv';
 import { createAccountPort } from '../../messaging/stored/accountPort';
 import type { AccountHost } from '../../vault/accountServices';

@@ -1,5 +1,4 @@
 /** What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. */
-
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { isNativeShell } from '../../device/nativeBridge';
 import { isPersonDid, normalizeDid } from '../../foundation/did';

@@ -1,5 +1,4 @@
 /** Keeps the state up with what the gateway reports, and does what each login asks for. */
-
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';

@@ -89,7 +89,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     }),
   );
 
-  undo.push(services.inboxChannel.start());
+  undo.push(services.otherTabs.start());
   undo.push(services.sessionRecovery.start());
   undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));

@@ -1,5 +1,4 @@
 /** The state as it is before anything was loaded, with what the device can tell at once. */
-
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import { loadPresenceMode } from '../../foundation/presence';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';

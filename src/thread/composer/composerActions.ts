@@ -2,7 +2,6 @@
  * What changes the text that is being written in one conversation. While a sent message is being edited, the draft from before
  * waits untouched and comes back afterwards.
  */
-
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';

@@ -2,7 +2,6 @@
  * What the user does to messages that exist. It shows here at once; reactions, unsending and edits then travel to the others,
  * a forward goes the way of every new message, pins and deletions stay on this device.
  */
-
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { includesDid, sameDid, withoutDid } from '../../foundation/did';

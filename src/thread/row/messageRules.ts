@@ -1,5 +1,4 @@
 /** What may be done with a message. The menu offers no more, and the actions themselves check the time again. */
-
 import type { ChatMessage } from '../../foundation/records';
 import { sharedIdOf } from '../../messaging/messageReducers';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';

@@ -15,8 +15,8 @@ import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import { type ControlReducerDeps, createControlReducer } from './controlReducer';
-import { RECEIPT_DELAY_MS } from './inboundMessages';
 import type { InboundPorts } from './inboundPorts';
+import { RECEIPT_DELAY_MS } from './unread';
 
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 
@@ -36,7 +36,7 @@ type Deps = {
   store: Store;
   services: ControlReducerDeps['services'] & {
     inboundPorts: InboundPorts;
-    incoming: {
+    unread: {
       bumpUnread(did: Did, options: { isGroup?: boolean }): void;
       maybeSendReceiptForThread(did: Did): void;
       readElsewhere(did: Did): void;
@@ -45,18 +45,18 @@ type Deps = {
   now(): number;
 };
 
-export function createInboxChannel({ store, services, now }: Deps) {
+export function createOtherTabs({ store, services, now }: Deps) {
   const reduceControl = createControlReducer({ store, services });
   let channel: BroadcastChannel | undefined;
 
   const showRows = perFrame<ThreadRow>((rows) => {
     placeRows(store, rows);
-    const { incoming } = services;
+    const { unread } = services;
     for (const { threadDid, message } of rows)
-      if (!message.isSelf) incoming.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+      if (!message.isSelf) unread.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
     // The user may be reading in this tab, of which the leading one knows nothing.
     for (const did of new Set(rows.map(({ threadDid }) => threadDid)))
-      setTimeout(() => incoming.maybeSendReceiptForThread(did), RECEIPT_DELAY_MS);
+      setTimeout(() => unread.maybeSendReceiptForThread(did), RECEIPT_DELAY_MS);
   });
 
   function apply({ threadId, message, ensureContact }: InboxBroadcast) {
@@ -91,7 +91,7 @@ export function createInboxChannel({ store, services, now }: Deps) {
         if (data?.type === 'inbox_msg' && !store.get().isCryptoLeader) apply(data);
         if (data?.type !== 'inbox_read') return;
         showRows.flush();
-        services.incoming.readElsewhere(data.threadId);
+        services.unread.readElsewhere(data.threadId);
       };
       // Small enough to be read whole whenever another tab changes them.
       const whenStored = ({ key }: StorageEvent) => {
@@ -111,10 +111,10 @@ export function createInboxChannel({ store, services, now }: Deps) {
   };
 }
 
-export type InboxChannel = ReturnType<typeof createInboxChannel>;
+export type OtherTabs = ReturnType<typeof createOtherTabs>;
 
 declare module '../../foundation/app' {
   interface Services {
-    inboxChannel: InboxChannel;
+    otherTabs: OtherTabs;
   }
 }

@@ -1,5 +1,4 @@
 /** How far the user's read receipts went, so that none is sent twice: per person, and per group and member. */
-
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { normalizeDid } from '../../foundation/did';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createGatewayReceipts } from './gatewayReceipts';
+import { createHeartbeatReceipts } from './heartbeatReceipts';
 import { createManualClock } from './testing/manualClock';
 import { createPerson } from './testing/person';
 
@@ -7,7 +7,7 @@ function setUp() {
   const clock = createManualClock();
   const beats: { at: number; client_timestamp: number; saved: string[] }[] = [];
   const start = clock.now();
-  const receipts = createGatewayReceipts(clock, () => {
+  const receipts = createHeartbeatReceipts(clock, () => {
     beats.push({ at: clock.now() - start, ...receipts.nextHeartbeat() });
   });
   const arrived: string[] = [];

@@ -9,7 +9,7 @@ import type { Mail } from './gatewayRequest';
 /** One heartbeat serves everything written within this time. */
 const SHARED_MS = 100;
 
-export function createGatewayReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
+export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
   /** In the order written, each with the last heartbeat before it. */
   let unconfirmed: { mail: Mail; after: number }[] = [];
   /** Stored deliveries, each with the heartbeat that named it, or null. */

@@ -1,5 +1,4 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
-
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -11,10 +10,12 @@ import { isBeingRead } from '../isBeingRead';
 import { sharedIdOf } from '../messageReducers';
 import { unreadCountFor } from '../stored/historyStore';
 
+/** What has just arrived is drawn first. */
+export const RECEIPT_DELAY_MS = 120;
 /** A peer that types says so every 2.5 s. */
 const TYPING_SHOWN_MS = 3_600;
 
-export type IncomingOptions = {
+export type UnreadOptions = {
   id?: MessageId;
   isGroup?: boolean;
   isMentioned?: boolean;
@@ -22,21 +23,21 @@ export type IncomingOptions = {
   hasSpecificMentions?: boolean;
 };
 
-export type Incoming = ReturnType<typeof createIncoming>;
+export type Unread = ReturnType<typeof createUnread>;
 
 declare module '../../foundation/app' {
   interface Services {
-    incoming: Incoming;
+    unread: Unread;
   }
 }
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'inboxChannel' | 'peerSignals' | 'offlineCatchUp'>;
+  services: Pick<Services, 'otherTabs' | 'peerSignals' | 'offlineCatchUp'>;
   isVisible?(): boolean;
 };
 
-export function createIncoming({ store, services, isVisible = () => !document.hidden }: Deps) {
+export function createUnread({ store, services, isVisible = () => !document.hidden }: Deps) {
   const typingTimers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
@@ -47,7 +48,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
 
   return {
     /** Once per message that came in. */
-    bumpUnread(did: Did, { id, isGroup, isMentioned, hasSpecificMentions }: IncomingOptions = {}): void {
+    bumpUnread(did: Did, { id, isGroup, isMentioned, hasSpecificMentions }: UnreadOptions = {}): void {
       const key = normalizeDid(did);
       if (!key) return;
       services.offlineCatchUp.countMessage(id ?? 0);
@@ -84,7 +85,7 @@ export function createIncoming({ store, services, isVisible = () => !document.hi
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
-      services.inboxChannel.postRead(did);
+      services.otherTabs.postRead(did);
       const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
       const newest = new Map<Did, MessageId>();
       for (let i = messages.length - 1; i >= 0; i--) {

@@ -12,7 +12,7 @@ import { createQuorIdService } from '../contacts/quorIdService';
 import { createMessageClock } from '../messageClock';
 import { createInboundDispatcher } from '../receiving/inboundDispatcher';
 import type { InboundPorts } from '../receiving/inboundPorts';
-import { createInboxChannel } from '../receiving/inboxChannel';
+import { createOtherTabs } from '../receiving/otherTabs';
 import { createPeerSignals } from '../receiving/peerSignals';
 import { createSessionRecovery } from '../receiving/sessionRecovery';
 import type { Delivery } from '../sending/messageOutbox';
@@ -20,7 +20,7 @@ import { createContactStore } from '../stored/contactStore';
 import { createHistoryStore } from '../stored/historyStore';
 import { messagingStore, T } from './fixtures';
 
-export type InboxHarness = ReturnType<typeof createInboxHarness>;
+export type InboundHarness = ReturnType<typeof createInboundHarness>;
 
 export const keyOf = (digit: string): PrekeyBundle => ({ identity_key: digit.repeat(64) });
 export const ownerOf = (digit: string): Did =>
@@ -96,7 +96,7 @@ function createTab(state: Partial<AppState>) {
       told.push(text);
       world.pressToast = action?.onPress;
     },
-    incoming: {
+    unread: {
       bumpUnread: (did: Did) => store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 })),
       markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
       maybeSendReceiptForThread: (did: Did) => void sent.push([did, 'read']),
@@ -106,7 +106,7 @@ function createTab(state: Partial<AppState>) {
   const common = { store, now, nextMessageId };
   const withSignals = Object.assign(base, { peerSignals: createPeerSignals({ ...common, services: base }) });
   const services = Object.assign(withSignals, {
-    inboxChannel: createInboxChannel({ ...common, services: withSignals }),
+    otherTabs: createOtherTabs({ ...common, services: withSignals }),
     sessionRecovery: createSessionRecovery({ ...common, services: withSignals }),
   });
   const saveToDisk = () => {
@@ -116,9 +116,9 @@ function createTab(state: Partial<AppState>) {
   return { store, services, receive, world, sent, relayed, told, confirmed, bundles, saveToDisk };
 }
 
-export function createInboxHarness(state: Partial<AppState> = {}) {
+export function createInboundHarness(state: Partial<AppState> = {}) {
   const [leader, follower] = [createTab(state), createTab({ ...state, isCryptoLeader: false })];
-  const stops = [leader, follower].map(({ services }) => services.inboxChannel.start());
+  const stops = [leader, follower].map(({ services }) => services.otherTabs.start());
   let count = 0;
 
   return {
