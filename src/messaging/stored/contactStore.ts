@@ -4,9 +4,10 @@ import { normalizeDid } from '../../foundation/did';
 import type { Contact, Did, VerifiedPeer } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { inTurn } from '../inTurn';
-import { mergeContacts, uniqueDids } from './mergeContacts';
+import { storedContactFields } from './contactFields';
+import { mergeContacts } from './mergeContacts';
 import { byNormalDid, storedMap } from './storedMap';
-import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
+import { storedRecords } from './storedRecords';
 
 export const CONTACTS_KEY = 'halvex_contacts_v1';
 export const VERIFIED_KEY = 'halvex_verified_v1';
@@ -14,29 +15,7 @@ export const VERIFIED_KEY = 'halvex_verified_v1';
 export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;
 
 const records = storedRecords<Contact>(
-  {
-    did: asIs,
-    name: asIs,
-    avatarEmoji: asIs,
-    avatarRef: asIs,
-    isGroup: whenTrue,
-    memberDids: uniqueDids,
-    remark: (remark) => remark?.trim() || undefined,
-    pinned: whenTrue,
-    pinnedAt: asIs,
-    muted: whenTrue,
-    expireAfterSec: asIs,
-    groupClosed: whenTrue,
-    removedFromGroup: whenTrue,
-    archived: whenTrue,
-    muteAll: whenTrue,
-    tags: whenFilled,
-    starred: whenTrue,
-    blocked: whenTrue,
-    updatedAt: asIs,
-    isDeleted: whenTrue,
-    unconfirmed: whenTrue,
-  },
+  storedContactFields,
   (contact) => contact.did,
   // One tab may have seen no more than a message of somebody whom another has just made a friend.
   (joined, mine, theirs) => ({ ...joined, unconfirmed: mine.unconfirmed && theirs.unconfirmed }),
