@@ -34,7 +34,7 @@ export default async function bench(report: Report): Promise<void> {
       await person.connect();
       person.store.set('contacts', [{ did, name: 'Ada', avatarEmoji: '' }]);
       const texts = Array.from({ length: MESSAGES / PEOPLE }, (_, i) => `Shall we meet at ${i}?`);
-      await Promise.all(texts.map((body) => person.messageSender.send(did, { body })));
+      await Promise.all(texts.map((body) => person.services.messageSender.send(did, { body })));
       person.close();
     }
 

@@ -1,5 +1,5 @@
 // Who may import whom. Run by `npm run lint`.
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { parseSync } from 'vite';
 
@@ -34,12 +34,13 @@ const allowed = {
     'src/messaging',
     ...['wording', 'stored', 'contacts', 'sending'].map(messaging),
   ],
+  [messaging('createMessaging')]: [...beneath, ...['stored', 'contacts', 'sending', 'receiving'].map(messaging)],
 
   'src/thread/row': common,
   'src/thread/composer': common,
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row'],
-  'src/thread': [...common, 'src/thread/list', 'src/thread/composer'],
+  'src/thread': [...common, ...['list', 'composer', 'sheets'].map((name) => `src/thread/${name}`)],
   ...Object.fromEntries(features.map((name) => [name, common])),
   'src/shell': [...common, ...features, 'src/thread'],
   'src/sw': [...basics, 'src/gateway/wire'],
@@ -52,10 +53,19 @@ const isTest = (file) => /\.(test|browser)\.|testing\//.test(file);
 
 const within = (path, folder) => path === folder || path.startsWith(`${folder}/`);
 const folders = Object.keys(allowed).sort((a, b) => b.length - a.length);
-const folderOf = (path) => folders.find((folder) => within(path, folder));
+const folderOf = (path) => folders.find((folder) => within(path.replace(/\.tsx?$/, ''), folder));
 const mayImport = (folder, path) =>
   folderOf(path) === folder ||
   allowed[folder].some((ok) => within(path, ok) && (!within(folder, ok) || folderOf(path) === ok));
+
+/** Texts that come with their feature, each table in its `texts.ts`. */
+const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
+  const home = `src/${name}`;
+  if (!existsSync(join(root, home, 'texts.ts'))) return [];
+  const source = readFileSync(join(root, home, 'texts.ts'), 'utf8');
+  const namespace = source.match(/export const (\w+)Texts/)[1];
+  return { home, keys: [...source.matchAll(/^ {2}(\w+):/gm)].map(([, key]) => `${namespace}.${key}`) };
+});
 
 const problems = [];
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
@@ -74,6 +84,10 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       continue;
     }
     const source = readFileSync(join(root, file), 'utf8');
+    for (const { home, keys } of ownTexts) {
+      const key = within(file, home) ? undefined : keys.find((one) => source.includes(`'${one}'`));
+      if (key) problems.push(`${file}: the text ${key} is there only once ${home} was fetched`);
+    }
     const { module } = parseSync(file, source);
     const targets = [
       ...module.staticImports.map((i) => i.moduleRequest.value),

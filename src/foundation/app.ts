@@ -10,6 +10,9 @@ export interface AppState {}
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Services {}
 
+/** What whoever works beside the screens gets. */
+export type App = { readonly store: Store; readonly services: Services };
+
 /** A value, or a function from the newest value to the next one. */
 export type Next<T> = T | ((old: T) => T);
 
@@ -39,7 +42,7 @@ export function createStore<S extends object = AppState>(initial: S): Store<S> {
   };
 }
 
-export const AppContext = createContext<{ store: Store; services: Services } | null>(null);
+export const AppContext = createContext<App | null>(null);
 
 function useAppContext() {
   const app = useContext(AppContext);

@@ -31,7 +31,7 @@ test.each<[error: unknown, text: string]>([
 
 test.each<[fallbackKey: TextKey, shown: TextKey]>([
   ['account.importFail', 'cryptoErr.badJson'],
-  ['backup.restoreFail', 'backup.restoreFail'],
+  ['reset.title', 'reset.title'],
 ])('a file that is no JSON, where a failure reads %s, shows %s', (fallbackKey, shown) => {
   for (const broken of ['hello', '{"a":', '<html>']) {
     let error: unknown;

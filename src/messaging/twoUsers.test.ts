@@ -75,7 +75,7 @@ test('a text to a friend whose thread is open ends as read, and the gateway neve
   bob.store.set('inThread', true);
 
   const secret = 'ptarmigan-4711-lantern';
-  await ann.messageSender.send(bob.did, { body: secret });
+  await ann.services.messageSender.send(bob.did, { body: secret });
 
   await eventually(() => expect(ann.thread(bob.did).at(-1)?.status).toBe('read'));
   expect(bodies(bob, ann)).toEqual([secret]);
@@ -90,7 +90,7 @@ test('sixty texts wait for ten minutes, the last unsent: all come in order under
   await bob.services.stateSaver.save();
   bob.close();
 
-  for (let i = 1; i <= 60; i++) void ann.messageSender.send(bob.did, { body: `text ${i}` });
+  for (let i = 1; i <= 60; i++) void ann.services.messageSender.send(bob.did, { body: `text ${i}` });
   await eventually(() => expect(ann.thread(bob.did).every(({ status }) => status === 'sent')).toBe(true));
   const ids = ann.thread(bob.did).map(({ id }) => id);
   await ann.services.sendControl(bob.did, encodeRecallControl(ids.at(-1)!));
@@ -121,7 +121,7 @@ test('a page closed at any moment while messages arrive loses none and doubles n
     for (const part of ['a', 'b', 'c']) {
       const body = `${sent.length}${part}`;
       sent.push(body);
-      void ann.messageSender.send(bob.did, { body });
+      void ann.services.messageSender.send(bob.did, { body });
     }
     await eventually(reachMoment);
     bob.close();
@@ -134,11 +134,11 @@ test('a page closed at any moment while messages arrive loses none and doubles n
 test('whoever comes back on a new phone gets what was encrypted for the old one', async () => {
   const [old, ann] = [await start('Bob'), await start('Ann')];
   await befriend(ann, old);
-  await ann.messageSender.send(old.did, { body: 'seen' });
+  await ann.services.messageSender.send(old.did, { body: 'seen' });
   await eventually(() => expect(ann.thread(old.did).at(-1)?.status).toBe('delivered'));
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
   old.close();
-  for (const body of ['one', 'two', 'three']) await ann.messageSender.send(old.did, { body });
+  for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(old.did, { body });
 
   const bob = await start('Bob', { seedHex });
   expect(bob.did).toBe(old.did);

@@ -2,6 +2,7 @@ import { Forward, Trash2, X } from 'lucide-react';
 import { useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did, MessageId } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
 import { messagesOf } from '../messaging/conversations';
 import { IconButton, useEscape } from '../ui';
 import styles from './MultiSelectBar.module.css';
@@ -18,7 +19,7 @@ export function MultiSelectBar({ did, msgIds }: Props) {
 
   function forward() {
     const messages = messagesOf(store.get().conversations, did).filter(({ id }) => msgIds.has(id));
-    store.set('forwardPick', { did, messages });
+    openSheet(store, 'forward', { did, messages });
     stop();
   }
 

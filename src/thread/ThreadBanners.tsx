@@ -1,4 +1,5 @@
 /** What is to be known about the open thread, stacked under its header. */
+
 import { ChevronRight, Megaphone, Pin, ShieldAlert, X } from 'lucide-react';
 import { useMemo } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
@@ -6,6 +7,7 @@ import { isPersonDid, normalizeDid } from '../foundation/did';
 import { contactDisplayName } from '../foundation/displayNames';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Contact } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
 import { findGroup } from '../messaging/contactList';
 import { messagesOf, updateMessages } from '../messaging/conversations';
 import { sharedIdOf } from '../messaging/messageReducers';
@@ -20,7 +22,7 @@ const PIN_PREVIEW_LENGTH = 80;
 
 export function ThreadBanners({ contact }: { contact: Contact }) {
   const { did } = contact;
-  const Others = useServices().threadPorts?.Banners;
+  const Others = useServices().features.thread.Banners;
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
   const pinned = useMemo(() => messages.find((message) => message.pinned && !message.recalled), [messages]);
@@ -67,7 +69,7 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
       tone="danger"
       icon={<ShieldAlert size={20} />}
       title={t('reset.title')}
-      action={{ label: t('reset.cta'), onPress: () => store.set('showSafetyFor', contact.did) }}
+      action={{ label: t('reset.cta'), onPress: () => openSheet(store, 'safety', { did: contact.did }) }}
       onClose={dismiss}
     >
       {t('reset.body', { name: contactDisplayName(contact) })}
@@ -79,7 +81,7 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
 function NoticeBanner({ contact: { did } }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  const { threadPorts } = useServices();
+  const { openGroupNotice } = useServices().features.thread;
   const notice = useApp((state) => findGroup(state.groups, did)?.notice);
   const noticeKey = notice && String(notice.updatedAt || notice.text);
   const isDismissed = useApp((state) => state.dismissedNoticeKeys[normalizeDid(did)] === noticeKey);
@@ -92,14 +94,14 @@ function NoticeBanner({ contact: { did } }: { contact: Contact }) {
         type="button"
         className={styles.main}
         aria-label={t('group.noticeTitle')}
-        disabled={!threadPorts?.openGroupNotice}
-        onClick={() => threadPorts?.openGroupNotice?.(did)}
+        disabled={!openGroupNotice}
+        onClick={() => openGroupNotice?.(did)}
       >
         <Megaphone size={16} className={styles.icon} />
         <span className={styles.text}>
           <strong>{t('group.noticeTitle')}</strong> {notice.text}
         </span>
-        {threadPorts?.openGroupNotice && <ChevronRight size={16} />}
+        {openGroupNotice && <ChevronRight size={16} />}
       </button>
       <IconButton label={t('common.close')} onClick={dismiss}>
         <X size={18} />

@@ -8,6 +8,7 @@ import { expireDurationLabel } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
 import { findContact, groupMemberCount } from '../messaging/contactList';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
@@ -27,14 +28,15 @@ type Props = {
 export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: Props) {
   const t = useT();
   const store = useStore();
-  const { threads, threadPorts } = useServices();
+  const { threads, features } = useServices();
+  const { startCall, openGroupInfo } = features.thread;
   const contact = useThreadContact(did);
   const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   const status = useStatusLine(contact);
   const { isGroup, isAi, isChannel } = contact;
-  const canCall = threadPorts?.startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
+  const canCall = startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
   const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
-  const openInfo = isGroup ? threadPorts?.openGroupInfo : (target: Did) => store.set('showRemarkFor', target);
+  const openInfo = isGroup ? openGroupInfo : (target: Did) => openSheet(store, 'remark', { did: target });
 
   /** The page's history closes the thread, so that no dead entry stays in it. */
   function leave() {
@@ -58,7 +60,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               type="button"
               className={styles.timer}
               title={t('thread.flagExpire')}
-              onClick={withTap(() => store.set('showExpireFor', did))}
+              onClick={withTap(() => openSheet(store, 'expireTimer', { did }))}
             >
               <Flame size={12} aria-hidden="true" />
               {expireDurationLabel(contact.expireAfterSec)}
@@ -78,13 +80,13 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               <>
                 <IconButton
                   label={t(isGroup ? 'thread.groupAudioMeeting' : 'thread.audioCall')}
-                  onClick={withTap(() => threadPorts?.startCall?.(did, 'audio'))}
+                  onClick={withTap(() => startCall?.(did, 'audio'))}
                 >
                   <Phone size={20} />
                 </IconButton>
                 <IconButton
                   label={t(isGroup ? 'thread.groupVideoMeeting' : 'thread.videoCall')}
-                  onClick={withTap(() => threadPorts?.startCall?.(did, 'video'))}
+                  onClick={withTap(() => startCall?.(did, 'video'))}
                 >
                   <Video size={22} />
                 </IconButton>
@@ -98,7 +100,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               <Search size={20} />
             </IconButton>
             {isKnown && (
-              <IconButton label={t('common.more')} onClick={withTap(() => store.set('sessionMenuDid', did))}>
+              <IconButton label={t('common.more')} onClick={withTap(() => openSheet(store, 'chatMenu', { did }))}>
                 <MoreVertical size={20} />
               </IconButton>
             )}

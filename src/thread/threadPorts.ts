@@ -18,8 +18,8 @@ export type ThreadPorts = {
   VoiceButton?: InThread;
 };
 
-declare module '../foundation/app' {
-  interface Services {
-    threadPorts?: ThreadPorts;
+declare module '../foundation/features' {
+  interface Rooms {
+    thread: ThreadPorts;
   }
 }

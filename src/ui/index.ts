@@ -16,6 +16,7 @@ export { FullScreenLayer, type FullScreenLayerProps } from './FullScreenLayer';
 export { Highlight } from './Highlight';
 export { IconButton, type IconButtonProps } from './IconButton';
 export { ListRow, type ListRowProps } from './ListRow';
+export { MenuEntry, type MenuEntryProps } from './MenuEntry';
 export { OverlayRoot, type OverlayRootProps, questionDialogs } from './OverlayRoot';
 export { type ConfirmOptions, createOverlays, type Overlays, type PromptOptions } from './overlays';
 export { PageHeader, type PageHeaderProps } from './PageHeader';

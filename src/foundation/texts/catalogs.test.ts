@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { type Catalog, catalogs } from './catalogs';
+import { addTexts, type Catalog, catalogs } from './catalogs';
+import type { Rows } from './rows';
+
+/** Those of features, too, also of features that are still to come. */
+const files = import.meta.glob<Record<string, Rows>>(['./*.ts', '!./catalogs*', '../../*/texts.ts'], { eager: true });
+for (const file of Object.values(files)) addTexts(file);
 
 /** Every text by its full key. */
 const flatten = (catalog: Catalog, prefix = ''): [key: string, text: string][] =>

@@ -1,17 +1,14 @@
-/** Every text of the interface, in Chinese and English. A full key is `namespace.key`. */
+/**
+ * The texts that the first screens and many rooms need, in Chinese and English. A full key is `namespace.key`. Those of a single
+ * feature lie in its folder; files here that this one does not name wait for theirs.
+ */
 import { account } from './account';
 import { addFriend } from './addFriend';
-import { ai } from './ai';
-import { aiAgent } from './aiAgent';
 import { app } from './app';
 import { applock } from './applock';
-import { audit } from './audit';
-import { backup } from './backup';
 import { bubble } from './bubble';
-import { burn } from './burn';
 import { call } from './call';
 import { channel } from './channel';
-import { chatActions } from './chatActions';
 import { chats } from './chats';
 import { common } from './common';
 import { confirm } from './confirm';
@@ -20,10 +17,6 @@ import { contacts } from './contacts';
 import { cryptoErr } from './cryptoErr';
 import { cryptoInspector } from './cryptoInspector';
 import { cryptoTransfer } from './cryptoTransfer';
-import { device } from './device';
-import { diag } from './diag';
-import { diagnostics } from './diagnostics';
-import { discover } from './discover';
 import { expire } from './expire';
 import { forward } from './forward';
 import { friendSheets } from './friendSheets';
@@ -33,73 +26,43 @@ import { gatewayErr } from './gatewayErr';
 import { gatewayNode } from './gatewayNode';
 import { group } from './group';
 import { groupErr } from './groupErr';
-import { groupFork } from './groupFork';
-import { groupSecurity } from './groupSecurity';
 import { groupSys } from './groupSys';
 import { identity } from './identity';
-import { intent } from './intent';
-import { keepAlive } from './keepAlive';
 import { lang } from './lang';
-import { location } from './location';
 import { maintenance } from './maintenance';
-import { maps } from './maps';
 import { media } from './media';
-import { mediaErr } from './mediaErr';
-import { meeting } from './meeting';
 import { meta } from './meta';
 import { msg } from './msg';
 import { multiSelect } from './multiSelect';
-import { nearfield } from './nearfield';
 import { network } from './network';
-import { notif } from './notif';
-import { onboarding } from './onboarding';
-import { outbox } from './outbox';
-import { p2pFile } from './p2pFile';
 import { presence } from './presence';
 import { profile } from './profile';
-import { push } from './push';
-import { pushSheet } from './pushSheet';
-import { pwa } from './pwa';
 import { redPacket } from './redPacket';
 import { remark } from './remark';
 import { reset } from './reset';
 import type { Rows } from './rows';
 import { safety } from './safety';
 import { scanner } from './scanner';
-import { scheduleSend } from './scheduleSend';
 import { screenSharing } from './screenSharing';
 import { sendErr } from './sendErr';
 import { sessionMenu } from './sessionMenu';
-import { shell } from './shell';
 import { splash } from './splash';
-import { storage } from './storage';
 import { tabs } from './tabs';
 import { thread } from './thread';
 import { time } from './time';
 import { toast } from './toast';
-import { transferNudge } from './transferNudge';
 import { ui } from './ui';
-import { update } from './update';
 import { vault } from './vault';
-import { vaultArchive } from './vaultArchive';
-import { voice } from './voice';
 import { wallet } from './wallet';
-import { whiteboard } from './whiteboard';
 
 const namespaces = {
   account,
   addFriend,
-  ai,
-  aiAgent,
   app,
   applock,
-  audit,
-  backup,
   bubble,
-  burn,
   call,
   channel,
-  chatActions,
   chats,
   common,
   confirm,
@@ -108,10 +71,6 @@ const namespaces = {
   cryptoErr,
   cryptoInspector,
   cryptoTransfer,
-  device,
-  diag,
-  diagnostics,
-  discover,
   expire,
   forward,
   friendSheets,
@@ -121,64 +80,43 @@ const namespaces = {
   gatewayNode,
   group,
   groupErr,
-  groupFork,
-  groupSecurity,
   groupSys,
   identity,
-  intent,
-  keepAlive,
   lang,
-  location,
   maintenance,
-  maps,
   media,
-  mediaErr,
-  meeting,
   meta,
   msg,
   multiSelect,
-  nearfield,
   network,
-  notif,
-  onboarding,
-  outbox,
-  p2pFile,
   presence,
   profile,
-  push,
-  pushSheet,
-  pwa,
   redPacket,
   remark,
   reset,
   safety,
   scanner,
-  scheduleSend,
   sendErr,
   sessionMenu,
-  shell,
   splash,
-  storage,
   tabs,
   thread,
   time,
   toast,
-  transferNudge,
   ui,
-  update,
   vault,
-  vaultArchive,
-  voice,
   wallet,
-  whiteboard,
 };
 
-type Namespaces = typeof namespaces;
-type NamespacedKey = {
-  [N in keyof Namespaces & string]: `${N}.${keyof Namespaces[N] & string}`;
-}[keyof Namespaces & string];
+/** Texts that come with their feature, by namespace. Each feature adds its own by declaration merging. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
+export interface FeatureTexts {}
 
-export type TextKey = NamespacedKey | keyof typeof screenSharing;
+type KeyOf<T> = { [N in keyof T & string]: `${N}.${keyof T[N] & string}` }[keyof T & string];
+export type TextKey = KeyOf<typeof namespaces> | KeyOf<FeatureTexts> | keyof typeof screenSharing;
+
+/** Texts by their namespace. */
+export type Namespaces = Readonly<Record<string, Rows>>;
 
 /** The texts of one language, by name: those of a namespace, or a text that stands without one. */
 export type Catalog = { readonly [name: string]: string | Catalog };
@@ -186,9 +124,21 @@ export type Catalog = { readonly [name: string]: string | Catalog };
 const column = (rows: Rows, language: 0 | 1): Catalog =>
   Object.fromEntries(Object.entries(rows).map(([key, row]) => [key, row[language]]));
 
-const catalogOf = (language: 0 | 1): Catalog => ({
-  ...Object.fromEntries(Object.entries(namespaces).map(([name, rows]) => [name, column(rows, language)])),
-  ...column(screenSharing, language),
+/** `known` with further texts. */
+const withTexts = (known: Catalog, texts: Namespaces, language: 0 | 1): Catalog => ({
+  ...known,
+  ...Object.fromEntries(
+    Object.entries(texts).map(([name, rows]) => [name, { ...(known[name] as Catalog), ...column(rows, language) }]),
+  ),
 });
 
-export const catalogs = { zh: catalogOf(0), en: catalogOf(1) };
+export const catalogs = {
+  zh: withTexts(column(screenSharing, 0), namespaces, 0),
+  en: withTexts(column(screenSharing, 1), namespaces, 1),
+};
+
+/** For a feature that has just been fetched. */
+export function addTexts(texts: Namespaces): void {
+  catalogs.zh = withTexts(catalogs.zh, texts, 0);
+  catalogs.en = withTexts(catalogs.en, texts, 1);
+}

@@ -1,9 +1,11 @@
 /** What happens when somebody asks to be a contact, accepts or declines. */
+
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import type { Did, Identity } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
 import type { Session } from '../session';
 import {
@@ -41,7 +43,7 @@ export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
   const mayOpen = atMostEvery(OPENING_PAUSE_MS, now);
-  const openRequests = () => store.set('showFriendReqs', true);
+  const openRequests = () => openSheet(store, 'friendRequests', {});
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
   function befriend({ sender_did: did, nickname, avatar }: FriendRequestEnvelope) {

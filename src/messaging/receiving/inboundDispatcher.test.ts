@@ -23,7 +23,6 @@ import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { markFriendGrace } from '../contacts/friendRequests';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { createInboundHarness, type InboundHarness, keyOf, ownerOf } from '../testing/inboundHarness';
-import type { InboundPorts } from './inboundPorts';
 
 keepQuiet();
 let tabs: InboundHarness;
@@ -56,7 +55,7 @@ describe('what each kind of envelope does', () => {
     /** Left this device for the sender. */
     sent?: string[];
     /** Another subsystem took it. */
-    took?: keyof InboundPorts;
+    took?: string;
     told?: string[];
     friendReqs?: object[];
     contacts?: object[];
@@ -128,8 +127,10 @@ describe('what each kind of envelope does', () => {
     const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
     const took: string[] = [];
     const port = (name: string) => () => void took.push(name);
-    for (const name of ['moments', 'call', 'groupPayload', 'groupFanout', 'p2p_direct'] as const)
-      services.inboundPorts[name] = port(name);
+    Object.assign(services.features, {
+      inbound: { groupPayload: port('groupPayload'), groupFanout: port('groupFanout') },
+      controls: { moments: port('moments'), call: port('call'), p2p_direct: port('p2p_direct') },
+    });
 
     const arrived = delivery(from, content);
     await receive(arrived);
@@ -183,12 +184,12 @@ test('strangers who ask again and again do not bring up the sheet each time, but
     vi.setSystemTime(Date.now() + waitMs);
     const request = { type: 'FRIEND_REQUEST', sender_did: CAL, recipient_did: ME, action: 'req' } as const;
     await receive(delivery(CAL, request));
-    openings.push(store.get().showFriendReqs);
-    store.set('showFriendReqs', false);
+    openings.push(store.get().openSheets.length > 0);
+    store.set('openSheets', []);
   }
   expect([openings, told.length]).toEqual([[true, false, true], 3]);
   world.pressToast?.();
-  expect(store.get().showFriendReqs).toBe(true);
+  expect(store.get().openSheets).toMatchObject([{ name: 'friendRequests' }]);
 });
 
 test('signals change the same in the tab that receives them and in the one that follows', async () => {
@@ -308,9 +309,10 @@ describe('a delivery is reported as saved', () => {
     let works = false;
     const decrypt = world.decrypt;
     world.decrypt = (envelope) => decrypt(works ? { ...envelope, fails: undefined, text: text(T, 'hi') } : envelope);
-    services.inboundPorts.call = () => {
+    const call = () => {
       throw new Error('not now');
     };
+    Object.assign(services.features, { controls: { call } });
     const arrived = delivery(BEA, content);
     await receive(arrived);
     await settle();

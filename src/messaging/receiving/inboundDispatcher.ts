@@ -2,13 +2,16 @@
  * The one way in for everything that reaches this device: from the gateway, from what came by push while the app was closed,
  * and over direct links.
  */
+
 import type { DecryptResult } from '../../crypto/actions';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import type { Rooms } from '../../foundation/features';
 import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
 import { CONTROL_PREFIX } from '../../protocol/controlMessage';
 import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
+import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { hasFriendGrace, parseFriendRequestEnvelope } from '../contacts/friendRequests';
@@ -20,7 +23,6 @@ import type { Session } from '../session';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
 import { createInboundControls, type InboundControlsDeps } from './inboundControls';
 import { createInboundMessages, type InboundMessagesDeps } from './inboundMessages';
-import type { Arrival } from './inboundPorts';
 import { isDuplicateCryptoError, type SessionRecovery } from './sessionRecovery';
 
 /** One new bundle for all messages that used up prekeys meanwhile. */
@@ -41,6 +43,7 @@ type Deps = InboundControlsDeps &
   InboundMessagesDeps &
   DeliveryLedgerDeps & {
     services: {
+      features: Pick<Rooms, 'inbound'>;
       session: {
         crypto: Pick<Session['crypto'], 'decrypt' | 'publicBundle'>;
         gateway: Pick<Session['gateway'], 'publishBundle'>;
@@ -82,7 +85,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         ? readText(parseFields(text)?.kind)
         : undefined;
     if (!isTagged && !kind?.startsWith('device_sync_') && !GROUP_PAYLOADS.includes(kind)) return false;
-    const { groupPayload } = services.inboundPorts;
+    const { groupPayload } = services.features.inbound;
     if (groupPayload && GROUP_PAYLOADS.includes(kind)) await groupPayload(text, arrival);
     else warn('nobody takes a payload of kind:', kind, arrival.senderDid);
     return true;
@@ -90,13 +93,13 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   /** Asked in turn; the first that takes the text ends the search. */
   const textHandlers: readonly ((text: string, arrival: Arrival) => boolean | Promise<boolean>)[] = [
-    (text, arrival) => services.inboundPorts.filePacket?.(text, arrival) ?? false,
+    (text, arrival) => services.features.inbound.filePacket?.(text, arrival) ?? false,
     (text, arrival) => {
       // A signal may be about a message that has just arrived.
       if (text.startsWith(CONTROL_PREFIX)) messages.flush();
       return handleControl(text, arrival);
     },
-    (text, arrival) => services.inboundPorts.ownDevices?.(text, arrival) ?? false,
+    (text, arrival) => services.features.inbound.ownDevices?.(text, arrival) ?? false,
     takePayload,
     (text, arrival) => {
       messages.add(text, arrival);
@@ -157,7 +160,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     PREKEY_MESSAGE: takeMessage,
     SESSION_RESET: takeMessage,
     async GROUP_FANOUT(arrival) {
-      const { groupFanout } = services.inboundPorts;
+      const { groupFanout } = services.features.inbound;
       const { envelope } = arrival.delivery;
       // Only the ciphertext proves for which group it was written.
       const provenGroup = readText(readFields(envelope.sk)?.group_id);

@@ -4,18 +4,8 @@
  */
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
-import type { CallSignal, DirectSignal, MeetingSignal, MomentsEvent } from '../../protocol/controlMessage';
-
-/** Where something came from, and when: ages are judged by the gateway's time, since mail may have waited. */
-export type Arrival = {
-  readonly delivery: InboundDelivery;
-  /** Normalised. */
-  readonly senderDid: Did;
-  /** Another device of this account. */
-  readonly fromMe: boolean;
-  /** When the gateway accepted it. */
-  readonly relayedAt: number;
-};
+import type { PeerControl } from '../../protocol/controlMessage';
+import type { Arrival } from '../arrival';
 
 /** Resolves once everything that follows from it stands in the state or is stored. A failure brings it again with the next login. */
 type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
@@ -29,19 +19,18 @@ export type InboundPorts = {
   groupPayload?: Take<string>;
   /** In the tabs that follow: a change of a group that the leading tab posted. */
   groupPosted?: (groupDid: Did, message: ChatMessage) => boolean;
-  call?: Take<CallSignal>;
-  group_meeting?: Take<MeetingSignal>;
-  p2p_direct?: Take<DirectSignal>;
-  /** From people whom the user knows only. */
-  moments?: Take<MomentsEvent>;
   /** Pieces of files that are sent directly. */
   filePacket?: Offer<string>;
   /** What the devices of one account tell each other. */
   ownDevices?: Offer<string>;
 };
 
-declare module '../../foundation/app' {
-  interface Services {
-    inboundPorts: InboundPorts;
+/** Signals whose kind says that a feature takes them. */
+export type ControlTakers = { readonly [K in PeerControl['kind']]?: Take<Extract<PeerControl, { kind: K }>> };
+
+declare module '../../foundation/features' {
+  interface Rooms {
+    inbound: InboundPorts;
+    controls: ControlTakers;
   }
 }

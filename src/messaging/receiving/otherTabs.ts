@@ -2,20 +2,21 @@
  * Only the leading tab receives messages. It tells the others at once what it did with them, and they do the same; whatever is
  * stored reaches them later by itself.
  */
+
 import type { Store } from '../../foundation/app';
 import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
+import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { findContact } from '../contactList';
 import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
+import { applyControl, type SignalTarget } from '../controlKinds';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
-import { type ControlReducerDeps, createControlReducer } from './controlReducer';
-import type { InboundPorts } from './inboundPorts';
 import { RECEIPT_DELAY_MS } from './unread';
 
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
@@ -34,8 +35,8 @@ type ReadBroadcast = { type: 'inbox_read'; threadId: Did };
 
 type Deps = {
   store: Store;
-  services: ControlReducerDeps['services'] & {
-    inboundPorts: InboundPorts;
+  services: SignalTarget['services'] & {
+    features: Pick<Rooms, 'inbound'>;
     unread: {
       bumpUnread(did: Did, options: { isGroup?: boolean }): void;
       maybeSendReceiptForThread(did: Did): void;
@@ -46,7 +47,6 @@ type Deps = {
 };
 
 export function createOtherTabs({ store, services, now }: Deps) {
-  const reduceControl = createControlReducer({ store, services });
   let channel: BroadcastChannel | undefined;
 
   const showRows = perFrame<ThreadRow>((rows) => {
@@ -65,8 +65,8 @@ export function createOtherTabs({ store, services, now }: Deps) {
     if (control && control.kind !== 'refused') {
       showRows.flush();
       const { senderDid: actorDid, isSelf, id: rowId } = message;
-      reduceControl(control, { threadDid: threadId, actorDid, isSelf, rowId });
-    } else if (!services.inboundPorts.groupPosted?.(threadId, message) && (message.expireAt ?? Infinity) > now())
+      applyControl(control, { threadDid: threadId, actorDid, isSelf, rowId }, { store, services });
+    } else if (!services.features.inbound.groupPosted?.(threadId, message) && (message.expireAt ?? Infinity) > now())
       showRows.add({ threadDid: threadId, message });
   }
 

@@ -192,3 +192,17 @@ test('typing is announced every 2.5 s, ends 3 s after the last key, and follows 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(sentKinds()).toEqual(['Bea typing true', 'Bea typing false', 'Cal typing true', 'Cal typing false']);
 });
+
+test('typing shows until it ends or is not repeated', () => {
+  const { store, signals } = open();
+  signals.applyPeerTyping(BEA, true);
+  signals.applyPeerTyping(CAL, true);
+  signals.applyPeerTyping(CAL, false);
+  expect(store.get().peerTyping).toEqual({ [BEA]: true });
+  vi.advanceTimersByTime(3_500);
+  signals.applyPeerTyping(BEA, true);
+  vi.advanceTimersByTime(3_500);
+  expect(store.get().peerTyping).toEqual({ [BEA]: true });
+  vi.advanceTimersByTime(100);
+  expect(store.get().peerTyping).toEqual({});
+});

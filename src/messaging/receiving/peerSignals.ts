@@ -28,6 +28,8 @@ import { loadLastReceipts, receiptKey, saveLastReceipts } from './sentReadReceip
 
 const TYPING_REPEAT_MS = 2_500;
 const TYPING_PAUSE_MS = 3_000;
+/** Longer than the pause between two signals of somebody who goes on typing. */
+const TYPING_SHOWN_MS = 3_600;
 const PROFILE_EXCHANGE_GAP_MS = 8_000;
 const PROFILE_BROADCAST_GAP_MS = 600_000;
 /** The waits between three attempts. */
@@ -76,6 +78,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
+  /** Whoever types here, each until nothing more is heard. */
+  const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
+
   /** Signals are for people: neither groups, channels nor assistants get any. */
   const isPerson = (did: Did) => {
     const contact = findContact(store.get().contacts, did);
@@ -111,6 +116,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     clearTimeout(typingTimer);
     if (typing) void sendTypingSignal(typing.did, false);
     typing = null;
+  }
+
+  function setTyping(did: Did, typing: boolean) {
+    store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
   }
 
   async function sendProfileTo(peerDid: Did): Promise<void> {
@@ -169,6 +178,19 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeCovered(messages, upTo, markDelivered)),
       );
+    },
+
+    applyPeerTyping(did: Did, isTyping: boolean): void {
+      const key = normalizeDid(did);
+      if (!key) return;
+      clearTimeout(typingPeers.get(key));
+      typingPeers.delete(key);
+      if (isTyping || store.get().peerTyping[key]) setTyping(key, isTyping);
+      if (isTyping)
+        typingPeers.set(
+          key,
+          setTimeout(() => setTyping(key, false), TYPING_SHOWN_MS),
+        );
     },
 
     /** The user sets the timer. It reaches the others now or with the next connection. */

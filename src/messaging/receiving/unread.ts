@@ -12,8 +12,6 @@ import { unreadCountFor } from '../stored/historyStore';
 
 /** What has just arrived is drawn first. */
 export const RECEIPT_DELAY_MS = 120;
-/** A peer that types says so every 2.5 s. */
-const TYPING_SHOWN_MS = 3_600;
 
 export type UnreadOptions = {
   id?: MessageId;
@@ -37,14 +35,8 @@ type Deps = {
   isVisible?(): boolean;
 };
 
-export function createUnread({ store, services, isVisible = () => !document.hidden }: Deps) {
-  const typingTimers = new Map<Did, ReturnType<typeof setTimeout>>();
-
+export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
-
-  function setTyping(did: Did, typing: boolean) {
-    store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
-  }
 
   return {
     /** Once per message that came in. */
@@ -62,19 +54,6 @@ export function createUnread({ store, services, isVisible = () => !document.hidd
       const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
       const isMuted = findContact(store.get().contacts, key)?.muted;
       if (isNews && !isForOthers && (!isMuted || isMentioned)) Haptics.light();
-    },
-
-    markPeerTyping(did: Did, isTyping: boolean): void {
-      const key = normalizeDid(did);
-      if (!key) return;
-      clearTimeout(typingTimers.get(key));
-      typingTimers.delete(key);
-      if (isTyping || store.get().peerTyping[key]) setTyping(key, isTyping);
-      if (isTyping)
-        typingTimers.set(
-          key,
-          setTimeout(() => setTyping(key, false), TYPING_SHOWN_MS),
-        );
     },
 
     /** Every tab counts what comes in, and the user reads in one. */

@@ -119,7 +119,7 @@ test('without keys a text to a person fails at once; a group’s text waits', as
     .fn()
     .mockRejectedValueOnce(new Error('no key yet'))
     .mockResolvedValue({ text: 'fan-out' });
-  services.groupSending = { buildGroupFanout } as never;
+  services.features.outbound = { groups: { buildGroupFanout } as never };
   const mentioning = encodeRichMessage({ body: 'hi @Cal', id: T + 1, mentions: [CAL] });
   const group = {
     id: T + 1,

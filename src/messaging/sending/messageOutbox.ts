@@ -3,15 +3,16 @@
  * reload nor a dead connection loses it; what may have been lost is sent again in the same envelope, and receivers drop repeats.
  * Texts for one conversation leave in the order in which they were written.
  */
+
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
+import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus } from '../conversations';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
-import type { GroupSending } from './sendingPorts';
 import { withWaiting } from './withWaiting';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
@@ -43,7 +44,7 @@ type Deps = QueueDeps & {
   store: Store;
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
-    groupSending: GroupSending | null;
+    features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save'>;
   };
 };
@@ -61,7 +62,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   const canBeSent = (entry: MessageOutboxEntry) =>
-    !entry.isGroup || (services.groupSending !== null && entry.memberDids !== undefined);
+    !entry.isGroup || (services.features.outbound.groups !== undefined && entry.memberDids !== undefined);
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
@@ -69,14 +70,15 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
 
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
-    const { session, groupSending } = services;
+    const { session, features } = services;
+    const { groups } = features.outbound;
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
     const { conversationId: did, text, memberDids = [], groupName = '', notify } = entry;
     if (entry.isGroup) {
-      if (!groupSending) throw new Error('Groups are not available');
+      if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
-      const fanout = await groupSending.buildGroupFanout(did, groupName, memberDids, text, { notify, mentionedDids });
+      const fanout = await groups.buildGroupFanout(did, groupName, memberDids, text, { notify, mentionedDids });
       return { deliver: () => gateway.deliverFanout(memberDids, fanout) };
     }
     const envelope = entry.encryptedEnvelope ?? {
@@ -110,7 +112,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     await queue.dequeue(entry.id);
-    if (!entry.isGroup) void services.groupSending?.flushSenderKeys(entry.conversationId);
+    if (!entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
   }
 
   /** True when that was the last attempt. A connection that was lost meanwhile does not count. */

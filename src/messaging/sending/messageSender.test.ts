@@ -41,8 +41,7 @@ function harness(state: Partial<AppState> = {}) {
       messageOutbox: { deliver },
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
-      groupSending: { shareSenderKeyToMembers: async () => {} },
-      assistant: null,
+      features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never } },
       toast,
     },
   });

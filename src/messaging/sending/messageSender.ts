@@ -2,11 +2,13 @@
  * The one way out for everything the user says: may I post here, number it, encode it, show it, hand it over or let it wait.
  * Typing, resending, forwarding and schedules only decide what is said.
  */
+
 import { Haptics } from '../../device/haptics';
 import type { Store } from '../../foundation/app';
 import { withoutDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { expireAtFromTtl } from '../../foundation/expiry';
+import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Contact, Did, Identity, MessageId, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
@@ -28,7 +30,6 @@ import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { Delivery, MessageOutbox } from './messageOutbox';
 import type { NetworkWatchdog } from './networkWatchdog';
-import type { Assistant, GroupSending } from './sendingPorts';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
@@ -47,8 +48,7 @@ type Deps = {
     messageOutbox: Pick<MessageOutbox, 'deliver'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
-    groupSending: Pick<GroupSending, 'shareSenderKeyToMembers'> | null;
-    assistant: Assistant | null;
+    features: Pick<Rooms, 'outbound'>;
     toast(text: string): void;
   };
   now(): number;
@@ -110,7 +110,7 @@ export function createMessageSender(deps: Deps) {
   }
 
   async function deliver(me: Identity, thread: Contact, { id, text }: ChatMessage, waits = true): Promise<Delivery> {
-    const { session, groupSending, networkWatchdog, messageOutbox } = services;
+    const { session, features, networkWatchdog, messageOutbox } = services;
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
       setStatus(did, id, 'sent');
@@ -125,7 +125,7 @@ export function createMessageSender(deps: Deps) {
 
     const memberDids = othersIn(thread, me);
     // Whoever gets no key now asks for it.
-    const shared = groupSending?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
+    const shared = features.outbound.groups?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
     if (isReady) await shared;
     return messageOutbox.deliver({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
   }
@@ -139,7 +139,7 @@ export function createMessageSender(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
     const delivery = await deliver(me, thread, message, draft.waits);
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
-    services.assistant?.hear(thread, draft.body);
+    services.features.outbound.assistant?.hear(thread, draft.body);
     return delivery;
   }
 

@@ -16,7 +16,7 @@ export type NetworkState = {
 export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
 
 type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;
-type Deps = {
+export type NetworkDeps = {
   now(): number;
   /** True where the platform does not tell. */
   isOnline(): boolean;
@@ -29,7 +29,7 @@ const HEAL_LIMIT_MS = 3_000;
 const PROBE_LIMIT_MS = 1_500;
 const POLL_MS = 100;
 
-export function createNetworkWatchdog({ now, isOnline, connection, page }: Deps) {
+export function createNetworkWatchdog({ now, isOnline, connection, page }: NetworkDeps) {
   const listeners = new Set<(state: NetworkState) => void>();
   let currentState = read();
   let isHealing = false;

@@ -38,8 +38,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
     const stateSaver = { save: async () => {} };
     const services = {
       session,
-      groupSending: null,
-      mediaSending: null,
+      features: { outbound: {} },
       stateSaver,
     };
     const messageOutbox = createMessageOutbox({ kv, now: Date.now, store, services });

@@ -18,8 +18,12 @@ function harness() {
   const sync = createOutboxSync({
     services: {
       messageOutbox: { flush: stage('texts', 300) as never, stop: () => log.push('stop') },
-      groupSending: { flushSenderKeys: stage('keys', 0, true), drainDecryptRetries: stage('retries') },
-      mediaSending: { flush: stage('media') },
+      features: {
+        outbound: {
+          groups: { flushSenderKeys: stage('keys', 0, true), drainDecryptRetries: stage('retries') } as never,
+          media: { flush: stage('media') },
+        },
+      },
     },
   });
   return { sync, log };

@@ -2,8 +2,8 @@
  * Sends what waits once the gateway can be reached again: keys first, then texts, then what those keys open, then attachments.
  * Whoever has reason to think so asks; requests that come close together make one run, one that comes during a run makes one more.
  */
+import type { Rooms } from '../../foundation/features';
 import type { MessageOutbox } from './messageOutbox';
-import type { GroupSending, MediaSending } from './sendingPorts';
 
 const DEBOUNCE_MS = 80;
 const RERUN_MS = 100;
@@ -13,18 +13,17 @@ const GROUP_RETRY_FOLLOWUP_MS = 1_500;
 type Deps = {
   services: {
     messageOutbox: Pick<MessageOutbox, 'flush' | 'stop'>;
-    groupSending: Pick<GroupSending, 'flushSenderKeys' | 'drainDecryptRetries'> | null;
-    mediaSending: MediaSending | null;
+    features: Pick<Rooms, 'outbound'>;
   };
 };
 
 export function createOutboxSync({ services }: Deps) {
   /** In order, each with the pause before it, in which the page can breathe. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
-    [0, () => services.groupSending?.flushSenderKeys()],
+    [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
-    [120, () => services.groupSending?.drainDecryptRetries()],
-    [180, () => services.mediaSending?.flush()],
+    [120, () => services.features.outbound.groups?.drainDecryptRetries()],
+    [180, () => services.features.outbound.media?.flush()],
   ];
   let isWanted = false;
   let running: AbortController | null = null;
@@ -65,7 +64,7 @@ export function createOutboxSync({ services }: Deps) {
       schedule();
       clearTimeout(followUp);
       followUp = setTimeout(() => {
-        services.groupSending?.drainDecryptRetries().catch(() => undefined);
+        services.features.outbound.groups?.drainDecryptRetries().catch(() => undefined);
       }, GROUP_RETRY_FOLLOWUP_MS);
     },
 

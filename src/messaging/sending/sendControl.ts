@@ -1,14 +1,13 @@
 /**
- * Control traffic to one person: encrypted like a message, but it wakes nobody. Here it is decided what happens without a
- * connection: what changes a conversation waits for the next one, what is only true at the moment is dropped.
+ * Control traffic to one person: encrypted like a message, but it wakes nobody. Without a connection it waits for the next one or
+ * is dropped, as its kind says.
  */
 import type { Store } from '../../foundation/app';
 import type { Did, MessageId } from '../../foundation/records';
-import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
+import { parsePeerControl } from '../../protocol/controlMessage';
+import { kindOf } from '../controlKinds';
 import { isConnected, type Session } from '../session';
 import type { Delivery, MessageOutbox } from './messageOutbox';
-
-const WAITING_KINDS: readonly PeerControl['kind'][] = ['react', 'recall', 'edit', 'expire'];
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
 type Deps = {
@@ -26,7 +25,7 @@ export type SendControl = (peerDid: Did, text: string) => Promise<Delivery>;
 export function createSendControl({ store, services, nextMessageId }: Deps): SendControl {
   return async (peerDid, text) => {
     const control = parsePeerControl(text);
-    if (WAITING_KINDS.some((kind) => kind === control?.kind))
+    if (control && control.kind !== 'refused' && kindOf(control).waits)
       return services.messageOutbox.deliver({
         id: nextMessageId(),
         conversationId: peerDid,

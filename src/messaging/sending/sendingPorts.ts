@@ -1,4 +1,4 @@
-/** What sending asks of subsystems that are built on top of it. Each is null while there is none. */
+/** What sending asks of subsystems that are built on top of it. */
 import type { Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 
@@ -23,10 +23,8 @@ export type MediaSending = { flush(): Promise<unknown> };
 /** Hears every text that the user sends, answers those that ask it, and leaves the others alone. */
 export type Assistant = { hear(thread: Contact, body: string): void };
 
-declare module '../../foundation/app' {
-  interface Services {
-    groupSending: GroupSending | null;
-    mediaSending: MediaSending | null;
-    assistant: Assistant | null;
+declare module '../../foundation/features' {
+  interface Rooms {
+    outbound: { groups?: GroupSending; media?: MediaSending; assistant?: Assistant };
   }
 }

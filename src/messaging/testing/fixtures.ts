@@ -27,6 +27,7 @@ export const person = (did: string, name: string, more: Partial<Contact> = {}): 
 export const messagingStore = (state: Partial<AppState> = {}): Store =>
   createStore({
     ...emptyMessagingState,
+    openSheets: [],
     myIdentity: { did: ME, nickname: 'Me', createdAt: 0 },
     myQuorId: 'me',
     ...state,

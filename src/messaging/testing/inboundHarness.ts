@@ -4,20 +4,13 @@
  */
 import { vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
-import type { AppState } from '../../foundation/app';
+import type { AppState, Services } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
-import { createQuorIdService } from '../contacts/quorIdService';
+import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
-import { createInboundDispatcher } from '../receiving/inboundDispatcher';
-import type { InboundPorts } from '../receiving/inboundPorts';
-import { createOtherTabs } from '../receiving/otherTabs';
-import { createPeerSignals } from '../receiving/peerSignals';
-import { createSessionRecovery } from '../receiving/sessionRecovery';
 import type { Delivery } from '../sending/messageOutbox';
-import { createContactStore } from '../stored/contactStore';
-import { createHistoryStore } from '../stored/historyStore';
 import { messagingStore, T } from './fixtures';
 
 export type InboundHarness = ReturnType<typeof createInboundHarness>;
@@ -58,7 +51,17 @@ function createTab(state: Partial<AppState>) {
     if (world.isOnline) sent.push([to, text]);
     return { outcome: world.isOnline ? 'sent' : 'failed' };
   };
-  const base = {
+  const services = {} as Services;
+  const { unread, ...messaging } = createMessaging({
+    store,
+    services,
+    kv,
+    now,
+    nextMessageId,
+    fetch: async () => new Response(null, { status: 503 }),
+    network: { isOnline: () => world.isOnline, page: new EventTarget() },
+  });
+  Object.assign(services, messaging, {
     session: {
       crypto: {
         decrypt: (envelope: CipherEnvelope) => world.decrypt(envelope),
@@ -83,10 +86,8 @@ function createTab(state: Partial<AppState>) {
         deliverEnvelope: async (envelope: RelayEnvelope) => world.isOnline && relayed.push(envelope) > 0,
       },
     },
-    inboundPorts: {} as InboundPorts,
-    historyStore: createHistoryStore({ kv, contactStore: createContactStore({ kv }), now }),
+    features: { inbound: {}, controls: {}, outbound: {} },
     stateSaver: { onSaved: (then: () => void) => void waitingForDisk.push(then) },
-    quorIdService: createQuorIdService({ fetch: async () => new Response(null, { status: 503 }) }),
     sendControl: send,
     messageOutbox: {
       forgetEnvelopes: async () => {},
@@ -96,24 +97,24 @@ function createTab(state: Partial<AppState>) {
       told.push(text);
       world.pressToast = action?.onPress;
     },
-    unread: {
-      bumpUnread: (did: Did) => store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 })),
-      markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
-      maybeSendReceiptForThread: (did: Did) => void sent.push([did, 'read']),
-      readElsewhere: (did: Did) => store.set('unreadByDid', ({ [did]: _, ...others }) => others),
-    },
-  };
-  const common = { store, now, nextMessageId };
-  const withSignals = Object.assign(base, { peerSignals: createPeerSignals({ ...common, services: base }) });
-  const services = Object.assign(withSignals, {
-    otherTabs: createOtherTabs({ ...common, services: withSignals }),
-    sessionRecovery: createSessionRecovery({ ...common, services: withSignals }),
+    offlineCatchUp: { countMessage: () => {} },
+    unread: { ...unread, maybeSendReceiptForThread: (did: Did) => void sent.push([did, 'read']) },
   });
   const saveToDisk = () => {
     for (const then of waitingForDisk.splice(0)) then();
   };
-  const receive = createInboundDispatcher({ ...common, services });
-  return { store, services, receive, world, sent, relayed, told, confirmed, bundles, saveToDisk };
+  return {
+    store,
+    services,
+    receive: services.inboundDispatcher,
+    world,
+    sent,
+    relayed,
+    told,
+    confirmed,
+    bundles,
+    saveToDisk,
+  };
 }
 
 export function createInboundHarness(state: Partial<AppState> = {}) {

@@ -1,10 +1,11 @@
 /** A message outbox over a gateway and a crypto worker made of plain functions. */
+
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { createMessageOutbox } from '../sending/messageOutbox';
-import type { GroupSending } from '../sending/sendingPorts';
 import { BEA, message, messagingStore, T } from './fixtures';
 
 export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
@@ -41,7 +42,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
         deliverFanout: (_members: readonly Did[], envelope: RelayEnvelope) => take(envelope),
       },
     },
-    groupSending: null as GroupSending | null,
+    features: { outbound: {} as Rooms['outbound'] },
     stateSaver: { save: async () => {} },
   };
   const outbox = createMessageOutbox({ kv, locks, now: Date.now, store, services });

@@ -9,24 +9,14 @@ import { createCryptoWorker } from '../../crypto/cryptoWorker';
 import type { CryptoRecordKey } from '../../crypto/stateStore';
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import type { Services } from '../../foundation/app';
 import { randomBytes, randomIntBelow } from '../../foundation/bytes';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { Did } from '../../foundation/records';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
-import { createQuorIdService } from '../contacts/quorIdService';
+import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
-import { createInboundDispatcher } from '../receiving/inboundDispatcher';
-import { createOtherTabs } from '../receiving/otherTabs';
-import { createPeerSignals } from '../receiving/peerSignals';
-import { createSessionRecovery } from '../receiving/sessionRecovery';
-import { createMessageOutbox } from '../sending/messageOutbox';
-import { createMessageSender } from '../sending/messageSender';
-import { createSendControl } from '../sending/sendControl';
-import type { Session } from '../session';
-import { createContactStore } from '../stored/contactStore';
-import { createHistoryStore } from '../stored/historyStore';
-import { createStateSaver } from '../stored/stateSaver';
 import { messagingStore } from './fixtures';
 
 export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
@@ -93,49 +83,27 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   const nextMessageId = createMessageClock(now);
   const toasts: string[] = [];
 
-  const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now });
-  const base = {
-    session: null as Session | null,
-    groupSending: null,
-    assistant: null,
-    inboundPorts: {},
-    historyStore,
-    stateSaver: createStateSaver({ store, historyStore }),
-    quorIdService: createQuorIdService({ fetch: fetchWithTimeout }),
-    networkWatchdog: { ensureNetworkReadyForSend: async () => true },
-    sendRateLimiter: { canSendMessage: () => ({ allowed: true as const }), recordSentMessage: () => {} },
+  const services = {} as Services;
+  Object.assign(services, {
+    ...createMessaging({
+      store,
+      services,
+      kv,
+      now,
+      nextMessageId,
+      fetch: fetchWithTimeout,
+      network: { isOnline: () => true, page: new EventTarget() },
+    }),
+    // What the screens and other features do for it.
+    session: null,
+    features: { inbound: {}, controls: {}, outbound: {} },
     toast: (text: string) => void toasts.push(text),
-    unread: {
-      bumpUnread: (did: Did) => store.set('unreadByDid', (unread) => ({ ...unread, [did]: (unread[did] ?? 0) + 1 })),
-      markPeerTyping: (did: Did, isTyping: boolean) => store.set('peerTyping', isTyping ? { [did]: true } : {}),
-      readElsewhere: () => {},
-      maybeSendReceiptForThread(did: Did) {
-        const newest = store.get().conversations[did]?.findLast((message) => !message.isSelf && !message.isSystem);
-        if (newest) void services.peerSignals.sendReadReceipt(did, newest.claimedId ?? newest.id);
-      },
-    },
-  };
-  type Composed = typeof base & {
-    messageOutbox: ReturnType<typeof createMessageOutbox>;
-    sendControl: ReturnType<typeof createSendControl>;
-    peerSignals: ReturnType<typeof createPeerSignals>;
-    sessionRecovery: ReturnType<typeof createSessionRecovery>;
-    otherTabs: ReturnType<typeof createOtherTabs>;
-  };
-  const services = base as Composed;
-  const common = { store, services, now, nextMessageId };
-  services.messageOutbox = createMessageOutbox({ ...common, kv });
-  services.sendControl = createSendControl(common);
-  services.peerSignals = createPeerSignals(common);
-  services.sessionRecovery = createSessionRecovery(common);
-  services.otherTabs = createOtherTabs(common);
-  const receive = createInboundDispatcher(common);
-  const messageSender = createMessageSender({
-    ...common,
-    clearDraft: () => {},
-    stopTyping: services.peerSignals.stopTypingSignal,
-    sendEdit: async () => {},
+    drafts: { flushDraftForDid: () => {} },
+    offlineCatchUp: { countMessage: () => {} },
+    // A script writes faster than a thumb.
+    sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });
+  const { historyStore } = services;
 
   store.set('contacts', await historyStore.loadContacts());
   store.set('conversations', await historyStore.loadConversations());
@@ -147,7 +115,6 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     disk,
     store,
     services,
-    messageSender,
     toasts,
     thread: (did: Did) => store.get().conversations[did] ?? [],
 
@@ -158,7 +125,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
         openChannel: () => null,
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
-      gateway.onIncomingMessage(receive);
+      gateway.onIncomingMessage(services.inboundDispatcher);
       services.session = { crypto: cryptoClient, gateway, identity };
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);

@@ -61,7 +61,7 @@ test('a request goes to a person, once, and is kept until it was answered', asyn
   await actions.sendFriendRequest('@cal');
   expect(sent).toMatchObject([{ action: 'req', sender_did: ME, recipient_did: CAL, quor_id: 'me' }]);
   expect(store.get().friendReqs).toMatchObject([{ did: CAL, name: 'Cal', direction: 'out', unsent: undefined }]);
-  expect(store.get().showFriendReqs).toBe(true);
+  expect(store.get().openSheets).toMatchObject([{ name: 'friendRequests' }]);
   expect(toasts).toEqual([translate('toast.friendSent')]);
 });
 

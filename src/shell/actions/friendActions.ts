@@ -1,9 +1,11 @@
 /** Asking somebody to be a friend, and answering. Requests travel in the clear: there is no session between strangers. */
+
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
 import { normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import type { Did, FriendRequest, Identity, PrekeyBundle } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
@@ -129,7 +131,7 @@ export function createFriendActions({ store, services }: Deps) {
     // Both want the same: nobody needs to wait.
     if (requestFrom(did)) return acceptFriend(did);
 
-    store.set('showFriendReqs', true);
+    openSheet(store, 'friendRequests', {});
     services.session?.gateway.requestOnlinePeers();
     const isSent = await deliver({
       did,

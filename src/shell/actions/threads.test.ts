@@ -120,22 +120,3 @@ test('new messages are counted where they are not read, and bring a chat back fr
   unread.bumpUnread(CAL);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
 });
-
-test('typing shows until it ends or is not repeated', () => {
-  vi.useFakeTimers();
-  try {
-    const { store, unread } = start();
-    unread.markPeerTyping(BEA, true);
-    unread.markPeerTyping(CAL, true);
-    unread.markPeerTyping(CAL, false);
-    expect(store.get().peerTyping).toEqual({ [BEA]: true });
-    vi.advanceTimersByTime(3_500);
-    unread.markPeerTyping(BEA, true);
-    vi.advanceTimersByTime(3_500);
-    expect(store.get().peerTyping).toEqual({ [BEA]: true });
-    vi.advanceTimersByTime(100);
-    expect(store.get().peerTyping).toEqual({});
-  } finally {
-    vi.useRealTimers();
-  }
-});

@@ -1,8 +1,8 @@
 /** The browser's and the phone's Back close what is open, then leave the conversation. Forward opens it again. */
 import { nativeBridge } from '../../device/nativeBridge';
+import type { App } from '../../foundation/app';
 import { findContact } from '../../messaging/contactList';
 import { dropThreadHistoryState, isThreadHistoryState, pushThreadHistoryState } from '../../thread/threadHistory';
-import type { App } from '../services';
 
 export function followBackNavigation({ store, services }: App): () => void {
   const follow = () => {

@@ -1,6 +1,7 @@
 /** Says anew who may see the user, whenever the mode, the friends or the blocklist change. */
+
+import type { App } from '../../foundation/app';
 import { savePresenceMode } from '../../foundation/presence';
-import type { App } from '../services';
 import { presenceAudience, publishPresence } from '../session/publishPresence';
 import { watch } from './watch';
 

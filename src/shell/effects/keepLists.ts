@@ -1,10 +1,11 @@
 /** Short lists that are kept as they change: friend requests, the blocklist, and the names that notifications use. */
+
+import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname } from '../../foundation/displayNames';
 import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerContacts';
 import { saveBlocklist } from '../../messaging/contacts/blocklist';
 import { saveFriendRequests } from '../../messaging/contacts/friendRequests';
-import type { App } from '../services';
 import { watch } from './watch';
 
 const SYNC_DELAY_MS = 400;

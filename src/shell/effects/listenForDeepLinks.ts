@@ -1,6 +1,6 @@
 /** Follows the links that the phone hands to the running app. It keeps those that came before this listens. */
 import { nativeBridge } from '../../device/nativeBridge';
-import type { App } from '../services';
+import type { App } from '../../foundation/app';
 import { followOpeningLink } from '../session/openingLink';
 import { parseDeepLink } from '../session/parseDeepLink';
 

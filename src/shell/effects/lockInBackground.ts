@@ -1,7 +1,7 @@
 /** Locks the app after a quarter of an hour away from it. */
 import { nativeBridge } from '../../device/nativeBridge';
+import type { App } from '../../foundation/app';
 import { clearAppUnlock, extendAppUnlock } from '../../vault/appLock';
-import type { App } from '../services';
 
 const LOCK_AFTER_MS = 900_000;
 

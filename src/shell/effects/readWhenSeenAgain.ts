@@ -1,5 +1,5 @@
 /** What came in while nobody could see the open conversation counts as read once somebody can. */
-import type { App } from '../services';
+import type { App } from '../../foundation/app';
 import { watch } from './watch';
 
 export function readWhenSeenAgain({ store, services }: App): () => void {

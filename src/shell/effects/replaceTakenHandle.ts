@@ -2,10 +2,11 @@
  * Somebody else was first with the user's handle, which signing up without a network cannot rule out. Friends would find that
  * person, and the gateway keeps no copy of the account. So the user chooses another one, now or after the next start.
  */
+
+import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { changeNickname } from '../actions/changeNickname';
-import type { App } from '../services';
 
 export function replaceTakenHandle({ store, services }: App): () => void {
   const { accountVault, overlays, quorIdService, toast } = services;

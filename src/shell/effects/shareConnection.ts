@@ -1,6 +1,5 @@
 /** One tab holds the connection. The others learn from it who is online, and whether there is a connection at all. */
-import type { AppState } from '../../foundation/app';
-import type { App } from '../services';
+import type { App, AppState } from '../../foundation/app';
 import { watch } from './watch';
 
 const CHANNEL_NAME = 'halvex-connection-v1';

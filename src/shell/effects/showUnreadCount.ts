@@ -1,6 +1,7 @@
 /** The number of unread messages, in the title and on the app's icon. */
+
+import type { App } from '../../foundation/app';
 import { setTitleUnread } from '../../foundation/documentTitle';
-import type { App } from '../services';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import { watch } from './watch';
 

@@ -1,5 +1,5 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
-import type { App } from '../services';
+import type { App } from '../../foundation/app';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
 import { keepLists } from './keepLists';

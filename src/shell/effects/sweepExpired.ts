@@ -1,7 +1,8 @@
 /** Takes disappearing messages away when their time has come, and at once when the page is seen again. */
+
+import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { withoutExpired } from '../../foundation/expiry';
-import type { App } from '../services';
 
 const TICK_MS = 1_000;
 

@@ -6,6 +6,7 @@ import { didShortCode } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { FriendRequest } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
@@ -59,7 +60,7 @@ function Nobody() {
         variant="primary"
         onClick={() => {
           close();
-          store.set('showAddFriend', true);
+          openSheet(store, 'addFriend', {});
         }}
       >
         {t('chats.addFriendCta')}

@@ -6,6 +6,7 @@ import { normalizeDid } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { Button, EmptyState, ListRow, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
@@ -63,7 +64,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
     },
     [threads],
   );
-  const openMenu = useCallback((did: Did) => store.set('sessionMenuDid', did), [store]);
+  const openMenu = useCallback((did: Did) => openSheet(store, 'chatMenu', { did }), [store]);
 
   return (
     <>

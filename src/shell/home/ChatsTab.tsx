@@ -3,6 +3,7 @@ import { Suspense, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { IconButton, SearchField, useEscape } from '../../ui';
 import { lazyScreen } from '../lazyScreen';
 import { ChatList } from './ChatList';
@@ -49,7 +50,7 @@ export function ChatsTab() {
               <CheckCheck size={22} />
             </IconButton>
           )}
-          <IconButton label={t('addFriend.title')} onClick={() => store.set('showAddFriend', true)}>
+          <IconButton label={t('addFriend.title')} onClick={() => openSheet(store, 'addFriend', {})}>
             <UserPlus size={22} />
           </IconButton>
         </>

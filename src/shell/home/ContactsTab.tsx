@@ -6,6 +6,7 @@ import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import { presenceLabel } from '../../foundation/presence';
 import type { Contact, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
@@ -33,7 +34,7 @@ export function ContactsTab() {
   const found = wanted
     ? people.filter((contact) => isHit(contact, handles[normalizeDid(contact.did)], wanted.toLowerCase()))
     : people;
-  const addFriend = () => store.set('showAddFriend', true);
+  const addFriend = () => openSheet(store, 'addFriend', {});
 
   return (
     <TabScreen

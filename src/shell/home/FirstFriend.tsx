@@ -2,6 +2,7 @@ import { UserPlus } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
@@ -22,7 +23,7 @@ export function FirstFriend() {
         icon={<UserPlus size={18} />}
         onClick={() => {
           Haptics.light();
-          store.set('showAddFriend', true);
+          openSheet(store, 'addFriend', {});
         }}
       >
         {t('chats.addFriendCta')}

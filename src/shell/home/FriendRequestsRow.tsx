@@ -1,6 +1,7 @@
 import { UserPlus } from 'lucide-react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { CountBadge, ListRow } from '../../ui';
 import styles from './FriendRequestsRow.module.css';
 import { countRequests } from './friends';
@@ -20,7 +21,7 @@ export function FriendRequestsRow({ second }: { second: string }) {
       title={t('contacts.newFriends')}
       second={second}
       right={<CountBadge count={waiting} />}
-      onPress={() => store.set('showFriendReqs', true)}
+      onPress={() => openSheet(store, 'friendRequests', {})}
     />
   );
 }

@@ -4,9 +4,8 @@ import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { questionDialogs, Spinner, TabBar } from '../../ui';
 import { lazyScreen } from '../lazyScreen';
-import { OverlayHost } from '../overlays/OverlayHost';
-import { overlayTable } from '../overlays/overlayTable';
 import { Preload } from '../Preload';
+import { SheetHost, sheetScreens } from '../SheetHost';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
@@ -17,7 +16,7 @@ import { MaintenanceBanner } from './MaintenanceBanner';
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
 const ProfileTab = lazyScreen(() => import('./ProfileTab').then((module) => module.ProfileTab));
 
-const LATER_SCREENS = [ThreadView, questionDialogs, ...overlayTable, ProfileTab, GlobalSearchPanel];
+const LATER_SCREENS = [ThreadView, questionDialogs, ...sheetScreens, ProfileTab, GlobalSearchPanel];
 
 /** The signed-in app: one of the tabs or the open conversation, and the sheets above. */
 export function Home() {
@@ -39,7 +38,7 @@ export function Home() {
         {tab === 'thread' && <ThreadView />}
       </Suspense>
       {tab !== 'thread' && <HomeTabs />}
-      <OverlayHost />
+      <SheetHost />
       {isConnected && <Preload screens={LATER_SCREENS} />}
     </>
   );

@@ -1,8 +1,8 @@
 /** What the page lends the account's services: its stores, its directory, and the say over what runs. */
 import { kv } from '../../device/kv';
+import type { App } from '../../foundation/app';
 import { createAccountPort } from '../../messaging/stored/accountPort';
 import type { AccountHost } from '../../vault/accountServices';
-import type { App } from '../services';
 
 export function createAccountHost({ store, services }: App): AccountHost {
   return {

@@ -1,10 +1,10 @@
 /** What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. */
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { isNativeShell } from '../../device/nativeBridge';
+import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { translate } from '../../foundation/translate';
-import type { App } from '../services';
 import { publishPresence } from './publishPresence';
 import type { Run } from './startSession';
 

@@ -1,4 +1,6 @@
 /** Keeps the state up with what the gateway reports, and does what each login asks for. */
+
+import type { App } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
@@ -9,7 +11,6 @@ import { appendMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
 import { systemRow } from '../../messaging/systemRow';
 import { encodePeerOfflineControl } from '../../protocol/controlMessage';
-import type { App } from '../services';
 import { createAfterLogin } from './afterLogin';
 import type { Run } from './startSession';
 

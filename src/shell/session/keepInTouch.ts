@@ -1,4 +1,4 @@
-import type { App } from '../services';
+import type { App } from '../../foundation/app';
 
 /**
  * For a page that somebody looks at. A tab without the connection asks the one that has it for a sign of life: in the background

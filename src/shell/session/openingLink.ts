@@ -1,11 +1,13 @@
 /** What the address that opened the page asks for: a person to befriend, or a conversation to show. */
+
+import type { App } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
 import { isGroupDid, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { readWhole } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
-import type { App } from '../services';
 
 export type OpeningLink =
   { kind: 'befriend'; did: Did; name?: string } | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
@@ -57,6 +59,6 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   if (link.kind === 'befriend') return void services.friendActions.sendFriendRequest(link.did, link.name);
   const contact = findContact(contacts, link.did);
   const hasAsked = friendReqs.some((request) => awaitsAnswer(request) && sameDid(request.did, link.did));
-  if (hasAsked || (!contact && isPersonDid(link.did))) store.set('showFriendReqs', true);
+  if (hasAsked || (!contact && isPersonDid(link.did))) openSheet(store, 'friendRequests', {});
   else if (contact) services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
 }

@@ -1,8 +1,8 @@
 /** Wakes the connection when the user or the network comes back. One return fires several events: they count once. */
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { nativeBridge } from '../../device/nativeBridge';
+import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
-import type { App } from '../services';
 import { keepInTouch } from './keepInTouch';
 
 const MERGE_MS = 100;

@@ -2,9 +2,10 @@
  * Runs one session at a time. What fails leads to the vault's gate when a password can help, else to a plain word on the
  * splash.
  */
+
+import type { App } from '../../foundation/app';
 import { resolveWsUrl } from '../../foundation/origin';
 import { emptyMessagingState } from '../../messaging/state';
-import type { App } from '../services';
 
 /** Needed only once an account is open. */
 export const sessionScript = { preload: () => import('./startSession') };

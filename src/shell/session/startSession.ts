@@ -5,12 +5,12 @@
 import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
+import type { App } from '../../foundation/app';
 import { resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
 import { subscribeLocale } from '../../foundation/translate';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
-import type { App } from '../services';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';

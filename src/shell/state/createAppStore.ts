@@ -14,6 +14,7 @@ export function createAppStore(): Store {
   const state: AppState = {
     ...emptyMessagingState,
     ...emptyViewState,
+    openSheets: [],
     myAvatar: profile.avatarEmoji,
     myAvatarPhoto: profile.avatarRef ?? null,
     presenceMode: loadPresenceMode(),

@@ -1,5 +1,5 @@
 /** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
-import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import type { Did, MessageId } from '../../foundation/records';
 import type { ToastAction } from '../actions/toast';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
@@ -18,17 +18,6 @@ export interface ViewState {
   unreadDividerId: MessageId | null;
   appLockOn: boolean;
   appLocked: boolean;
-
-  // Open sheets: a flag, or the conversation or message that the sheet belongs to for as long as it is open.
-  showAddFriend: boolean;
-  showFriendReqs: boolean;
-  showSafetyFor: Did | null;
-  showExpireFor: Did | null;
-  showRemarkFor: Did | null;
-  sessionMenuDid: Did | null;
-  messageMenu: { did: Did; message: ChatMessage } | null;
-  /** Messages of a conversation that the user is about to forward. */
-  forwardPick: { did: Did; messages: readonly ChatMessage[] } | null;
   /** While messages of the open thread are being selected. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
   /** Normalised DID of a group to the notice that the user closed. */
@@ -50,14 +39,6 @@ export const emptyViewState: ViewState = {
   unreadDividerId: null,
   appLockOn: false,
   appLocked: false,
-  showAddFriend: false,
-  showFriendReqs: false,
-  showSafetyFor: null,
-  showExpireFor: null,
-  showRemarkFor: null,
-  sessionMenuDid: null,
-  messageMenu: null,
-  forwardPick: null,
   selection: null,
   dismissedNoticeKeys: {},
 };

@@ -53,13 +53,13 @@ function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
-  const { messageSender, threadPorts, toast } = useServices();
+  const { messageSender, features, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
-  const { AttachButton, VoiceButton } = threadPorts ?? {};
+  const { AttachButton, VoiceButton } = features.thread;
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
   useFieldFocus(field, replyTo?.id ?? editing?.id);

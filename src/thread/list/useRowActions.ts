@@ -2,6 +2,7 @@ import { useMemo, useRef } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { handleResetSession } from '../../messaging/receiving/handleResetSession';
 import type { RowActions } from '../row/threadScene';
 import type { MessageListProps } from './MessageList';
@@ -22,7 +23,7 @@ export function useRowActions(did: Did, props: MessageListProps): RowActions {
       resend: (message) => void services.messageSender.handleResend(message),
       resetSession: (peerDid) =>
         void handleResetSession(services, peerDid).then((problem) => store.set('sendError', problem)),
-      showSafety: (peerDid) => store.set('showSafetyFor', peerDid),
+      showSafety: (peerDid) => openSheet(store, 'safety', { did: peerDid }),
       mention(name) {
         Haptics.trigger('light');
         latest.current.onMentionPeer(name);

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { useServices } from '../../foundation/app';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
@@ -6,7 +7,7 @@ import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { systemMessageText } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
 import type { QuotedMessage } from '../../protocol/messageEnvelope';
-import { type BodyProps, bodyRenderers, specialBody } from './bodyRenderers';
+import { type BodyProps, specialBody } from './bodyRenderers';
 import styles from './MessageBody.module.css';
 import { TextBubble } from './TextBubble';
 import { useThreadScene } from './threadScene';
@@ -14,13 +15,14 @@ import { useThreadScene } from './threadScene';
 /** What a bubble says. `query` is marked in texts. */
 export function MessageBody({ message, query }: { message: ChatMessage; query: string }) {
   const t = useT();
+  const { features } = useServices();
   const { contact, contacts, me } = useThreadScene();
   const content = messageContent(message);
   const reader = { isGroup: contact.isGroup, contacts, me };
   if (content.control) return <span className={styles.text}>{systemMessageText(message, reader)}</span>;
 
   const special = specialBody(content);
-  const Renderer = special && (bodyRenderers[special.type] as ComponentType<BodyProps> | undefined);
+  const Renderer = special && (features.bodies[special.type] as ComponentType<BodyProps> | undefined);
   return (
     <>
       {content.forward && (

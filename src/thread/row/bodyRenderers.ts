@@ -1,5 +1,5 @@
 /**
- * How bodies are drawn that are no text: attachments and cards. A kind without an entry shows the line that the chat list
+ * How bodies are drawn that are no text: attachments and cards. A kind that no feature draws shows the line that the chat list
  * shows, too, so that a message is always something a person can read.
  */
 import type { ComponentType } from 'react';
@@ -14,7 +14,11 @@ type Bodies = { media_v1: MediaDescriptor; pending_media_v1: PendingMediaDescrip
 export type BodyKind = keyof Bodies;
 export type BodyProps<K extends BodyKind = BodyKind> = { body: Bodies[K]; message: ChatMessage };
 
-export const bodyRenderers: { readonly [K in BodyKind]?: ComponentType<BodyProps<K>> } = {};
+declare module '../../foundation/features' {
+  interface Rooms {
+    bodies: { readonly [K in BodyKind]?: ComponentType<BodyProps<K>> };
+  }
+}
 
 /** Null for plain text. */
 export const specialBody = ({ media, pendingMedia, card }: Readonly<MessageContent>): Bodies[BodyKind] | null =>

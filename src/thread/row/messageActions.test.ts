@@ -62,7 +62,6 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
       threads: { openThread },
       toast,
       peerSignals: {} as never,
-      unread: {} as never,
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;

@@ -2,23 +2,30 @@
  * What the user does to messages that exist. It shows here at once; reactions, unsending and edits then travel to the others,
  * a forward goes the way of every new message, pins and deletions stay on this device.
  */
+
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { includesDid, sameDid, withoutDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact, findGroup } from '../../messaging/contactList';
+import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
-import { type ControlReducerDeps, createControlReducer } from '../../messaging/receiving/controlReducer';
 import type { Delivery } from '../../messaging/sending/messageOutbox';
 import { isConnected } from '../../messaging/session';
 import { emptyComposer } from '../../messaging/state';
 import { draftFor } from '../../messaging/stored/historyStore';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { encodeEditControl, encodeReactionControl, encodeRecallControl } from '../../protocol/controlMessage';
+import {
+  encodeEditControl,
+  encodeReactionControl,
+  encodeRecallControl,
+  type PeerControl,
+} from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { canForward } from './messageRules';
@@ -31,7 +38,7 @@ const POP_MS = 320;
 type Deps = {
   store: Store;
   services: Pick<Services, 'messageSender' | 'messageOutbox' | 'sendControl' | 'stateSaver'> &
-    ControlReducerDeps['services'] & {
+    SignalTarget['services'] & {
       session: { gateway: { isReady(): boolean } } | null;
       drafts: { flushDraftForDid(did: Did, text: string): void };
       threads: { openThread(did: Did): void };
@@ -48,7 +55,6 @@ export const reactionOf = ({ reactions }: ChatMessage, me: Did): string =>
 
 export function createMessageActions(deps: Deps) {
   const { store, services, now, nextMessageId, nextFrame = (then) => requestAnimationFrame(then) } = deps;
-  const applyControl = createControlReducer({ store, services });
   const toast = (key: TextKey) => services.toast(translate(key));
 
   /** Null for the assistant and for whoever is no longer in the list. */
@@ -58,7 +64,9 @@ export function createMessageActions(deps: Deps) {
     return me && thread && !thread.isAi ? { me, thread } : null;
   }
 
-  const asOwn = (threadDid: Did, me: Identity) => ({ threadDid, actorDid: me.did, isSelf: true, rowId: 0 });
+  /** What the others are told takes effect here at once. */
+  const applyOwn = (threadDid: Did, me: Identity, control: PeerControl) =>
+    applyControl(control, { threadDid, actorDid: me.did, isSelf: true, rowId: 0 }, { store, services });
 
   /** Tells everyone in a conversation, now or with the next connection. */
   function tell(thread: Contact, me: Identity, text: string): Promise<Delivery> {
@@ -105,7 +113,7 @@ export function createMessageActions(deps: Deps) {
     if (!open || !message || message.recalled) return;
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
-    applyControl({ kind: 'react', msgId: sharedId, emoji: mine }, asOwn(did, open.me));
+    applyOwn(did, open.me, { kind: 'react', msgId: sharedId, emoji: mine });
     await tell(open.thread, open.me, encodeReactionControl(sharedId, mine));
   }
 
@@ -147,7 +155,7 @@ export function createMessageActions(deps: Deps) {
     },
 
     openMessageMenu(message: ChatMessage, did: Did = store.get().activeContactDid): void {
-      store.set('messageMenu', { did, message });
+      openSheet(store, 'messageMenu', { did, message });
     },
 
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
@@ -184,7 +192,7 @@ export function createMessageActions(deps: Deps) {
       if (!withinRecallWindow(sharedId, now())) return toast('toast.recallTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      applyControl({ kind: 'recall', msgId: sharedId }, asOwn(did, me));
+      applyOwn(did, me, { kind: 'recall', msgId: sharedId });
       const neverLeft = await services.messageOutbox.takeBack(message.id);
       const isDone = neverLeft || (await tell(thread, me, encodeRecallControl(sharedId))).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
@@ -203,7 +211,7 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       const editedAt = now();
-      applyControl({ kind: 'edit', msgId: sharedId, newText, editedAt }, asOwn(did, me));
+      applyOwn(did, me, { kind: 'edit', msgId: sharedId, newText, editedAt });
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);

@@ -6,6 +6,7 @@ import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { findContact, updateContact } from '../../messaging/contactList';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
@@ -107,7 +108,7 @@ function PersonRows({ contact: { did } }: { contact: Contact }) {
         onPress={() => {
           Haptics.light();
           close();
-          store.set('showSafetyFor', did);
+          openSheet(store, 'safety', { did });
         }}
       />
       <SettingsRow

@@ -15,19 +15,23 @@ const PREVIEW_LENGTH = 120;
 /** More than a screen shows. */
 const SEARCH_FROM = 8;
 
-/** Messages, and the conversation that they are forwarded from. */
-export type ForwardPick = { did: Did; messages: readonly ChatMessage[] };
+type Props = {
+  /** Where the messages come from. */
+  did: Did;
+  messages: readonly ChatMessage[];
+  onClose(): void;
+};
 
-export function ForwardPickerSheet({ pick, onClose }: { pick: ForwardPick; onClose(): void }) {
+export function ForwardPickerSheet({ did, messages, onClose }: Props) {
   const t = useT();
   const contacts = useApp((state) => state.contacts);
   const me = useApp((state) => state.myIdentity);
-  const [first, ...others] = pick.messages;
+  const [first, ...others] = messages;
   const preview =
     first && !others.length
-      ? messagePreviewText(first, { isGroup: findContact(contacts, pick.did)?.isGroup, contacts, me })
-      : t('multiSelect.selected', { count: pick.messages.length });
-  const targets = contacts.filter((contact) => !contact.isAi && !sameDid(contact.did, pick.did));
+      ? messagePreviewText(first, { isGroup: findContact(contacts, did)?.isGroup, contacts, me })
+      : t('multiSelect.selected', { count: messages.length });
+  const targets = contacts.filter((contact) => !contact.isAi && !sameDid(contact.did, did));
   return (
     <BottomSheet
       title={t('forward.title')}
@@ -37,7 +41,7 @@ export function ForwardPickerSheet({ pick, onClose }: { pick: ForwardPick; onClo
       onClose={onClose}
     >
       {targets.length ? (
-        <Targets targets={targets} messages={pick.messages} />
+        <Targets targets={targets} messages={messages} />
       ) : (
         <EmptyState icon={<Send size={28} />} title={t('forward.empty')} />
       )}
@@ -45,7 +49,7 @@ export function ForwardPickerSheet({ pick, onClose }: { pick: ForwardPick; onClo
   );
 }
 
-function Targets({ targets, messages }: { targets: readonly Contact[]; messages: ForwardPick['messages'] }) {
+function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: readonly Contact[] }) {
   const t = useT();
   const { messageActions } = useServices();
   const close = useCloseLayer();

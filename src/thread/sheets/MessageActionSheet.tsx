@@ -6,6 +6,7 @@ import { useApp, useServices, useStore } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
@@ -20,13 +21,10 @@ const PREVIEW_LENGTH = 120;
 /** A message and the conversation that its menu was opened in. */
 export type MessageMenu = { did: Did; message: ChatMessage };
 
-export function MessageActionSheet({ menu, onClose }: { menu: MessageMenu; onClose(): void }) {
+export function MessageActionSheet({ did, message: opened, onClose }: MessageMenu & { onClose(): void }) {
   const t = useT();
-  const { did } = menu;
   // As it is now: a reaction or an edit may have come meanwhile.
-  const message = useApp(
-    (state) => messagesOf(state.conversations, did).find(({ id }) => id === menu.message.id) ?? menu.message,
-  );
+  const message = useApp((state) => messagesOf(state.conversations, did).find(({ id }) => id === opened.id) ?? opened);
   const contacts = useApp((state) => state.contacts);
   const me = useApp((state) => state.myIdentity);
   const preview = messagePreviewText(message, { isGroup: findContact(contacts, did)?.isGroup, contacts, me });
@@ -88,7 +86,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
       {row('msg.reply', <Reply size={20} />, 'medium', () => messageActions.beginReplyToMsg(message, did))}
       {canForward(message) &&
         row('msg.forward', <Forward size={20} />, 'medium', () =>
-          store.set('forwardPick', { did, messages: [message] }),
+          openSheet(store, 'forward', { did, messages: [message] }),
         )}
       {row(
         message.pinned ? 'msg.unpin' : 'msg.pin',

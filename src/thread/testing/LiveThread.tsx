@@ -1,13 +1,11 @@
 /** The whole conversation over the app's own services. Only the keys and the gateway are made up: what is sent is written down. */
-import { AppContext, type AppState, type Services, type Store, useApp, useStore } from '../../foundation/app';
+import { AppContext, type AppState, type Services, type Store, useApp } from '../../foundation/app';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { SheetHost } from '../../shell/SheetHost';
 import { createServices } from '../../shell/services';
 import { createAppStore } from '../../shell/state/createAppStore';
 import { OverlayRoot, Toast } from '../../ui';
-import { ContactRemarkSheet } from '../sheets/ContactRemarkSheet';
-import { ForwardPickerSheet } from '../sheets/ForwardPickerSheet';
-import { MessageActionSheet } from '../sheets/MessageActionSheet';
 import { ThreadView } from '../ThreadView';
 import { ME } from './ThreadFixture';
 
@@ -42,7 +40,7 @@ export function LiveThreadScreen({ thread: { store, services } }: { thread: Live
       <AppContext value={{ store, services }}>
         <OverlayRoot overlays={services.overlays} above={<AppToast />}>
           <ThreadView />
-          <Sheets />
+          <SheetHost />
         </OverlayRoot>
       </AppContext>
     </LocaleProvider>
@@ -50,17 +48,3 @@ export function LiveThreadScreen({ thread: { store, services } }: { thread: Live
 }
 
 const AppToast = () => <Toast text={useApp((state) => state.appToast?.text ?? null)} />;
-
-function Sheets() {
-  const store = useStore();
-  const menu = useApp((state) => state.messageMenu);
-  const pick = useApp((state) => state.forwardPick);
-  const remarkDid = useApp((state) => state.showRemarkFor);
-  return (
-    <>
-      {menu && <MessageActionSheet menu={menu} onClose={() => store.set('messageMenu', null)} />}
-      {pick && <ForwardPickerSheet pick={pick} onClose={() => store.set('forwardPick', null)} />}
-      {remarkDid && <ContactRemarkSheet did={remarkDid} onClose={() => store.set('showRemarkFor', null)} />}
-    </>
-  );
-}

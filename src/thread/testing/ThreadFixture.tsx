@@ -35,6 +35,7 @@ export function createThreadFixture(state: Partial<AppState>) {
   const store = createStore({
     ...emptyMessagingState,
     ...emptyViewState,
+    openSheets: [],
     myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 },
     contacts: [
       { did: BEA, name: 'Beatrice' },
@@ -46,6 +47,7 @@ export function createThreadFixture(state: Partial<AppState>) {
   const services = {
     overlays: createOverlays(),
     avatarPhotos: null,
+    features: { bodies: {}, thread: {} },
     session: null,
     messageSender: { handleSend: record('send'), handleResend: record('resend') },
     messageActions: {

@@ -5,30 +5,26 @@ import {
   Bell,
   BellOff,
   Eraser,
-  type LucideIcon,
   MailCheck,
   MailOpen,
   MessageCircle,
   Pencil,
   Pin,
   PinOff,
-  ShieldCheck,
-  ShieldQuestion,
   Timer,
   Trash2,
 } from 'lucide-react';
 import { useEffect } from 'react';
-import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { expireDurationLabel } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
-import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
-import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
+import { BottomSheet, MenuEntry, type MenuEntryProps } from '../../ui';
 
 /** Everything that can be done with a whole conversation. */
 export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }) {
@@ -46,118 +42,86 @@ export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }
   );
 }
 
-type Entry = {
-  icon: LucideIcon;
-  title: string;
-  haptic: HapticKind;
-  act(): void;
-  isDanger?: boolean;
-  /** Always, when it does not say. */
-  isShown?: boolean;
-};
+/** Shown always, when it does not say. */
+type Entry = MenuEntryProps & { isShown?: boolean };
 
 function Entries({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  const { conversationActions, threads } = useServices();
-  const close = useCloseLayer();
+  const { conversationActions, threads, features } = useServices();
   const { did, pinned, muted, archived, expireAfterSec } = contact;
   const isOpen = useApp((state) => state.inThread && sameDid(state.activeContactDid, did));
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
-  const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
   const isPerson = !contact.isAi && !contact.isGroup;
   const timer = expireAfterSec ? ` · ${expireDurationLabel(expireAfterSec)}` : '';
 
   const entries: Entry[] = [
     {
-      icon: MessageCircle,
-      title: t('sessionMenu.open'),
-      haptic: 'light',
-      act: () => threads.openThread(did),
-      isShown: !isOpen,
-    },
-    {
-      icon: isVerified ? ShieldCheck : ShieldQuestion,
-      title: t(isVerified ? 'sessionMenu.safetyOk' : 'sessionMenu.safety'),
-      haptic: 'light',
-      act: () => store.set('showSafetyFor', did),
-      isShown: isPerson,
-    },
-    {
       icon: pinned ? PinOff : Pin,
       title: t(pinned ? 'sessionMenu.unpin' : 'sessionMenu.pin'),
       haptic: 'medium',
-      act: () => conversationActions.togglePinContact(did),
+      onPress: () => conversationActions.togglePinContact(did),
     },
     {
       icon: muted ? Bell : BellOff,
       title: t(muted ? 'sessionMenu.unmute' : 'sessionMenu.mute'),
       haptic: 'medium',
-      act: () => conversationActions.toggleMuteContact(did),
+      onPress: () => conversationActions.toggleMuteContact(did),
     },
     {
       icon: Timer,
       title: t('sessionMenu.expire') + timer,
-      haptic: 'light',
-      act: () => store.set('showExpireFor', did),
+      onPress: () => openSheet(store, 'expireTimer', { did }),
       isShown: !contact.isAi,
     },
     {
       icon: Ban,
       title: t('sessionMenu.block'),
       haptic: 'warning',
-      act: () => void conversationActions.blockContact(did),
-      isDanger: true,
+      onPress: () => void conversationActions.blockContact(did),
+      danger: true,
       isShown: isPerson,
     },
     {
       icon: isUnread ? MailOpen : MailCheck,
       title: t(isUnread ? 'sessionMenu.markRead' : 'sessionMenu.markUnread'),
-      haptic: 'light',
-      act: () => conversationActions.toggleUnreadContact(did),
+      onPress: () => conversationActions.toggleUnreadContact(did),
     },
     {
       icon: archived ? ArchiveRestore : Archive,
       title: t(archived ? 'sessionMenu.unarchive' : 'sessionMenu.archive'),
       haptic: 'medium',
-      act: () => conversationActions.toggleArchiveContact(did),
+      onPress: () => conversationActions.toggleArchiveContact(did),
     },
     {
       icon: Eraser,
       title: t('sessionMenu.clear'),
       haptic: 'warning',
-      act: () => void conversationActions.clearChatLocal(did),
+      onPress: () => void conversationActions.clearChatLocal(did),
     },
     {
       icon: Pencil,
       title: t('sessionMenu.remark'),
-      haptic: 'light',
-      act: () => store.set('showRemarkFor', did),
+      onPress: () => openSheet(store, 'remark', { did }),
       isShown: isPerson,
     },
     {
       icon: Trash2,
       title: t('sessionMenu.deleteLocal'),
       haptic: 'warning',
-      act: () => void conversationActions.deleteConversationLocal(did),
-      isDanger: true,
+      onPress: () => void conversationActions.deleteConversationLocal(did),
+      danger: true,
     },
   ];
-  return entries.map(
-    ({ icon: Icon, title, haptic, act, isDanger, isShown = true }) =>
-      isShown && (
-        <SettingsRow
-          key={title}
-          icon={<Icon size={20} />}
-          title={title}
-          chevron={false}
-          danger={isDanger}
-          onPress={() => {
-            Haptics.trigger(haptic);
-            close();
-            act();
-          }}
-        />
-      ),
+  return (
+    <>
+      {!isOpen && (
+        <MenuEntry icon={MessageCircle} title={t('sessionMenu.open')} onPress={() => threads.openThread(did)} />
+      )}
+      {Object.entries(features.chatMenu).map(([name, FeatureEntry]) => (
+        <FeatureEntry key={name} contact={contact} />
+      ))}
+      {entries.map(({ isShown = true, ...entry }) => isShown && <MenuEntry key={entry.title} {...entry} />)}
+    </>
   );
 }

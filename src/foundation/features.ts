@@ -1,0 +1,33 @@
+/**
+ * The one door for features. A feature is a folder whose `index.ts` says all that it adds to the app, as one object of this
+ * type; `shell/features.ts` lists them. What the first screen does not need is a function that fetches it.
+ */
+import type { App, AppState, Services } from './app';
+import type { SheetLoaders } from './sheets';
+import type { Namespaces } from './texts/catalogs';
+
+/**
+ * What can be added, room by room. Each room says by declaration merging what it takes, and reads what there is in
+ * `services.features`.
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
+export interface Rooms {}
+
+export type Feature = {
+  /** Its part of the state, as it is before anything was loaded. */
+  state?(): Partial<AppState>;
+  services?(app: App): Partial<Services>;
+  /** Used in its own folder only, and there before its first sheet is drawn. */
+  texts?(): Promise<Namespaces>;
+  sheets?: Partial<SheetLoaders>;
+} & { readonly [R in keyof Rooms]?: (app: App) => Partial<Rooms[R]> };
+
+/** What all features together add to one room. */
+export const addedTo = <R extends keyof Rooms>(room: R, features: readonly Feature[], app: App): Rooms[R] =>
+  Object.assign({}, ...features.map((feature) => feature[room]?.(app)));
+
+declare module './app' {
+  interface Services {
+    features: Rooms;
+  }
+}

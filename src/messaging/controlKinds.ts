@@ -1,0 +1,149 @@
+/**
+ * Every kind of signal that people's devices send each other, and what becomes of it. A new kind compiles only when its row
+ * answers all questions.
+ */
+import type { AppState, Services, Store } from '../foundation/app';
+import { includesDid, sameDid } from '../foundation/did';
+import type { ChatMessage, Did, GroupId, MessageId } from '../foundation/records';
+import type { PeerControl } from '../protocol/controlMessage';
+import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
+import type { Arrival } from './arrival';
+import { findGroup } from './contactList';
+import { messagesOf, updateMessages } from './conversations';
+import { applyMessageEdit, applyRecall, sharedIdOf, toggleReaction } from './messageReducers';
+
+export type SignalSource = {
+  threadDid: Did;
+  actorDid: Did;
+  /** Another device of this account. */
+  isSelf: boolean;
+  /** For the row of a notice: the same in all tabs. */
+  rowId: MessageId;
+};
+
+export type SignalTarget = {
+  store: Store;
+  services: {
+    peerSignals: Pick<
+      Services['peerSignals'],
+      'applyPeerReceipt' | 'applyPeerDelivered' | 'applyPeerTyping' | 'applyExpireSetting' | 'applyPeerProfile'
+    >;
+  };
+};
+
+type Row<C> = {
+  /** Who may send it. What others send is dropped. */
+  from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
+  /** Without a connection: does it wait for the next one, or is it only true at the moment? */
+  waits: boolean;
+  /** What it changes in a conversation, in every tab of the receiver. "feature": the tab that receives it hands it to its feature. */
+  changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
+};
+
+type Kinds = { readonly [K in PeerControl['kind']]: Row<Extract<PeerControl, { kind: K }>> };
+
+function isMember(groupId: GroupId, did: Did, { groups }: Pick<AppState, 'groups'>): boolean {
+  const group = findGroup(groups, groupId);
+  if (!group || includesDid(group.bannedDids, did)) return false;
+  return sameDid(group.createdBy, did) || includesDid(group.members, did);
+}
+
+/**
+ * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
+ * waited too, so it is tested against the time at which the gateway took it.
+ */
+const whileOpen =
+  (window: typeof withinRecallWindow) =>
+  ({ msgId }: { msgId: MessageId }, { senderDid, relayedAt }: Arrival, { conversations }: Readonly<AppState>) => {
+    const message = messagesOf(conversations, senderDid).find(
+      (entry) => sharedIdOf(entry) === msgId && sameDid(entry.senderDid, senderDid),
+    );
+    const sentAt = message?.id ?? msgId;
+    return window(sentAt, Math.max(relayedAt, sentAt));
+  };
+
+const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
+  store.set('conversations', (all) => updateMessages(all, did, edit));
+
+export const controlKinds: Kinds = {
+  receipt: {
+    from({ groupId }, { senderDid }, state) {
+      if (!groupId || isMember(groupId, senderDid, state)) return true;
+      console.warn('[InboundControl] rejecting spoofed group receipt from:', senderDid, groupId);
+      return false;
+    },
+    waits: false,
+    changes({ upTo, groupId }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId);
+    },
+  },
+  delivered: {
+    from: 'anybody',
+    waits: false,
+    changes({ upTo }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo);
+    },
+  },
+  typing: {
+    from: 'anybody',
+    waits: false,
+    changes({ active }, { threadDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerTyping(threadDid, active);
+    },
+  },
+  react: {
+    from: 'anybody',
+    waits: true,
+    changes({ msgId, emoji }, { threadDid, actorDid }, { store }) {
+      change(store, threadDid, (messages) => toggleReaction(messages, msgId, actorDid, emoji));
+    },
+  },
+  expire: {
+    from: 'anybody',
+    waits: true,
+    changes({ ttlSec }, { threadDid, isSelf, rowId }, { services }) {
+      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, rowId);
+    },
+  },
+  profile: {
+    from: 'anybody',
+    waits: false,
+    changes({ nickname, avatar }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, avatar);
+    },
+  },
+  recall: {
+    from: whileOpen(withinRecallWindow),
+    waits: true,
+    changes({ msgId }, { threadDid, actorDid }, { store }) {
+      change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
+      // Nobody answers what is gone.
+      store.set('composer', (composer) =>
+        composer.replyTo?.id === msgId && sameDid(composer.replyTo.senderDid, actorDid)
+          ? { ...composer, replyTo: null }
+          : composer,
+      );
+    },
+  },
+  edit: {
+    from: whileOpen(withinEditWindow),
+    waits: true,
+    changes({ msgId, newText, editedAt }, { threadDid, actorDid }, { store }) {
+      change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid));
+    },
+  },
+  call: { from: 'anybody', waits: false, changes: 'feature' },
+  group_meeting: { from: 'anybody', waits: false, changes: 'feature' },
+  p2p_direct: { from: 'friends', waits: false, changes: 'feature' },
+  moments: { from: 'friends', waits: false, changes: 'feature' },
+};
+
+export const kindOf = (control: PeerControl): Row<PeerControl> => controlKinds[control.kind] as Row<PeerControl>;
+
+/** The same in every tab. False when a feature has to take it. */
+export function applyControl(control: PeerControl, source: SignalSource, target: SignalTarget): boolean {
+  const { changes } = kindOf(control);
+  if (changes === 'feature') return false;
+  changes(control, source, target);
+  return true;
+}

@@ -1,0 +1,70 @@
+/** All services of messaging, put together once: for the app, and for the people of the tests. */
+import type { Kv } from '../device/kv';
+import type { Services, Store } from '../foundation/app';
+import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { MessageId } from '../foundation/records';
+import { createQuorIdService } from './contacts/quorIdService';
+import { createInboundDispatcher } from './receiving/inboundDispatcher';
+import { createOtherTabs } from './receiving/otherTabs';
+import { createPeerSignals } from './receiving/peerSignals';
+import { createSessionRecovery } from './receiving/sessionRecovery';
+import { createUnread } from './receiving/unread';
+import { createMessageOutbox } from './sending/messageOutbox';
+import { createMessageSender } from './sending/messageSender';
+import { createNetworkWatchdog, type NetworkDeps } from './sending/networkWatchdog';
+import { createOutboxSync } from './sending/outboxSync';
+import { createSendControl } from './sending/sendControl';
+import { createSendRateLimiter } from './sending/sendRateLimiter';
+import { createContactStore } from './stored/contactStore';
+import { createHistoryStore } from './stored/historyStore';
+import { ProfileStore } from './stored/profileStore';
+import { createStateSaver } from './stored/stateSaver';
+
+export type MessagingDeps = {
+  store: Store;
+  /** Where the answer is put, beside the services of other rooms: all read one another there when they are called. */
+  services: Services;
+  kv: Kv;
+  now(): number;
+  nextMessageId(): MessageId;
+  fetch: typeof fetchWithTimeout;
+  network: Omit<NetworkDeps, 'now'>;
+  /** Keeps the tabs of one person from sending the same at once. */
+  locks?: LockManager;
+};
+
+export function createMessaging({ kv, locks, fetch, network, ...common }: MessagingDeps) {
+  const { store, services, now } = common;
+  const contactStore = createContactStore({ kv });
+  const historyStore = createHistoryStore({ kv, contactStore, now });
+  return {
+    // What this device keeps.
+    profileStore: ProfileStore,
+    contactStore,
+    historyStore,
+    stateSaver: createStateSaver({ store, historyStore }),
+
+    // The way out.
+    sendRateLimiter: createSendRateLimiter(),
+    networkWatchdog: createNetworkWatchdog({ ...network, now }),
+    messageOutbox: createMessageOutbox({ ...common, kv, locks }),
+    outboxSync: createOutboxSync(common),
+    sendControl: createSendControl(common),
+    messageSender: createMessageSender({
+      ...common,
+      clearDraft: (did) => services.drafts.flushDraftForDid(did, ''),
+      stopTyping: () => services.peerSignals.stopTypingSignal(),
+      sendEdit: (...edit) => services.messageActions.sendEdit(...edit),
+    }),
+
+    // The way in.
+    sessionRecovery: createSessionRecovery(common),
+    otherTabs: createOtherTabs(common),
+    inboundDispatcher: createInboundDispatcher(common),
+    unread: createUnread(common),
+
+    // People.
+    quorIdService: createQuorIdService({ fetch }),
+    peerSignals: createPeerSignals(common),
+  };
+}

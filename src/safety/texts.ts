@@ -1,0 +1,60 @@
+import type { Rows } from '../foundation/texts/rows';
+
+/** Comparing safety numbers, and access to the camera. */
+export const safetyTexts = {
+  intro: [
+    '与 {name} 当面或通过电话核对这串数字。一致就说明没有人能偷看你们的聊天。',
+    'Compare this number with {name}, in person or on a call. If it matches, nobody can read along.',
+  ],
+  where: [
+    '{name} 在和你的聊天里点右上角的“⋮”，再点“核对安全码”，就能看到。',
+    '{name} finds it in the chat with you: tap ⋮ at the top, then “Verify safety number”.',
+  ],
+  calcFail: ['无法计算安全码', 'Could not compute safety number'],
+  calculating: ['正在计算…', 'Calculating…'],
+  hideQr: ['收起二维码', 'Hide QR code'],
+  showQr: ['显示二维码', 'Show QR code'],
+  copied: ['已复制', 'Copied'],
+  copy: ['复制安全码', 'Copy number'],
+  qrHint: ['同一串数字，供对方的手机扫描', 'The same number, for their phone to scan'],
+  compareTitle: ['核对对方的安全码', 'Compare with their number'],
+  comparePh: ['粘贴或输入对方的数字', 'Paste or type their digits'],
+  scanStop: ['停止扫描', 'Stop scanning'],
+  scanStart: ['扫码核对', 'Scan to compare'],
+  match: ['✓ 数字一致', '✓ Numbers match'],
+  mismatch: [
+    '安全码不一致。对方可能换了设备或重装了应用，点下方按钮重新校准。',
+    'Safety numbers do not match. The contact might have switched devices or reinstalled. Tap below to re-calibrate.',
+  ],
+  mismatchHint: [
+    '请先确认 {name} 打开的是与你的聊天。如果仍不一致，可能有人在偷看：请不要在这里发送私密内容。',
+    'First make sure that {name} has opened the chat with you. If the numbers still differ, somebody may be reading along: send nothing private here.',
+  ],
+  faceAck: ['我已当面核对，与对方屏幕上的数字一致', 'I compared the digits in person and they match their screen'],
+  verified: ['已核对', 'Verified'],
+  confirmMatch: ['确认一致', 'Confirm match'],
+  markVerified: ['标记为已核对', 'Mark as verified'],
+  resetting: ['正在校准…', 'Calibrating…'],
+  resetCta: ['重新校准私密通道', 'Re-calibrate Private Channel'],
+  resetHint: [
+    '消息无法解密时使用。之后请重新核对安全码。',
+    'For when messages can no longer be read. Compare the safety number again afterwards.',
+  ],
+  footer: ['对方账号：{did}', 'Their account: {did}'],
+  noCameraApi: [
+    '这里无法使用相机。请通过 HTTPS 打开，或直接粘贴 / 输入数字。',
+    'Camera is unavailable here. Open over HTTPS, or paste / type the digits instead.',
+  ],
+  cameraFail: [
+    '无法打开相机。请检查权限，或直接粘贴 / 输入。',
+    'Could not open the camera. Check permissions, or paste / type instead.',
+  ],
+  cameraDenied: [
+    '相机权限被拒绝。请在系统设置中允许本站使用相机，或改为粘贴。',
+    'Camera permission denied. Allow camera for this site in system settings, or paste instead.',
+  ],
+  cameraMissing: ['没有找到相机。', 'No camera found.'],
+  cameraBusy: ['相机正被其他应用使用，请关闭后重试。', 'Camera is in use by another app. Close it and try again.'],
+  cameraInsecure: ['只有通过 HTTPS 打开才能使用相机。', 'The camera works only over HTTPS.'],
+  hide: ['隐藏', 'Hide'],
+} satisfies Rows;

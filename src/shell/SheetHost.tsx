@@ -1,0 +1,38 @@
+import { type ComponentType, Suspense } from 'react';
+import { useApp, useStore } from '../foundation/app';
+import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
+import { addTexts } from '../foundation/texts/catalogs';
+import { features } from './features';
+import { lazyScreen } from './lazyScreen';
+
+type Sheet = ComponentType<{ onClose(): void }>;
+
+/** Every sheet of the app, each in a file of its own that comes with the texts of its feature. */
+const sheets = new Map(
+  features.flatMap(({ sheets, texts }) =>
+    Object.entries(sheets ?? {}).map(([name, load]) => {
+      const screen = lazyScreen(async () => {
+        const [Sheet, own] = await Promise.all([load() as Promise<Sheet>, texts?.()]);
+        if (own) addTexts(own);
+        return Sheet;
+      });
+      return [name as SheetName, screen] as const;
+    }),
+  ),
+);
+
+export const sheetScreens = [...sheets.values()];
+
+/** Draws whatever is open. Each sheet waits for its file by itself, so a slow one hides no other. */
+export const SheetHost = () =>
+  useApp((state) => state.openSheets).map((sheet) => (
+    <Suspense key={sheet.id}>
+      <Slot sheet={sheet} />
+    </Suspense>
+  ));
+
+function Slot({ sheet }: { sheet: OpenSheet }) {
+  const store = useStore();
+  const Sheet = sheets.get(sheet.name);
+  return Sheet && <Sheet {...sheet.about} onClose={() => closeSheet(store, sheet)} />;
+}

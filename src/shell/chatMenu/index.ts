@@ -1,0 +1,25 @@
+import type { ComponentType } from 'react';
+import type { Feature } from '../../foundation/features';
+import type { Contact, Did } from '../../foundation/records';
+
+declare module '../../foundation/sheets' {
+  interface Sheets {
+    chatMenu: { did: Did };
+    expireTimer: { did: Did };
+  }
+}
+
+declare module '../../foundation/features' {
+  interface Rooms {
+    /** Entries of a conversation's menu, after the first; one that does not apply draws nothing. */
+    chatMenu: { readonly [name: string]: ComponentType<{ contact: Contact }> };
+  }
+}
+
+/** What can be done with a whole conversation. */
+export const chatMenu = {
+  sheets: {
+    chatMenu: () => import('./SessionMenuSheet').then((module) => module.SessionMenuSheet),
+    expireTimer: () => import('./ExpireTimerSheet').then((module) => module.ExpireTimerSheet),
+  },
+} satisfies Feature;

@@ -1,0 +1,29 @@
+/** Everything that comes in by the one door, in the order in which menus show what it adds. */
+import type { App } from '../foundation/app';
+import { addedTo, type Feature, type Rooms } from '../foundation/features';
+import { safety } from '../safety';
+import { conversation } from '../thread';
+import { chatMenu } from './chatMenu';
+import { friends } from './friends';
+
+const list = [conversation, chatMenu, friends, safety] as const;
+
+export const features: readonly Feature[] = list;
+
+/** Each room asks here for what features add to it. */
+export const addRooms = (app: App): Rooms => ({
+  inbound: addedTo('inbound', features, app),
+  controls: addedTo('controls', features, app),
+  outbound: addedTo('outbound', features, app),
+  thread: addedTo('thread', features, app),
+  bodies: addedTo('bodies', features, app),
+  chatMenu: addedTo('chatMenu', features, app),
+});
+
+type Union = (typeof list)[number];
+type ServicesOf<F> = F extends { services(app: App): infer S } ? S : never;
+type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
+
+/** The compiler knows which services these are, so that a forgotten one is missed. */
+export const addServices = (app: App): All<ServicesOf<Union>> =>
+  Object.assign({}, ...features.map(({ services }) => services?.(app)));
