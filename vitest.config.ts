@@ -9,6 +9,8 @@ const patience = { testTimeout: 60_000, expect: { poll: { timeout: 30_000 } } };
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/reporter.mjs'],
+    // Read here and not from the project that has the browser.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         // Plain logic, and the gateway.
@@ -59,7 +61,6 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            connectTimeout: 300_000,
             screenshotFailures: false,
             provider: playwright({ launchOptions: launchOptions() }),
             instances: [{ browser: 'chromium' }],

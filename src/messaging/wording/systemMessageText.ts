@@ -4,6 +4,7 @@ import { expireNoticeText } from '../../foundation/expiry';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
+import type { ControlMessage } from '../../protocol/controlMessage';
 import type { SessionNotice } from '../../protocol/controls/localNotices';
 import { messageContent } from '../../protocol/messageContent';
 import { callLogText } from './callLogText';
@@ -13,8 +14,13 @@ export type Reader = {
   isGroup?: boolean;
   contacts: readonly Contact[];
   me?: Identity | null;
-  /** The sentence about a group event, nothing for any other text. Absent while there are no groups. */
-  groupSystemText?(text: string, me?: Identity | null): string | undefined;
+};
+
+type Row<C> = {
+  /** Null for a signal that is never shown. */
+  says: ((control: C, message: ChatMessage, reader: Reader) => string) | null;
+  /** Whether it counts as unread: the app's own notices and signals do not. */
+  isNews: boolean;
 };
 
 export const recalledNoticeText = (
@@ -42,30 +48,36 @@ function decryptFailText(scope: 'dm' | 'group', hint: boolean): string {
   return hint ? translate('groupSys.groupDecryptHint', { text }) : text;
 }
 
+const silent: Row<unknown> = { says: null, isNews: false };
+
+/** A new kind compiles only with a row here. */
+const controlWording: { readonly [K in ControlMessage['kind']]: Row<Extract<ControlMessage, { kind: K }>> } = {
+  receipt: silent,
+  delivered: silent,
+  typing: silent,
+  react: silent,
+  profile: silent,
+  edit: silent,
+  call: silent,
+  group_meeting: silent,
+  p2p_direct: silent,
+  moments: silent,
+  recall: { says: (_, message, { contacts, me }) => recalledNoticeText(message, contacts, me), isNews: true },
+  expire: { says: ({ ttlSec }, { isSelf }, { isGroup }) => expireNoticeText(ttlSec, !isSelf, isGroup), isNews: false },
+  call_log: { says: callLogText, isNews: true },
+  session_notice: { says: ({ variant }) => sessionNoticeText(variant), isNews: false },
+  decrypt_fail: { says: ({ scope, hint }) => decryptFailText(scope, hint), isNews: true },
+  peer_offline: { says: ({ name }) => translate('groupSys.peerOfflineQueued', { name }), isNews: false },
+  legacy_plain: {
+    says: ({ text }) => [translate('groupSys.legacyPlain'), text.trim()].filter(Boolean).join(' · '),
+    isNews: true,
+  },
+};
+
+export const wordingOf = ({ kind }: ControlMessage): Row<ControlMessage> => controlWording[kind] as Row<ControlMessage>;
+
 /** Nothing for a signal that is never shown. */
 export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
-  const { isGroup, contacts, me } = reader;
   const { control } = messageContent(message);
-  if (!control) {
-    const sentence = message.isSystem ? reader.groupSystemText?.(message.text, me) : undefined;
-    return sentence ?? (message.text.trim() || undefined);
-  }
-  switch (control.kind) {
-    case 'expire':
-      return expireNoticeText(control.ttlSec, !message.isSelf, isGroup);
-    case 'recall':
-      return recalledNoticeText(message, contacts, me);
-    case 'call_log':
-      return callLogText(control);
-    case 'session_notice':
-      return sessionNoticeText(control.variant);
-    case 'decrypt_fail':
-      return decryptFailText(control.scope, control.hint);
-    case 'peer_offline':
-      return translate('groupSys.peerOfflineQueued', { name: control.name });
-    case 'legacy_plain':
-      return [translate('groupSys.legacyPlain'), control.text.trim()].filter(Boolean).join(' · ');
-    default:
-      return undefined;
-  }
+  return control ? wordingOf(control).says?.(control, message, reader) : message.text.trim() || undefined;
 }

@@ -1,18 +1,13 @@
 /** Which messages count as new to the reader, and where reading goes on. */
 import { includesDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { wordingOf } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
-
-/** Signals are no rows, and this device's own notices are not news; every other control message is a notice that one reads. */
-const NOT_COUNTED: readonly string[] = [
-  ...['receipt', 'typing', 'react', 'profile', 'call'],
-  ...['expire', 'session_notice', 'peer_offline'],
-];
 
 export function countsAsIncoming(message: ChatMessage): boolean {
   if (message.isSelf) return false;
   const { control, card } = messageContent(message);
-  return control ? !NOT_COUNTED.includes(control.kind) : card?.type !== 'red_packet_claim_v1';
+  return control ? wordingOf(control).isNews : card?.type !== 'red_packet_claim_v1';
 }
 
 /** Where the line above the unread messages stands. With fewer than n the oldest one. */

@@ -1,0 +1,4 @@
+import { testKv } from './kvSuite';
+import { createMemoryKv } from './memoryKv';
+
+testKv(createMemoryKv());
