@@ -2,6 +2,7 @@
  * The one door for features. A feature is a folder whose `index.ts` says all that it adds to the app, as one object of this
  * type; `shell/features.ts` lists them. What the first screen does not need is a function that fetches it.
  */
+import type { ComponentType } from 'react';
 import type { App, AppState, Services } from './app';
 import type { SheetLoaders } from './sheets';
 import type { Namespaces } from './texts/catalogs';
@@ -13,6 +14,8 @@ import type { Namespaces } from './texts/catalogs';
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Rooms {}
 
+export type MeRows = { readonly [name: string]: ComponentType };
+
 export type Feature = {
   /** Its part of the state, as it is before anything was loaded. */
   state?(): Partial<AppState>;
@@ -20,6 +23,8 @@ export type Feature = {
   /** Used in its own folder only, and there before its first sheet is drawn. */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;
+  /** Rows of the Me tab. */
+  meRows?(): Promise<MeRows>;
 } & { readonly [R in keyof Rooms]?: (app: App) => Partial<Rooms[R]> };
 
 /** What all features together add to one room. */

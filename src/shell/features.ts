@@ -1,4 +1,6 @@
 /** Everything that comes in by the one door, in the order in which menus show what it adds. */
+
+import { account } from '../accounts';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { safety } from '../safety';
@@ -6,7 +8,7 @@ import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, safety] as const;
+const list = [conversation, chatMenu, friends, safety, account] as const;
 
 export const features: readonly Feature[] = list;
 

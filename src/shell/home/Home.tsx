@@ -3,6 +3,7 @@ import { Activity, Suspense } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { questionDialogs, Spinner, TabBar } from '../../ui';
+import { features } from '../features';
 import { lazyScreen } from '../lazyScreen';
 import { Preload } from '../Preload';
 import { SheetHost, sheetScreens } from '../SheetHost';
@@ -14,7 +15,14 @@ import styles from './Home.module.css';
 import { MaintenanceBanner } from './MaintenanceBanner';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
-const ProfileTab = lazyScreen(() => import('./ProfileTab').then((module) => module.ProfileTab));
+/** With the rows and texts of every feature. */
+const ProfileTab = lazyScreen(async () => {
+  const [{ profileTab }, rows] = await Promise.all([
+    import('./ProfileTab'),
+    Promise.all(features.map(({ meRows }) => meRows?.())),
+  ]);
+  return profileTab(Object.assign({}, ...rows));
+});
 
 const LATER_SCREENS = [ThreadView, questionDialogs, ...sheetScreens, ProfileTab, GlobalSearchPanel];
 

@@ -2,20 +2,21 @@ import { Eye, Languages, LogOut, Palette, Pencil } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { displayNickname } from '../../foundation/displayNames';
+import type { MeRows } from '../../foundation/features';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { PresenceMode } from '../../foundation/records';
 import { Section, SegmentedControl, SettingsRow } from '../../ui';
 import { changeNickname } from '../actions/changeNickname';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import { useThemeMode } from '../theme';
-import { AppLockRow } from './AppLockRow';
 import { BlockedPeopleRow } from './BlockedPeopleRow';
 import styles from './ProfileTab.module.css';
-import { RecoveryPhraseRow } from './RecoveryPhraseRow';
 import { TabScreen } from './TabScreen';
 
 /** The user: how others see them, and how the app looks and keeps its secrets. */
-export function ProfileTab() {
+export const profileTab = (rows: MeRows) => () => <ProfileTab rows={rows} />;
+
+function ProfileTab({ rows }: { rows: MeRows }) {
   const t = useT();
   return (
     <TabScreen title={t('tabs.profile')} cards>
@@ -31,8 +32,9 @@ export function ProfileTab() {
         <ThemeRow />
       </Section>
       <Section>
-        <AppLockRow />
-        <RecoveryPhraseRow />
+        {Object.entries(rows).map(([name, Row]) => (
+          <Row key={name} />
+        ))}
         <BlockedPeopleRow />
       </Section>
       <Section>

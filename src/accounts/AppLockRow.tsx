@@ -1,15 +1,9 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { useApp, useStore } from '../../foundation/app';
-import { useT } from '../../foundation/LocaleProvider';
-import { Button, PasswordField, SettingsRow } from '../../ui';
-import {
-  appLockRemainingSeconds,
-  disableAppLock,
-  isValidPin,
-  sanitizePinInput,
-  setAppLockPin,
-} from '../../vault/appLock';
+import { useApp, useStore } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, PasswordField, SettingsRow } from '../ui';
+import { appLockRemainingSeconds, disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../vault/appLock';
 import styles from './AppLockRow.module.css';
 
 /** Sets, changes and takes away the PIN that covers the screen. */

@@ -1,9 +1,9 @@
 import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
-import { copyText } from '../../device/copyText';
-import { useServices } from '../../foundation/app';
-import { useT } from '../../foundation/LocaleProvider';
-import { CodeBlock, Dialog, SettingsRow } from '../../ui';
+import { copyText } from '../device/copyText';
+import { useServices } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { CodeBlock, Dialog, SettingsRow } from '../ui';
 
 /** The words that bring the account back when device and password are gone. Whoever asks for them knows the password. */
 export function RecoveryPhraseRow() {
