@@ -1,8 +1,8 @@
 /** Which gateway the app talks to: the one the user entered, else the one it was built for or served from. */
+import { buildSettings } from '../device/buildSettings';
 import { readLocal, removeLocal } from '../device/localStore';
 import { isNativeShell } from '../device/nativeBridge';
 import type { LocalKey } from '../device/persistedNames';
-import { settings } from '../device/settings';
 import { translate } from './translate';
 
 const CUSTOM_ORIGIN_KEY: LocalKey = 'halvex_custom_gateway_origin_v1';
@@ -36,7 +36,7 @@ export const clearCustomGatewayOrigin = (): void => removeLocal(CUSTOM_ORIGIN_KE
 
 /** The base of every HTTPS request to the gateway. */
 export function resolveHttpBase(): string {
-  const built = isNativeShell() ? settings.prodGatewayOrigin : '';
+  const built = isNativeShell() ? buildSettings.prodGatewayOrigin : '';
   return getCustomGatewayOrigin() ?? (built || location.origin);
 }
 
@@ -46,7 +46,7 @@ export const resolvePublicOrigin = resolveHttpBase;
 /** The base of attachment downloads; `base` is where this page's gateway was found at start-up. */
 export function resolveBlobHttpBase(base?: string): string {
   if (getCustomGatewayOrigin() || isNativeShell()) return resolveHttpBase();
-  return withoutSlash(base ?? resolveHttpBase()) || settings.prodGatewayOrigin || location.origin;
+  return withoutSlash(base ?? resolveHttpBase()) || buildSettings.prodGatewayOrigin || location.origin;
 }
 
 export function resolveWsUrl(): string {

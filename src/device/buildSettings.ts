@@ -1,7 +1,7 @@
 /** What is fixed when the app is built, from `VITE_…` variables of the build's environment. */
 const env: Partial<Record<string, string>> = import.meta.env ?? {};
 
-export const settings = {
+export const buildSettings = {
   /**
    * The gateway that the phone app uses, and where a missing attachment is looked for once more: an https origin without a
    * path. Empty: the page's own origin, and no second look elsewhere.
