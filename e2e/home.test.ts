@@ -164,7 +164,7 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
 });
 
-test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone', async ({
+test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone, and can hide the user', async ({
   expect,
 }) => {
   const [gil, hal] = await app.twoUsers(['gil_o', 'hal_p']);
@@ -191,6 +191,22 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
   await expect.poll(status).toBe('reconnect');
   await gil.context.setOffline(false);
   await expect.poll(status).toBe('ok');
+
+  await leaveThread(hal.page);
+  const online = hal.page.getByRole('main').getByRole('img', { name: 'Online' });
+  await online.waitFor();
+  await go(other, 'Me');
+  await other.getByRole('radio', { name: 'Hidden' }).click();
+  await online.waitFor({ state: 'detached' });
+  const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
+  const before = app.gateway.frames.length;
+  app.gateway.cut(did);
+  const modes = () =>
+    app.gateway.frames
+      .slice(before)
+      .flatMap((frame) => (frame.did === did && frame.action === 'Presence' ? [frame.data.mode] : []));
+  await expect.poll(modes).toEqual(['hidden']);
+  expect(await online.count()).toBe(0);
 });
 
 test.concurrent('a new name stays in the directory when another tab connects anew', async ({ expect }) => {

@@ -1,6 +1,6 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { useApp, useStore } from '../foundation/app';
+import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, PasswordField, SettingsRow } from '../ui';
 import { appLockRemainingSeconds, disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../vault/appLock';
@@ -9,30 +9,31 @@ import styles from './AppLockRow.module.css';
 /** Sets, changes and takes away the PIN that covers the screen. */
 export function AppLockRow() {
   const t = useT();
-  const isOn = useApp((state) => state.appLockOn);
-  const [isOpen, setOpen] = useState(false);
+  const isOn = useDeviceSetting('appLock')[0] !== null;
+  /** The form asks what suits a lock that is on or off, and closes when that changes, in whichever tab. */
+  const [openWhile, setOpenWhile] = useState<boolean | null>(null);
+  const isOpen = openWhile === isOn;
   return (
     <SettingsRow
       icon={<Lock size={20} />}
       title={t('profile.appLock')}
       text={isOpen && t('profile.lockIntro')}
       value={t(isOn ? 'profile.lockOn' : 'profile.lockOff')}
-      onPress={() => setOpen(!isOpen)}
+      onPress={() => setOpenWhile(isOpen ? null : isOn)}
     >
-      {isOpen && <PinForm isOn={isOn} onDone={() => setOpen(false)} />}
+      {isOpen && <PinForm isOn={isOn} onDone={() => setOpenWhile(null)} />}
     </SettingsRow>
   );
 }
 
 function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
   const t = useT();
-  const store = useStore();
   const [current, setCurrent] = useState('');
   const [next, setNext] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
 
-  async function run(change: () => Promise<boolean>, isOnAfter: boolean) {
+  async function run(change: () => Promise<boolean>) {
     setBusy(true);
     const isDone = await change().catch(() => false);
     setBusy(false);
@@ -40,7 +41,6 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
       const minutes = Math.ceil(appLockRemainingSeconds() / 60);
       return setError(minutes ? t('applock.lockedOut', { minutes }) : t('profile.lockWrong'));
     }
-    store.set('appLockOn', isOnAfter);
     onDone();
   }
 
@@ -48,7 +48,7 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
     event.preventDefault();
     if (!isValidPin(next)) return setError(t('profile.lockPinInvalid'));
     const options = isOn ? { currentPin: current } : {};
-    void run(() => setAppLockPin(next, options).then(() => true), true);
+    void run(() => setAppLockPin(next, options).then(() => true));
   }
 
   const digits = { inputMode: 'numeric', autoComplete: 'off', hideLabel: true } as const;
@@ -76,7 +76,7 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
       />
       <div className={styles.buttons}>
         {isOn && (
-          <Button busy={busy} onClick={() => void run(() => disableAppLock(current), false)}>
+          <Button busy={busy} onClick={() => void run(() => disableAppLock(current))}>
             {t('profile.lockDisable')}
           </Button>
         )}

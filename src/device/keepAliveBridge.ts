@@ -2,11 +2,11 @@
  * The phone's background service: it holds a gateway connection of its own, rings for calls and outlives the system's battery
  * management. Outside the shell, and when the phone refuses, every operation gives its default; none fails.
  */
+import { deviceSettings } from './deviceSettings';
 import { readLocal, writeLocal } from './localStore';
 import { type NativeBridge, nativeBridge } from './nativeBridge';
 import type { LocalKey } from './persistedNames';
 
-const ENABLED_KEY: LocalKey = 'halvex_keep_alive_enabled_v1';
 const KNOWN_KILLS_KEY: LocalKey = 'halvex_phantom_ack_kills_v1';
 
 export type KeepAliveHealthStats = {
@@ -91,7 +91,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
 
   async function switchTo(on: boolean): Promise<boolean> {
     const done = await order(on ? 'start' : 'stop');
-    if (done) writeLocal(ENABLED_KEY, on ? '1' : '0');
+    if (done) deviceSettings.keepAlive.set(on);
     return done;
   }
 
@@ -117,7 +117,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     stopForSignOut: () => order('stop'),
     /** Starts the service unless the user switched it off. */
     async resumeIfEnabled(): Promise<void> {
-      if (readLocal(ENABLED_KEY) !== '0') await switchTo(true);
+      if (deviceSettings.keepAlive.get()) await switchTo(true);
     },
 
     /** With what the service logs in to the gateway. */

@@ -1,15 +1,9 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
+import { deviceSettings } from '../device/deviceSettings';
+import { useDeviceSetting } from '../device/useDeviceSetting';
 import { applyDocumentTitle } from './documentTitle';
 import { syncLocaleToServiceWorker } from './serviceWorkerContacts';
-import {
-  applyDocumentLanguage,
-  getLocale,
-  type Locale,
-  setLocale,
-  subscribeLocale,
-  type Translate,
-  translate,
-} from './translate';
+import { applyDocumentLanguage, getLocale, type Locale, setLocale, type Translate, translate } from './translate';
 
 type LocaleValue = { locale: Locale; setLocale(locale: Locale): void; t: Translate };
 
@@ -29,12 +23,12 @@ function followLocale(): () => void {
     void syncLocaleToServiceWorker();
   };
   apply();
-  return subscribeLocale(apply);
+  return deviceSettings.locale.subscribe(apply);
 }
 
 /** The outermost component: a change of language made anywhere draws every screen below it again. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
-  const locale = useSyncExternalStore(subscribeLocale, getLocale);
+  const [locale] = useDeviceSetting('locale');
   const value = useMemo(() => localeValue(locale), [locale]);
   useEffect(followLocale, []);
   return <LocaleContext value={value}>{children}</LocaleContext>;

@@ -1,9 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import { stubPage } from '../device/testing/stubPage';
-import { isContactOnline, loadPresenceMode, presenceAudienceDids, presenceLabel, savePresenceMode } from './presence';
+import { expect, test } from 'vitest';
+import { isContactOnline, presenceAudienceDids, presenceLabel } from './presence';
 import { setLocale } from './translate';
-
-afterEach(() => vi.unstubAllGlobals());
 
 test('only people who are not excluded may see the user online', () => {
   const contacts = [
@@ -19,15 +16,6 @@ test('only people who are not excluded may see the user online', () => {
   expect(isContactOnline({ did: 'did:quor:A' }, { 'did:quor:a': 'online' })).toBe(true);
   expect(isContactOnline({ did: 'did:quor:a' }, { 'did:quor:a': '1h' })).toBe(false);
   expect(isContactOnline({ did: 'did:quor:a', isGroup: true }, { 'did:quor:a': 'online' })).toBe(false);
-});
-
-test('a mode that nobody knows is the usual one', () => {
-  expect(loadPresenceMode()).toBe('mutual');
-  stubPage();
-  savePresenceMode('hidden');
-  expect(loadPresenceMode()).toBe('hidden');
-  localStorage.setItem('halvex_presence_v1', 'Hidden');
-  expect(loadPresenceMode()).toBe('mutual');
 });
 
 test('presence reads as a word or as a sentence', () => {

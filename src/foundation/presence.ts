@@ -1,17 +1,7 @@
 /** Who may see that the user is online, who is online among the contacts, and how that reads. */
-import { readLocal, writeLocal } from '../device/localStore';
-import type { LocalKey } from '../device/persistedNames';
 import { isPersonDid, normalizeDid, toDidSet } from './did';
-import { readOneOf } from './readers';
-import type { Contact, Did, PresenceMode, PresenceState } from './records';
+import type { Contact, Did, PresenceState } from './records';
 import { translate } from './translate';
-
-const PRESENCE_MODE_KEY: LocalKey = 'halvex_presence_v1';
-
-export const loadPresenceMode = (): PresenceMode =>
-  readOneOf(readLocal(PRESENCE_MODE_KEY), ['fuzzy', 'hidden']) ?? 'mutual';
-
-export const savePresenceMode = (mode: PresenceMode): void => void writeLocal(PRESENCE_MODE_KEY, mode);
 
 const STATE_KEYS = {
   online: 'presence.online',

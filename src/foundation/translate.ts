@@ -1,41 +1,15 @@
 /** The interface language, and every text in it. The language changes at run time, without a reload. */
-import { readLocal, writeLocal } from '../device/localStore';
+import { type DeviceSettings, deviceSettings } from '../device/deviceSettings';
 import { type Catalog, catalogs, type TextKey } from './texts/catalogs';
 
-export type Locale = 'zh' | 'en';
+export type Locale = DeviceSettings['locale'];
 export type TextParams = Readonly<Record<string, string | number | null | undefined>>;
 export type Translate = (key: TextKey, params?: TextParams) => string;
 
-const LOCALE_STORAGE_KEY = 'halvex_locale_v1';
-
-const isLocale = (value: unknown): value is Locale => value === 'zh' || value === 'en';
-
-/** The user's choice, else the browser's language: Chinese for any Chinese or none, English for every other. */
-export function detectInitialLocale(): Locale {
-  const stored = readLocal(LOCALE_STORAGE_KEY);
-  if (isLocale(stored)) return stored;
-  const preferred = globalThis.navigator?.language || 'zh';
-  return preferred.toLowerCase().startsWith('zh') ? 'zh' : 'en';
-}
-
-let currentLocale: Locale | undefined;
-const localeSubscribers = new Set<(locale: Locale) => void>();
-
-export function getLocale(): Locale {
-  currentLocale ??= detectInitialLocale();
-  return currentLocale;
-}
+export const getLocale = (): Locale => deviceSettings.locale.get();
 
 export function setLocale(locale: Locale): void {
-  if (!isLocale(locale)) return;
-  currentLocale = locale;
-  writeLocal(LOCALE_STORAGE_KEY, locale);
-  for (const callback of [...localeSubscribers]) callback(locale);
-}
-
-export function subscribeLocale(callback: (locale: Locale) => void): () => void {
-  localeSubscribers.add(callback);
-  return () => void localeSubscribers.delete(callback);
+  if (Object.hasOwn(catalogs, locale)) deviceSettings.locale.set(locale);
 }
 
 /** For screen readers, hyphenation and fonts. */

@@ -10,7 +10,6 @@ import type {
   Identity,
   MediaDescriptor,
   MessageId,
-  PresenceMode,
   PresenceState,
   VerifiedPeer,
 } from '../foundation/records';
@@ -49,7 +48,6 @@ export interface MessagingState {
   pendingOutboundCount: number;
   /** Who is online or was lately, by normalised DID, as far as the gateway may say it. */
   presenceByDid: Readonly<Record<Did, PresenceState>>;
-  presenceMode: PresenceMode;
   /** This tab holds the keys' sessions and the connection. */
   isCryptoLeader: boolean;
   peerTyping: Readonly<Record<Did, true>>;
@@ -85,7 +83,6 @@ export const emptyMessagingState: MessagingState = {
   gatewayStatus: 'wait',
   pendingOutboundCount: 0,
   presenceByDid: {},
-  presenceMode: 'mutual',
   isCryptoLeader: true,
   peerTyping: {},
   httpBase: '',

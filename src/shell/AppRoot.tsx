@@ -4,7 +4,7 @@ import { BootSplash } from '../accounts/BootSplash';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { OverlayRoot, questionDialogs } from '../ui';
-import { isAppLockEnabled, removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../vault/appLock';
+import { removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../vault/appLock';
 import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
@@ -73,7 +73,6 @@ function Gate() {
     <>
       <VaultGate
         onSuccess={() => {
-          store.set('appLockOn', isAppLockEnabled());
           store.set('appLocked', false);
           store.set('vaultUnlocked', true);
         }}
@@ -111,7 +110,6 @@ function Lock() {
     if (!isOpen) return false;
     // Changing a PIN takes the old one, which is forgotten.
     removeAppLock();
-    store.set('appLockOn', false);
     toast(t('applock.turnedOff'), 5_000);
     return true;
   }

@@ -9,10 +9,9 @@ import { installBootReloadGuard } from './bootReloadGuard';
 import { startEffects } from './effects/startEffects';
 import { createServices } from './services';
 import { createAppStore } from './state/createAppStore';
-import { applyTheme, followSystemTheme } from './theme';
+import { followTheme } from './theme';
 
-applyTheme();
-followSystemTheme();
+followTheme();
 applyDocumentLanguage();
 installBootReloadGuard();
 

@@ -1,4 +1,5 @@
 /** What is left of an account on this device goes: at the gateway, in the phone, in memory and in storage. The vault stays. */
+import { deviceSettings } from '../device/deviceSettings';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal } from '../device/localStore';
@@ -33,6 +34,8 @@ function clearLocalStorage(): void {
   // Some records have one more per thread, under the same name and a suffix.
   const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
   for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
+  // Whoever follows one of them hears of it.
+  for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   try {
     const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
     for (const key of keys) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);

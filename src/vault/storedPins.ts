@@ -3,24 +3,18 @@
  * in `appLock.ts` and `paymentPin.ts`.
  */
 import { pbkdf2 } from '../crypto/core/pbkdf2';
-import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
+import { type AppLockRecord, deviceSettings } from '../device/deviceSettings';
+import { readLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { type Bytes, fromHex, randomHex, sha256Hex, toHex, utf8 } from '../foundation/bytes';
-import { readFields } from '../foundation/readers';
 import { createAttemptCounter } from './attemptCounter';
 
 export type PinCheck = 'no_record' | 'mismatched' | 'matched';
 
-const APP_LOCK_KEY: LocalKey = 'halvex_app_lock_v1';
 const PAYMENT_HASH_KEY: LocalKey = 'quor_payment_pin_hash_v1';
 const PAYMENT_SALT_KEY: LocalKey = 'quor_payment_pin_salt_v1';
 
 export const isSixDigits = (text: string): boolean => /^[0-9]{6}$/.test(text);
-
-type AppLockRecord = { v: 1 | 2; salt: string; hash: string };
-
-const isHex = (value: unknown, digits: number): value is string =>
-  typeof value === 'string' && value.length === digits && /^[0-9a-f]+$/.test(value);
 
 /** Compares over the whole length, whatever differs first. */
 export function constantTimeEqual(a: string, b: string): boolean {
@@ -45,15 +39,11 @@ export const appLockPin = {
     lockedUntilKey: 'halvex_app_lock_until_v1',
   }),
 
-  /** Anything but a well-formed record counts as none. */
-  load(): AppLockRecord | null {
-    const { v, salt, hash } = readFields(readLocalJson(APP_LOCK_KEY)) ?? {};
-    return (v === 1 || v === 2) && isHex(salt, 32) && isHex(hash, 64) ? { v, salt, hash } : null;
-  },
+  load: deviceSettings.appLock.get,
 
   async store(pin: string, salt = randomHex()): Promise<void> {
     const record: AppLockRecord = { v: 2, salt, hash: await hashAppLockPin(pin, salt) };
-    if (!writeLocalJson(APP_LOCK_KEY, record)) throw new Error('The PIN could not be stored');
+    if (!deviceSettings.appLock.store(record)) throw new Error('The PIN could not be stored');
   },
 
   async check(pin: string): Promise<PinCheck> {
@@ -66,7 +56,7 @@ export const appLockPin = {
     return check;
   },
 
-  remove: (): void => removeLocal(APP_LOCK_KEY),
+  remove: deviceSettings.appLock.reset,
 };
 
 export const paymentPin = {

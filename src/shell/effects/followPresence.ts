@@ -1,7 +1,6 @@
 /** Says anew who may see the user, whenever the mode, the friends or the blocklist change. */
-
+import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
-import { savePresenceMode } from '../../foundation/presence';
 import { presenceAudience, publishPresence } from '../session/publishPresence';
 import { watch } from './watch';
 
@@ -10,7 +9,7 @@ export function followPresence({ store, services }: App): () => void {
   /** Contacts also change for other reasons, such as a new name. */
   const publish = () => {
     const state = store.get();
-    const audience = [state.presenceMode, ...presenceAudience(state).sort()].join('\n');
+    const audience = [deviceSettings.presenceMode.get(), ...presenceAudience(state).sort()].join('\n');
     if (audience === published) return;
     published = audience;
     const gateway = services.session?.gateway;
@@ -20,8 +19,8 @@ export function followPresence({ store, services }: App): () => void {
     gateway.requestOnlinePeers();
   };
   const undo = [
-    watch(store, (state) => state.presenceMode, savePresenceMode),
-    watch(store, (state) => state.presenceMode, publish),
+    // Chosen in any tab, published by the one with the connection.
+    deviceSettings.presenceMode.subscribe(publish),
     watch(store, (state) => state.contacts, publish),
     watch(store, (state) => state.blockedPeers, publish),
   ];

@@ -1,14 +1,13 @@
 import { Eye, Languages, LogOut, Palette, Pencil } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
+import { useDeviceSetting } from '../../device/useDeviceSetting';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { displayNickname } from '../../foundation/displayNames';
 import type { MeRows } from '../../foundation/features';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
-import type { PresenceMode } from '../../foundation/records';
 import { Section, SegmentedControl, SettingsRow } from '../../ui';
 import { changeNickname } from '../actions/changeNickname';
 import { MyCardPanel } from '../friends/MyCardPanel';
-import { useThemeMode } from '../theme';
 import { BlockedPeopleRow } from './BlockedPeopleRow';
 import styles from './ProfileTab.module.css';
 import { TabScreen } from './TabScreen';
@@ -76,11 +75,10 @@ const PRESENCE_HINTS = {
 
 function PresenceRow() {
   const t = useT();
-  const store = useStore();
-  const mode = useApp((state) => state.presenceMode);
+  const [mode, setMode] = useDeviceSetting('presenceMode');
   return (
     <SettingsRow icon={<Eye size={20} />} title={t('profile.presence')} text={t(PRESENCE_HINTS[mode])}>
-      <SegmentedControl<PresenceMode>
+      <SegmentedControl
         label={t('profile.presence')}
         options={[
           { value: 'mutual', label: t('profile.presenceMutual') },
@@ -88,7 +86,7 @@ function PresenceRow() {
           { value: 'hidden', label: t('profile.presenceHidden') },
         ]}
         value={mode}
-        onChange={(next) => store.set('presenceMode', next)}
+        onChange={setMode}
       />
     </SettingsRow>
   );
@@ -113,7 +111,7 @@ function LanguageRow() {
 
 function ThemeRow() {
   const t = useT();
-  const { mode, setTheme } = useThemeMode();
+  const [mode, setMode] = useDeviceSetting('theme');
   return (
     <SettingsRow icon={<Palette size={20} />} title={t('profile.theme')}>
       <SegmentedControl
@@ -124,7 +122,7 @@ function ThemeRow() {
           { value: 'system', label: t('profile.themeSystem') },
         ]}
         value={mode}
-        onChange={setTheme}
+        onChange={setMode}
       />
     </SettingsRow>
   );

@@ -78,9 +78,9 @@ export function createSessionRunner(app: App) {
 
     /** Nothing of the account that was shown may be seen, or written again, by the next. */
     forgetState(): void {
-      const { httpBase, presenceMode } = store.get();
+      const { httpBase } = store.get();
       const { avatarEmoji: myAvatar } = services.profileStore.load();
-      const kept = { ...emptyMessagingState, httpBase, presenceMode, myAvatar };
+      const kept = { ...emptyMessagingState, httpBase, myAvatar };
       for (const key of Object.keys(kept) as (keyof typeof kept)[]) store.set(key, kept[key]);
     },
   };

@@ -3,12 +3,12 @@
  * session undoes everything in turn.
  */
 import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
+import { deviceSettings } from '../../device/deviceSettings';
 import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
 import type { App } from '../../foundation/app';
 import { resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
-import { subscribeLocale } from '../../foundation/translate';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
 import { followGateway } from './followGateway';
@@ -44,7 +44,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
 
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());
-  undo.push(subscribeLocale((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
+  undo.push(deviceSettings.locale.subscribe((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
   // Nothing may be saved any more; what is stored by then is what the other tab left there.
   undo.push(
     crypto.onAccountEnded((gone) => {

@@ -16,7 +16,6 @@ export interface ViewState {
   sendError: string | null;
   /** The unread messages of the open thread begin here. */
   unreadDividerId: MessageId | null;
-  appLockOn: boolean;
   appLocked: boolean;
   /** While messages of the open thread are being selected. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
@@ -37,7 +36,6 @@ export const emptyViewState: ViewState = {
   appToast: null,
   sendError: null,
   unreadDividerId: null,
-  appLockOn: false,
   appLocked: false,
   selection: null,
   dismissedNoticeKeys: {},

@@ -1,0 +1,75 @@
+/** What the user chooses in another tab holds here too. A frame is another page of this origin, as a tab is. */
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Services } from '../foundation/app';
+import { LocaleProvider } from '../foundation/LocaleProvider';
+import { isAppUnlocked, markAppUnlocked } from '../vault/appLock';
+import { lockInBackground } from './effects/lockInBackground';
+import { shellStore } from './testing/shellStore';
+import { followTheme } from './theme';
+
+const MINUTE = 60_000;
+const frame = document.createElement('iframe');
+const otherTab = () => frame.contentWindow!.localStorage;
+let undo: (() => void)[] = [];
+
+beforeEach(() => {
+  localStorage.clear();
+  document.body.append(frame);
+});
+afterEach(() => {
+  for (const stop of undo) stop();
+  undo = [];
+  frame.remove();
+  localStorage.clear();
+  Reflect.deleteProperty(document, 'hidden');
+});
+
+test('theme and language change at once, also when everything is cleared', async () => {
+  const root = createRoot(document.createElement('div'));
+  root.render(<LocaleProvider>{null}</LocaleProvider>);
+  undo = [followTheme(), () => root.unmount()];
+  const { dataset } = document.documentElement;
+  const page = () => [dataset.theme, document.documentElement.lang];
+  otherTab().setItem('hv_theme_mode', 'light');
+  otherTab().setItem('halvex_locale_v1', 'zh');
+  await expect.poll(page).toEqual(['light', 'zh-CN']);
+  otherTab().setItem('halvex_locale_v1', 'en');
+  await expect.poll(page).toEqual(['light', 'en']);
+  otherTab().clear();
+  await expect.poll(() => dataset.theme).toBe('dark');
+});
+
+test('a lock counts from when it was switched on, and covers no tab without a PIN unless the account is leaving', async () => {
+  let now = 1_000;
+  const store = shellStore();
+  const services = { session: null } as Services;
+  undo = [lockInBackground({ store, services }, () => now)];
+  const look = (hidden: boolean) => {
+    Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+  };
+  const lock = JSON.stringify({ v: 2, salt: '00'.repeat(16), hash: '00'.repeat(32) });
+  const choose = (pin: string) => {
+    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    otherTab().setItem('halvex_app_lock_v1', pin);
+    return heard;
+  };
+
+  look(true);
+  now += 20 * MINUTE;
+  await choose(lock);
+  markAppUnlocked();
+  look(false);
+  expect(store.get().appLocked).toBe(false);
+
+  look(true);
+  now += 15 * MINUTE;
+  look(false);
+  expect([store.get().appLocked, isAppUnlocked()]).toEqual([true, false]);
+  await choose('');
+  expect(store.get().appLocked).toBe(true);
+  services.session = {} as Services['session'];
+  await choose('none');
+  expect(store.get().appLocked).toBe(false);
+});
