@@ -16,7 +16,6 @@ import { useThreadContact } from './composer/useThreadContact';
 import { ThreadBanners } from './ThreadBanners';
 import styles from './ThreadHeader.module.css';
 import { ThreadSearchBar } from './ThreadSearchBar';
-import { isThreadHistoryState } from './threadHistory';
 
 type Props = {
   did: Did;
@@ -37,12 +36,6 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   const canCall = startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
   const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
   const openInfo = isGroup ? openGroupInfo : (target: Did) => openSheet(store, 'remark', { did: target });
-
-  /** The page's history closes the thread, so that no dead entry stays in it. */
-  function leave() {
-    if (isThreadHistoryState(history.state)) history.back();
-    else threads.exitThreadView();
-  }
 
   const withTap = (action: () => void) => () => {
     Haptics.light();
@@ -70,7 +63,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
         </span>
       }
       avatar={<ContactAvatar contact={contact} size={36} online={isOnline} />}
-      onBack={leave}
+      onBack={threads.exitThreadView}
       onPress={isAi || !isKnown || !openInfo ? undefined : () => openInfo(did)}
       pressHint={t(isGroup ? 'thread.groupInfo' : 'thread.setRemark')}
       actions={

@@ -16,14 +16,14 @@ export function createLayerStack() {
     for (const listener of [...listeners]) listener();
   };
 
-  function enter(close: () => void, level: number, isLock = false): OpenLayer {
+  function enter(close: () => void, level: number, { isLock = false, isScreen = false } = {}): OpenLayer {
     // The lock covers what opens while it is there, too.
     const lockAt = entries.findIndex((entry) => entry.isLock);
     const at = lockAt < 0 ? entries.length : lockAt;
     const below = entries[at - 1]?.zIndex ?? 0;
     // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
     const zIndex = level && level <= below ? below + 1 : Math.max(level, below);
-    const entry = { close, zIndex, covers: level > 0 || isLock, isLock };
+    const entry = { close, zIndex, covers: level > 0 || isLock || isScreen, isLock };
     entries.splice(at, 0, entry);
     changed();
     return {
@@ -39,18 +39,23 @@ export function createLayerStack() {
 
   return {
     open: (level: LayerLevel, close: () => void) => enter(close, LAYERS[level]),
-    /** Something without a layer of its own that Escape leaves, such as a search or a selection. */
-    listen: (close: () => void) => enter(close, 0),
+    /**
+     * Something without a layer of its own that Escape leaves, such as a selection. `isScreen` when it has taken the place of
+     * the screen, as a search does.
+     */
+    listen: (close: () => void, isScreen = false) => enter(close, 0, { isScreen }),
     /** Escape and Back do nothing until it leaves. */
-    lock: () => enter(() => {}, 0, true),
+    lock: () => enter(() => {}, 0, { isLock: true }),
     /** False when nothing was open. */
     closeTop(): boolean {
       const top = entries.at(-1);
       top?.close();
       return top !== undefined;
     },
-    /** Whether the topmost thing lies over the screen: no button below it can have been pressed. */
+    /** Whether the topmost thing lies over the screen. */
     isCovering: () => entries.at(-1)?.covers ?? false,
+    /** How many things lie over the screen. */
+    depth: () => entries.filter((entry) => entry.covers && !entry.isLock).length,
     /** Whether there is anything for Back to close. */
     canClose: () => entries.length > 0 && !entries.at(-1)?.isLock,
     subscribe(listener: () => void) {

@@ -11,7 +11,6 @@ import { clearConversation, removeDidEntry } from '../../messaging/conversations
 import { emptyComposer } from '../../messaging/state';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
-import { dropThreadHistoryState } from '../../thread/threadHistory';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -50,7 +49,6 @@ export function createConversationActions({ store, services }: Deps) {
     if (sameDid(store.get().activeContactDid, did)) {
       store.set('inThread', false);
       store.set('activeContactDid', '');
-      dropThreadHistoryState();
     }
     store.set('conversations', (conversations) => removeDidEntry(conversations, did));
     store.set('contacts', (contacts) => contacts.filter((contact) => contact.isAi || !sameDid(contact.did, did)));

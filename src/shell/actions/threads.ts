@@ -8,7 +8,6 @@ import { messagesOf } from '../../messaging/conversations';
 import { emptyComposer } from '../../messaging/state';
 import { draftFor, unreadCountFor } from '../../messaging/stored/historyStore';
 import { findMentionOfMe, nthNewestIncomingId } from '../../thread/list/unreadMessages';
-import { pushThreadHistoryState } from '../../thread/threadHistory';
 
 const RECEIPT_DELAY_MS = 200;
 
@@ -55,7 +54,6 @@ export function createThreads({ store, services }: Deps) {
       services.conversationActions.clearUnread(target);
       if (focus !== null) store.set('focusMsgId', focus);
 
-      pushThreadHistoryState();
       Haptics.trigger('light');
       if (isPersonDid(target) && !contact?.isAi && !fromDeepLink)
         services.peerSignals.maybeExchangeProfile(target, true);

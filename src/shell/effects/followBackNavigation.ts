@@ -1,30 +1,87 @@
-/** The browser's and the phone's Back close what is open, then leave the conversation. Forward opens it again. */
+/**
+ * The browser's and the phone's Back close what was opened last: a sheet, the conversation, the archive. Each of them is an entry
+ * of the page's history, so that Back leaves the app only when nothing is open. Forward opens the conversation again.
+ */
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
+import { readFields, readWhole } from '../../foundation/readers';
 import { findContact } from '../../messaging/contactList';
-import { dropThreadHistoryState, isThreadHistoryState, pushThreadHistoryState } from '../../thread/threadHistory';
+import { watch } from './watch';
+
+const DEPTH_KEY = 'hvDepthV1';
+const THREAD_KEY = 'hvThreadV1';
+/** How many things were open, and whether the conversation was the last of them. */
+type Entry = { depth: number; isThread: boolean };
+
+function here(): Entry {
+  const fields = readFields(history.state) ?? {};
+  return { depth: readWhole(fields[DEPTH_KEY]) ?? 0, isThread: fields[THREAD_KEY] === true };
+}
 
 export function followBackNavigation({ store, services }: App): () => void {
-  const follow = () => {
-    const { inThread, activeContactDid, contacts } = store.get();
-    if (inThread === isThreadHistoryState(history.state)) return;
-    if (!inThread)
-      return findContact(contacts, activeContactDid)
-        ? services.threads.openThread(activeContactDid)
-        : dropThreadHistoryState();
-    if (!services.overlays.layers.isCovering()) return services.threads.exitThreadView();
-    services.overlays.closeTop();
-    pushThreadHistoryState();
+  const { layers } = services.overlays;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** The browser takes its time for a step back. */
+  let isGoing = false;
+
+  const openNow = (): Entry => {
+    const { inThread, showArchived } = store.get();
+    const depth = layers.depth();
+    return { depth: depth + Number(inThread) + Number(showArchived), isThread: inThread && !depth };
   };
-  if (!store.get().inThread) dropThreadHistoryState();
+
+  function settle() {
+    const { depth, isThread } = openNow();
+    const entry = here();
+    if (isGoing || (entry.depth === depth && entry.isThread === isThread)) return;
+    if (entry.depth > depth) {
+      isGoing = true;
+      history.go(depth - entry.depth);
+      return;
+    }
+    const state = (depth: number, isThread: boolean) => ({ [DEPTH_KEY]: depth, [THREAD_KEY]: isThread });
+    try {
+      if (entry.depth === depth) history.replaceState(state(depth, isThread), '');
+      for (let next = entry.depth + 1; next <= depth; next++)
+        history.pushState(state(next, isThread && next === depth), '');
+    } catch {
+      // Some browsers refuse many entries in a short time: Back then leaves the app, and nothing else is lost.
+    }
+  }
+  /** What one press opens and closes is one change. */
+  function settleSoon() {
+    clearTimeout(timer);
+    timer = setTimeout(settle);
+  }
+
+  function closeLast() {
+    if (layers.isCovering()) services.overlays.closeTop();
+    else if (store.get().inThread) services.threads.exitThreadView();
+    else store.set('showArchived', false);
+  }
+
+  function follow() {
+    const { activeContactDid, contacts, inThread } = store.get();
+    const entry = here();
+    if (isGoing) isGoing = false;
+    else if (entry.depth < openNow().depth) closeLast();
+    else if (entry.isThread && !inThread && findContact(contacts, activeContactDid))
+      services.threads.openThread(activeContactDid);
+    settleSoon();
+  }
+
   addEventListener('popstate', follow);
-  const stop = nativeBridge.listen('App', 'backButton', () => {
-    if (services.overlays.closeTop() || !store.get().inThread) return;
-    if (isThreadHistoryState(history.state)) history.back();
-    else services.threads.exitThreadView();
-  });
+  const stops = [
+    watch(store, (state) => state.inThread, settleSoon),
+    watch(store, (state) => state.showArchived, settleSoon),
+    layers.subscribe(settleSoon),
+    nativeBridge.listen('App', 'backButton', () => {
+      if (!services.overlays.closeTop() && store.get().inThread) services.threads.exitThreadView();
+    }),
+  ];
   return () => {
     removeEventListener('popstate', follow);
-    stop();
+    clearTimeout(timer);
+    for (const stop of stops) stop();
   };
 }

@@ -18,8 +18,6 @@ import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasAsked, hasNobody } from './friends';
 import { LongList } from './LongList';
 
-type Props = { showArchived: boolean; onShowArchived(showArchived: boolean): void };
-
 function useChatRows(showArchived: boolean): readonly ChatRowModel[] {
   const { locale } = useLocale();
   const today = useToday();
@@ -39,10 +37,11 @@ function useChatRows(showArchived: boolean): readonly ChatRowModel[] {
   );
 }
 
-export function ChatList({ showArchived, onShowArchived }: Props) {
+export function ChatList() {
   const t = useT();
   const store = useStore();
   const { threads } = useServices();
+  const showArchived = useApp((state) => state.showArchived);
   const rows = useChatRows(showArchived);
   const [onlyUnread, setOnlyUnread] = useState(false);
   const archived = useApp(archivedCount);
@@ -102,7 +101,7 @@ export function ChatList({ showArchived, onShowArchived }: Props) {
           }
           title={t(showArchived ? 'chats.backToChats' : 'chats.archivedBanner')}
           second={showArchived ? t('chats.backToChatsHint') : t('chats.archivedHint', { n: archived })}
-          onPress={() => onShowArchived(!showArchived)}
+          onPress={() => store.set('showArchived', !showArchived)}
         />
       )}
     </>

@@ -24,7 +24,8 @@ export function ChatsTab() {
   const isAlone = useApp(hasNobody);
   const [query, setQuery] = useState('');
   const [isOpen, setOpen] = useState(false);
-  const [showArchived, setShowArchived] = useState(false);
+  const showArchived = useApp((state) => state.showArchived);
+  const inThread = useApp((state) => state.inThread);
   const isSearching = isOpen || query.trim() !== '';
 
   function leaveSearch() {
@@ -32,7 +33,9 @@ export function ChatsTab() {
     setOpen(false);
     (document.activeElement as HTMLElement | null)?.blur();
   }
-  useEscape(leaveSearch, isSearching);
+  // Not before the conversation beside it.
+  useEscape(() => store.set('showArchived', false), showArchived && !inThread);
+  useEscape(leaveSearch, isSearching, true);
 
   return (
     <TabScreen
@@ -81,7 +84,7 @@ export function ChatsTab() {
           <GlobalSearchPanel query={query} onQueryChange={setQuery} onClose={leaveSearch} />
         </Suspense>
       ) : (
-        <ChatList showArchived={showArchived} onShowArchived={setShowArchived} />
+        <ChatList />
       )}
     </TabScreen>
   );

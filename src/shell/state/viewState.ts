@@ -11,6 +11,8 @@ export interface ViewState {
   signingOut: boolean;
   splashEntered: boolean;
   activeTab: Tab;
+  /** The list of chats shows the archived ones. */
+  showArchived: boolean;
   appToast: { text: string; action?: ToastAction } | null;
   /** The error line of the open thread. */
   sendError: string | null;
@@ -33,6 +35,7 @@ export const emptyViewState: ViewState = {
   signingOut: false,
   splashEntered: false,
   activeTab: 'chats',
+  showArchived: false,
   appToast: null,
   sendError: null,
   unreadDividerId: null,
