@@ -2,7 +2,16 @@ import { type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { BottomSheet, Button, createOverlays, FullScreenLayer, OverlayRoot, type Overlays, PinField } from '.';
+import {
+  BottomSheet,
+  Button,
+  createOverlays,
+  FullScreenLayer,
+  OverlayRoot,
+  type Overlays,
+  PinField,
+  useCloseLayer,
+} from '.';
 
 let root: Root;
 let overlays: Overlays;
@@ -56,6 +65,48 @@ test('a sheet takes the focus, keeps taps inside it, and gives the focus back ho
     await expect.element(dialog, { message: way }).not.toBeInTheDocument();
     await expect.poll(focused, { message: way }).toBe('Open');
   }
+});
+
+test('after a sheet that was opened out of another one the focus is back where the first was opened', async () => {
+  function Sheets({ close }: { close(): void }) {
+    const [hasSecond, setSecond] = useState(false);
+    const [isFirstOpen, setFirstOpen] = useState(true);
+    return (
+      <>
+        {isFirstOpen && (
+          <BottomSheet title="Menu" onClose={() => setFirstOpen(false)}>
+            <Next onPress={() => setSecond(true)} />
+          </BottomSheet>
+        )}
+        {hasSecond && (
+          <BottomSheet title="Second" onClose={close}>
+            <Button>Inside</Button>
+          </BottomSheet>
+        )}
+      </>
+    );
+  }
+  function Next({ onPress }: { onPress(): void }) {
+    const leave = useCloseLayer();
+    return (
+      <Button
+        onClick={() => {
+          leave();
+          onPress();
+        }}
+      >
+        Next
+      </Button>
+    );
+  }
+  root.render(<App>{(close) => <Sheets close={close} />}</App>);
+  await button('Open').click();
+  await button('Next').click();
+  await expect.element(page.getByRole('dialog', { name: 'Menu' })).not.toBeInTheDocument();
+  await expect.element(button('Inside')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Inside')).not.toBeInTheDocument();
+  await expect.poll(focused).toBe('Open');
 });
 
 test('a question asked during a call lies above the call, and Escape answers it alone', async () => {

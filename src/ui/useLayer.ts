@@ -1,4 +1,4 @@
-import { createContext, type RefObject, useContext, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { createContext, useContext, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { LayerLevel } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
@@ -34,7 +34,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     setPhase('open');
     return () => {
       layer.leave();
-      queueMicrotask(() => returnFocus(before, popup));
+      if (popup.current) leftFrom.set(popup.current, before);
+      queueMicrotask(() => returnFocus(before, popup.current));
     };
   }, [layers, level, leaving]);
 
@@ -62,9 +63,18 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   };
 }
 
-/** Not when the focus has moved on by itself, to the thread that a row opened, say. */
-function returnFocus(before: Element | null, popup: RefObject<HTMLElement | null>) {
+/** Layers that are gone or on their way out, to where the focus was before them. */
+const leftFrom = new WeakMap<Element, Element | null>();
+
+/** Out of a layer that was opened from another one, which has gone since, it goes back to where that one was opened. */
+function returnFocus(before: Element | null, popup: Element | null) {
+  // Not when the focus has moved on by itself, to the thread that a row opened, say.
   const now = document.activeElement;
-  if (now && now !== document.body && !popup.current?.contains(now)) return;
-  if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+  if (now && now !== document.body && !popup?.contains(now)) return;
+  let target = before;
+  for (let layer = layerOf(target); layer && leftFrom.has(layer); layer = layerOf(target))
+    target = leftFrom.get(layer)!;
+  if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
 }
+
+const layerOf = (element: Element | null) => element?.closest('[role=dialog], [role=alertdialog]');
