@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import { classes } from './classes';
 import styles from './ListRow.module.css';
 import { useLongPress } from './useLongPress';
@@ -15,13 +15,16 @@ export type ListRowProps = {
   onPress?(): void;
   /** Also the right mouse button and the menu key. */
   onLongPress?(): void;
-  /** In a list to choose from. */
-  selected?: boolean;
+  /** What it leads to is open beside the list. */
+  current?: boolean;
   /** Buttons of their own, beside the part that is pressed. */
   actions?: ReactNode;
   /** Raised a little, for pinned conversations. */
   pinned?: boolean;
 };
+
+/** Inside a RowList, which leads the keyboard to its rows. */
+export const RowListContext = createContext(false);
 
 export function ListRow({
   avatar,
@@ -31,11 +34,12 @@ export function ListRow({
   right,
   onPress,
   onLongPress,
-  selected,
+  current,
   actions,
   pinned,
 }: ListRowProps) {
   const longPress = useLongPress(onLongPress);
+  const isInList = useContext(RowListContext);
   const content = (
     <>
       {avatar}
@@ -50,9 +54,17 @@ export function ListRow({
     </>
   );
   return (
-    <div className={classes(styles.row, pinned && styles.pinned, selected && styles.selected)}>
+    <div className={classes(styles.row, pinned && styles.pinned, current && styles.current)}>
       {onPress || onLongPress ? (
-        <button type="button" className={styles.main} aria-pressed={selected} onClick={onPress} {...longPress}>
+        <button
+          type="button"
+          className={styles.main}
+          aria-current={current}
+          data-row=""
+          tabIndex={isInList ? -1 : undefined}
+          onClick={onPress}
+          {...longPress}
+        >
           {content}
         </button>
       ) : (

@@ -25,6 +25,7 @@ export { PillTabs, type PillTabsProps } from './PillTabs';
 export { PinField, type PinFieldProps } from './PinField';
 export { ProgressBar, type ProgressBarProps } from './ProgressBar';
 export { QrImage, type QrImageProps } from './QrImage';
+export { isChoosingRow, RowList } from './RowList';
 export { SearchField, type SearchFieldProps } from './SearchField';
 export { Section, type SectionProps } from './Section';
 export { SegmentedControl, type SegmentedControlProps } from './SegmentedControl';

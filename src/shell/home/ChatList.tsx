@@ -47,15 +47,21 @@ export function ChatList() {
   const archived = useApp(archivedCount);
   const isAlone = useApp(hasNobody);
 
+  const openDid = useApp((state) => (state.inThread ? normalizeDid(state.activeContactDid) : ''));
+  const isOpen = ({ contact }: ChatRowModel) => normalizeDid(contact.did) === openDid;
+
   const unreadRows = rows.filter((row) => row.unread > 0);
-  const shown = onlyUnread ? unreadRows : rows;
+  // Beside the list, the open chat has been read and is still the one that the user chose here.
+  const shown = onlyUnread ? rows.filter((row) => row.unread > 0 || isOpen(row)) : rows;
 
   // Coming back from a conversation, the keyboard goes on where it left.
   const opened = useRef<HTMLElement | null>(null);
+  const inThread = openDid !== '';
   useEffect(() => {
+    if (inThread) return;
     opened.current?.focus({ preventScroll: true });
     opened.current = null;
-  }, []);
+  }, [inThread]);
   const open = useCallback(
     (did: Did) => {
       opened.current = document.activeElement as HTMLElement | null;
@@ -89,7 +95,15 @@ export function ChatList() {
         </EmptyState>
       ) : (
         <LongList items={shown}>
-          {(row) => <ChatListRow key={normalizeDid(row.contact.did)} row={row} onOpen={open} onMenu={openMenu} />}
+          {(row) => (
+            <ChatListRow
+              key={normalizeDid(row.contact.did)}
+              row={row}
+              isOpen={isOpen(row)}
+              onOpen={open}
+              onMenu={openMenu}
+            />
+          )}
         </LongList>
       )}
       {(archived > 0 || showArchived) && (

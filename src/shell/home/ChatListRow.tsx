@@ -12,13 +12,14 @@ import type { ChatRowModel } from './chatRows';
 
 export type ChatListRowProps = {
   row: ChatRowModel;
+  isOpen: boolean;
   /** Both stay the same from one drawing to the next. */
   onOpen(did: Did): void;
   onMenu(did: Did): void;
 };
 
 /** Drawn again only when something in its own conversation has changed. */
-export const ChatListRow = memo(function ChatListRow({ row, onOpen, onMenu }: ChatListRowProps) {
+export const ChatListRow = memo(function ChatListRow({ row, isOpen, onOpen, onMenu }: ChatListRowProps) {
   const t = useT();
   const { contact, unread, time } = row;
   const { did, muted, pinned, isGroup } = contact;
@@ -45,6 +46,7 @@ export const ChatListRow = memo(function ChatListRow({ row, onOpen, onMenu }: Ch
           </>
         }
         pinned={pinned}
+        current={isOpen}
         onPress={() => onOpen(did)}
         onLongPress={() => {
           Haptics.medium();

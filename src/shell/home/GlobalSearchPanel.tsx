@@ -16,7 +16,7 @@ import {
 import { SearchHistory } from '../../messaging/search/SearchHistory';
 import { SEARCH_CATEGORIES, type SearchCategory } from '../../messaging/search/searchText';
 import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
-import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, Tag } from '../../ui';
+import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList, Tag } from '../../ui';
 import styles from './GlobalSearchPanel.module.css';
 
 const MOST_HITS = 60;
@@ -187,19 +187,21 @@ function Results({ result: { contacts, messages, totalMessagesMatched }, query, 
       <p className={styles.summary} role="status">
         {t('chats.searchHitsCount', { n: totalMessagesMatched + contacts.length })}
       </p>
-      {contacts.length > 0 && <h2 className={styles.title}>{t('chats.contactsHit')}</h2>}
-      {contacts.map((contact) => (
-        <ContactHit key={contact.did} contact={contact} query={query} onPress={withTap(() => onOpen(contact.did))} />
-      ))}
-      {messages.length > 0 && <h2 className={styles.title}>{t('chats.messagesHit')}</h2>}
-      {messages.map((hit) => (
-        <MessageHit
-          key={`${hit.did} ${hit.message.id}`}
-          hit={hit}
-          query={query}
-          onPress={withTap(() => onOpen(hit.did, hit.message.id))}
-        />
-      ))}
+      <RowList>
+        {contacts.length > 0 && <h2 className={styles.title}>{t('chats.contactsHit')}</h2>}
+        {contacts.map((contact) => (
+          <ContactHit key={contact.did} contact={contact} query={query} onPress={withTap(() => onOpen(contact.did))} />
+        ))}
+        {messages.length > 0 && <h2 className={styles.title}>{t('chats.messagesHit')}</h2>}
+        {messages.map((hit) => (
+          <MessageHit
+            key={`${hit.did} ${hit.message.id}`}
+            hit={hit}
+            query={query}
+            onPress={withTap(() => onOpen(hit.did, hit.message.id))}
+          />
+        ))}
+      </RowList>
     </>
   );
 }

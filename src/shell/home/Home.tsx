@@ -2,7 +2,7 @@ import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
 import { Activity, Suspense } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { questionDialogs, Spinner, TabBar } from '../../ui';
+import { EmptyState, questionDialogs, Spinner, TabBar } from '../../ui';
 import { features } from '../features';
 import { lazyScreen } from '../lazyScreen';
 import { Preload } from '../Preload';
@@ -13,6 +13,7 @@ import { ContactsTab } from './ContactsTab';
 import { countRequests } from './friends';
 import styles from './Home.module.css';
 import { MaintenanceBanner } from './MaintenanceBanner';
+import { useIsWide } from './useIsWide';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
 /** With the rows and texts of every feature. */
@@ -26,29 +27,51 @@ const ProfileTab = lazyScreen(async () => {
 
 const LATER_SCREENS = [ThreadView, questionDialogs, ...sheetScreens, ProfileTab, GlobalSearchPanel];
 
-/** The signed-in app: one of the tabs or the open conversation, and the sheets above. */
+/** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {
-  const tab = useApp((state) => (state.inThread ? 'thread' : state.activeTab));
+  const isWide = useIsWide();
+  const tab = useApp((state) => state.activeTab);
+  const inThread = useApp((state) => state.inThread);
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
 
   return (
     <>
       <MaintenanceBanner />
-      {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
-      <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
-        <ChatsTab />
-      </Activity>
-      <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
-        <ContactsTab />
-      </Activity>
-      <Suspense fallback={<Coming />}>
-        {tab === 'profile' && <ProfileTab />}
-        {tab === 'thread' && <ThreadView />}
-      </Suspense>
-      {tab !== 'thread' && <HomeTabs />}
+      <div className={styles.columns} data-wide={isWide || undefined}>
+        {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
+        <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
+          <div className={styles.side}>
+            <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
+              <ChatsTab />
+            </Activity>
+            <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
+              <ContactsTab />
+            </Activity>
+            <Suspense fallback={<Coming />}>{tab === 'profile' && <ProfileTab />}</Suspense>
+            <HomeTabs />
+          </div>
+        </Activity>
+        {/* At the same place in both layouts: a window that is pulled wider changes nothing in the open conversation. */}
+        {inThread ? (
+          <Suspense fallback={<Coming />}>
+            <ThreadView />
+          </Suspense>
+        ) : (
+          isWide && <NoThread />
+        )}
+      </div>
       <SheetHost />
       {isConnected && <Preload screens={LATER_SCREENS} />}
     </>
+  );
+}
+
+function NoThread() {
+  const t = useT();
+  return (
+    <main className={styles.none}>
+      <EmptyState icon={<MessageCircle size={30} />} title={t('thread.noneOpen')} />
+    </main>
   );
 }
 

@@ -1,19 +1,10 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { RowList } from '../../ui';
 
 /** Fills a phone's screen twice. */
 const FIRST_ROWS = 20;
 const MORE_ROWS = 40;
 const AHEAD = '1000px 0px';
-
-/** The arrow keys go from row to row. */
-function moveFocus(event: KeyboardEvent<HTMLUListElement>) {
-  const row = (event.target as HTMLElement).closest('li');
-  const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
-  const button = next?.querySelector('button');
-  if (!button) return;
-  event.preventDefault();
-  button.focus();
-}
 
 type LongListProps<T> = { items: readonly T[]; children(item: T): ReactNode };
 
@@ -27,16 +18,22 @@ export function LongList<T>({ items, children }: LongListProps<T>) {
     if (!hasMore || !end.current) return;
     const drawMore = ([entry]: IntersectionObserverEntry[]) =>
       entry?.isIntersecting && setDrawn((count) => count + MORE_ROWS);
-    const observer = new IntersectionObserver(drawMore, { root: end.current.closest('main'), rootMargin: AHEAD });
+    const observer = new IntersectionObserver(drawMore, {
+      root: end.current.closest('[role=main], [role=region]'),
+      rootMargin: AHEAD,
+    });
     observer.observe(end.current);
     return () => observer.disconnect();
     // Once more after every step, for a tall screen.
   }, [hasMore, drawn]);
 
+  if (!items.length) return null;
   return (
-    <ul onKeyDown={moveFocus}>
-      {items.slice(0, drawn).map(children)}
-      {hasMore && <li ref={end} aria-hidden="true" />}
-    </ul>
+    <RowList>
+      <ul>
+        {items.slice(0, drawn).map(children)}
+        {hasMore && <li ref={end} aria-hidden="true" />}
+      </ul>
+    </RowList>
   );
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { PageHeader } from '../../ui';
 import { ConnectionStatus } from './ConnectionStatus';
 import styles from './TabScreen.module.css';
+import { useIsWide } from './useIsWide';
 
 type TabScreenProps = {
   title: string;
@@ -16,13 +17,18 @@ type TabScreenProps = {
 };
 
 /** What the tabs have in common: a title with the state of the connection, and a page that scrolls under it. */
-export const TabScreen = ({ title, actions, search, page, cards, children }: TabScreenProps) => (
-  <div className={styles.tab}>
-    <PageHeader title={title} marks={<ConnectionStatus />} actions={actions}>
-      {search && <div className={styles.search}>{search}</div>}
-    </PageHeader>
-    <main key={page} className={styles.page} data-cards={cards || undefined}>
-      {children}
-    </main>
-  </div>
-);
+export function TabScreen({ title, actions, search, page, cards, children }: TabScreenProps) {
+  // Beside a conversation, that is what the page is about.
+  const role = useIsWide() ? 'region' : 'main';
+  return (
+    <div className={styles.tab}>
+      <PageHeader title={title} marks={<ConnectionStatus />} actions={actions}>
+        {search && <div className={styles.search}>{search}</div>}
+      </PageHeader>
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both are landmarks, which have a name */}
+      <div key={page} role={role} aria-label={title} className={styles.page} data-cards={cards || undefined}>
+        {children}
+      </div>
+    </div>
+  );
+}

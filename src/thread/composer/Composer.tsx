@@ -21,7 +21,7 @@ import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
-import { IconButton, TextArea, useEscape } from '../../ui';
+import { IconButton, isChoosingRow, TextArea, useEscape } from '../../ui';
 import styles from './Composer.module.css';
 import { EditBar, ReplyBar } from './ComposerBars';
 import { asksForMention, type ComposerActions } from './composerActions';
@@ -167,19 +167,19 @@ function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
   return t('thread.composerShort') + (isMutedForOthers ? ` ${t('group.muteAllOwnerHint')}` : '');
 }
 
-/** With a keyboard one writes at once. `target` is the message that is answered or edited: beginning that is a wish to write. */
+/** With a keyboard one writes at once, but for somebody who goes from chat to chat beside the conversation. `target` is the message that is answered or edited: beginning that is a wish to write. */
 function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
   useEffect(() => {
-    if (hasKeyboard()) field.current?.focus({ preventScroll: true });
+    if (hasKeyboard() && !isChoosingRow()) field.current?.focus({ preventScroll: true });
   }, [field]);
 
   // Letters, and what is pasted, are meant for the field unless something else waits for them: the key's own work then follows
-  // there. Messages wait for none, though a click leaves the focus with them.
+  // there. Messages and chats wait for none, though the focus may be with them.
   useEffect(() => {
     function onKeyDown({ key, ctrlKey, metaKey, altKey }: globalThis.KeyboardEvent) {
       const isText = key.length === 1 && key !== ' ' && !altKey && (key === 'v' || !(ctrlKey || metaKey));
       const { activeElement } = document;
-      const isFree = activeElement === document.body || activeElement?.closest('[role=log]');
+      const isFree = activeElement === document.body || activeElement?.closest('[role=log]') || isChoosingRow();
       if (isText && isFree) field.current?.focus({ preventScroll: true });
     }
     addEventListener('keydown', onKeyDown);

@@ -18,6 +18,7 @@ import { AssuranceCard, EmptyThread } from './ThreadBeginning';
 import { useBubbleGestures } from './useBubbleGestures';
 import { useDrawnMessages } from './useDrawnMessages';
 import { useFocusedMessage } from './useFocusedMessage';
+import { useKeepPlaceOnResize } from './useKeepPlaceOnResize';
 import { useRowActions } from './useRowActions';
 import { useRowKeys } from './useRowKeys';
 import { useThreadScroll } from './useThreadScroll';
@@ -61,6 +62,7 @@ function OpenThread(props: MessageListProps) {
   const { first, end, drawAround, drawNewest, drawMoreAhead } = useDrawnMessages(scroller, messages, focusMsgId);
   const hasEnd = end === messages.length;
   const scroll = useThreadScroll({ scroller, messages, hasEnd, drawNewest });
+  useKeepPlaceOnResize({ scroller, isAtBottom: scroll.isAtBottom });
   useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround });
 
   const latest = useRef({ messages, selectedMsgIds, onToggleSelect: props.onToggleSelect });

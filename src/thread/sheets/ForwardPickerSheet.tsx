@@ -8,7 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { BottomSheet, ContactAvatar, EmptyState, ListRow, SearchField, Tag, useCloseLayer } from '../../ui';
+import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, Tag, useCloseLayer } from '../../ui';
 import styles from './ForwardPickerSheet.module.css';
 
 const PREVIEW_LENGTH = 120;
@@ -61,20 +61,25 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
       {targets.length > SEARCH_FROM && (
         <SearchField className={styles.search} label={t('common.search')} value={query} onChange={setQuery} />
       )}
-      {found.map((contact) => (
-        <ListRow
-          key={contact.did}
-          avatar={<ContactAvatar contact={contact} size={40} />}
-          title={contactDisplayName(contact)}
-          marks={contact.isGroup && <Tag>{t('forward.groupTag')}</Tag>}
-          onPress={() => {
-            Haptics.medium();
-            close();
-            void messageActions.handleForwardTo(contact.did, messages);
-          }}
-        />
-      ))}
-      {!found.length && <EmptyState icon={<Search size={28} />} title={t('thread.searchNoMatch', { q: query })} />}
+      {found.length ? (
+        <RowList>
+          {found.map((contact) => (
+            <ListRow
+              key={contact.did}
+              avatar={<ContactAvatar contact={contact} size={40} />}
+              title={contactDisplayName(contact)}
+              marks={contact.isGroup && <Tag>{t('forward.groupTag')}</Tag>}
+              onPress={() => {
+                Haptics.medium();
+                close();
+                void messageActions.handleForwardTo(contact.did, messages);
+              }}
+            />
+          ))}
+        </RowList>
+      ) : (
+        <EmptyState icon={<Search size={28} />} title={t('thread.searchNoMatch', { q: query })} />
+      )}
     </>
   );
 }

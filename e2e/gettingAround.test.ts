@@ -1,0 +1,144 @@
+/** How one gets from screen to screen: in a wide window, by keyboard, and back again. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, test } from 'vitest';
+import type { ChatMessage } from '../src/foundation/records';
+import { appIn } from './appInPage';
+import { startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
+/** A user with 50 chats, the first of which is long. */
+async function busyUser(name: string): Promise<Page> {
+  const { page } = await app.newUser(name);
+  const friends = Array.from({ length: 50 }, (_, i) => ({ did: didOf(i), name: `Friend ${i}.` }));
+  const long = Array.from({ length: 90 }, (_, i): ChatMessage => {
+    const text = `Line ${i}. ${'And so it goes on. '.repeat(i % 9)}`;
+    return { id: i + 1, text, sender: '', senderDid: didOf(0), time: '', isSelf: false };
+  });
+  await (await appIn(page)).evaluate(
+    ({ store }, { friends, long }) => {
+      store.set('conversations', { [friends[0]!.did]: long });
+      store.set('contacts', friends);
+    },
+    { friends, long },
+  );
+  await page.getByText('Friend 0.').waitFor();
+  return page;
+}
+const field = (page: Page) => page.getByLabel('Message…');
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent);
+
+test.concurrent('in a wide window the list stays beside the conversation, and a narrower one changes nothing in it', async ({
+  expect,
+}) => {
+  const page = await busyUser('wide_w');
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const list = page.getByRole('region', { name: 'Chats' });
+  const chat = (i: number) => list.getByRole('button', { name: `Friend ${i}.` });
+  const isOpen = (i: number) =>
+    page
+      .getByRole('main')
+      .getByRole('heading', { name: `Friend ${i}.` })
+      .waitFor();
+  const top = () => list.evaluate((element) => element.scrollTop);
+
+  await chat(15).click();
+  await isOpen(15);
+  const before = await top();
+  expect(before).toBeGreaterThan(0);
+  await chat(13).click();
+  await isOpen(13);
+  expect([await top(), await chat(13).getAttribute('aria-current')]).toEqual([before, 'true']);
+  // By keyboard the arrows do it, and letters are meant for the open conversation.
+  await chat(13).focus();
+  for (const i of [12, 11]) {
+    await page.keyboard.press('ArrowUp');
+    await page.keyboard.press('Enter');
+    await isOpen(i);
+  }
+  await page.keyboard.type('hi');
+  await expect.poll(() => field(page).inputValue()).toBe('hi');
+
+  await chat(0).click();
+  await isOpen(0);
+  await field(page).fill('half a thought');
+  const log = page.getByRole('log');
+  await log.evaluate((element) => element.scrollTo(0, -1_500));
+  const looksAt = () =>
+    log.evaluate((element) => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      const middle = document.elementsFromPoint(left + width / 2, top + height / 2);
+      return middle.find((row) => row.matches('[data-msg-id]'))?.getAttribute('data-msg-id');
+    });
+  const seen = await looksAt();
+  for (const width of [420, 1280]) {
+    await page.setViewportSize({ width, height: 800 });
+    await expect.poll(() => list.isVisible()).toBe(width > 1000);
+    await expect.poll(looksAt).toBe(seen);
+    expect(await focused(page)).toBe('half a thought');
+  }
+  await page.goBack();
+  await page.getByText('Choose a chat').waitFor();
+});
+
+test.concurrent('Back closes a sheet, the search and the archive before it leaves the app', async ({ expect }) => {
+  const page = await busyUser('back_b');
+  await (await appIn(page)).evaluate(({ store }) =>
+    store.set('contacts', (all) => all.map((one, i) => (i ? one : { ...one, archived: true }))),
+  );
+  const isHome = () => page.getByRole('heading', { name: /^Chats/ }).waitFor();
+
+  await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
+  const sheet = page.getByRole('dialog', { name: 'Add Friend' });
+  await sheet.waitFor();
+  await page.goBack();
+  await sheet.waitFor({ state: 'detached' });
+
+  await page.getByLabel('Search chats and contacts').click();
+  await page.getByRole('button', { name: 'Cancel' }).waitFor();
+  await page.goBack();
+  await page.getByRole('button', { name: 'Cancel' }).waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: /^Archived/ }).click();
+  await page.getByText('Friend 0.').click();
+  await page.getByRole('button', { name: 'More' }).click();
+  const menu = page.getByRole('dialog', { name: 'Friend 0.' });
+  await menu.waitFor();
+  await page.goBack();
+  await menu.waitFor({ state: 'detached' });
+  await page.goBack();
+  await page.getByRole('heading', { name: 'Archived' }).waitFor();
+  await page.goBack();
+  await isHome();
+  // All that was opened has left no entry behind.
+  await expect.poll(() => page.evaluate(() => history.state?.hvDepthV1 ?? 0)).toBe(0);
+});
+
+test.concurrent('a list of chats is one stop of the Tab key, and keeps the row that was left', async ({ expect }) => {
+  const page = await busyUser('keys_k');
+  await page.getByRole('tab', { name: 'All' }).focus();
+  await page.keyboard.press('Tab');
+  expect(await focused(page)).toContain('Friend 0.');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Tab');
+  expect(await focused(page)).toContain('Chats');
+  await page.keyboard.press('Shift+Tab');
+  expect(await focused(page)).toContain('Friend 2.');
+  await page.keyboard.press('Shift+Tab');
+  expect(await focused(page)).toBe('All');
+
+  // A sheet out of another sheet gives the focus back to where the first came from.
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('button', { name: 'Set remark' }).click();
+  await page.getByRole('dialog').getByRole('textbox').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toContain('Friend 2.');
+});

@@ -1,0 +1,38 @@
+import { type RefObject, useEffect } from 'react';
+
+type Options = { scroller: RefObject<HTMLElement | null>; isAtBottom: RefObject<boolean> };
+
+const topOf = (element: Element) => element.getBoundingClientRect().top;
+
+/** Another width breaks all lines anew, as when a window is pulled or a phone is turned: what was in the middle stays there. */
+export function useKeepPlaceOnResize({ scroller, isAtBottom }: Options): void {
+  useEffect(() => {
+    const list = scroller.current;
+    if (!list) return;
+    let { clientWidth, clientHeight, scrollTop } = list;
+    const onScroll = () => {
+      scrollTop = list.scrollTop;
+    };
+    function keep() {
+      // For a moment as it was before.
+      list!.style.width = `${clientWidth + list!.offsetWidth - list!.clientWidth}px`;
+      list!.scrollTop = scrollTop;
+      const middle = list!.getBoundingClientRect().bottom - clientHeight / 2;
+      const rows = [...list!.querySelectorAll('[data-msg-id]')];
+      const row = rows.find((one) => one.getBoundingClientRect().bottom > middle);
+      const below = row && topOf(row) - middle;
+      list!.style.width = '';
+      if (row) list!.scrollTop += topOf(row) - topOf(list!) - list!.clientHeight / 2 - below!;
+    }
+    const observer = new ResizeObserver(() => {
+      if (list.clientWidth !== clientWidth && !isAtBottom.current) keep();
+      ({ clientWidth, clientHeight, scrollTop } = list);
+    });
+    observer.observe(list);
+    list.addEventListener('scroll', onScroll);
+    return () => {
+      observer.disconnect();
+      list.removeEventListener('scroll', onScroll);
+    };
+  }, [scroller, isAtBottom]);
+}
