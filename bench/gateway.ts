@@ -13,15 +13,96 @@ const PEOPLE = 5_000;
 const WAITING_MAIL = 50_000;
 /** So many client processes for each server that the server is what limits the rate. */
 const LOADS = 2;
+/** The mix of an ordinary day. */
+const DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-async function ask(child: ChildProcess, command: LoadCommand): Promise<number> {
+async function ask<Answer = number | number[]>(child: ChildProcess, command: LoadCommand | 'usage'): Promise<Answer> {
   child.send(command);
-  const exit = once(child, 'exit').then(() => Promise.reject(new Error(`the process for "${command.do}" ended`)));
+  const exit = once(child, 'exit').then(() => Promise.reject(new Error(`a process ended: ${JSON.stringify(command)}`)));
   const [answer] = await Promise.race([once(child, 'message'), exit]);
   return answer;
 }
+
+const askAll = async (children: ChildProcess[], command: LoadCommand) =>
+  (await Promise.all(children.map((child) => ask(child, command)))).flat();
+
+const sumOf = async (children: ChildProcess[], command: LoadCommand) =>
+  (await askAll(children, command)).reduce((sum, one) => sum + one, 0);
+
+const stop = (children: ChildProcess[]) => {
+  for (const child of children) child.kill('SIGKILL');
+};
+
+/** Runs with a gateway of its own, and with `LOADS` processes that play its clients. */
+async function withGateway(
+  folder: string,
+  settings: Record<string, string>,
+  run: (origin: string, gateway: ChildProcess, people: ChildProcess[]) => Promise<void>,
+) {
+  const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
+  const env = { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings };
+  const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
+  const people = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
+  try {
+    const [line] = await once(gateway.stdout!, 'data');
+    await run(`http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`, gateway, people);
+  } finally {
+    stop([...people, gateway]);
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}
+
+async function benchRates(report: Report, folder: string) {
+  // One process plays all the clients, from one address.
+  const settings = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
+  const bare = fork(join(folder, 'load.js'));
+  const others = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
+  try {
+    const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
+    await withGateway(folder, settings, async (origin, gateway, people) => {
+      for (const names of [false, true]) {
+        // At the same time, so that whatever else this machine does slows both.
+        const [relay, echo] = await Promise.all([
+          sumOf(people, { do: 'relay', origin, seconds: SECONDS, names }),
+          sumOf(others, { do: 'echo', origin: echoOrigin, seconds: SECONDS }),
+        ]);
+        const what = names ? 'relay, each kept until named as saved' : 'relay between people online';
+        report(what, relay, 'envelopes/s', `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`);
+      }
+      const stored = await sumOf(people, { do: 'store', origin, count: WAITING_MAIL / LOADS });
+      report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
+
+      await askAll(people, { do: 'log in', origin, count: PEOPLE / LOADS });
+      const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(gateway.pid)]));
+      report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 500');
+    });
+  } finally {
+    stop([bare, ...others]);
+  }
+}
+
+/** With the settings of every host. */
+const benchDay = (report: Report, folder: string) =>
+  withGateway(folder, {}, async (origin, gateway, people) => {
+    const perSecond = DAY.messagesPerSecond / LOADS;
+    const busyMs = async () => {
+      const { user, system } = await ask<NodeJS.CpuUsage>(gateway, 'usage');
+      return (user + system) / 1_000;
+    };
+    await askAll(people, { do: 'gather', origin, count: DAY.people / LOADS });
+    await askAll(people, { do: 'live on', perSecond, seconds: 5 });
+    const [busyBefore, startedAt] = [await busyMs(), performance.now()];
+    const waits = await askAll(people, { do: 'live on', perSecond, seconds: DAY.seconds });
+    const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
+    waits.sort((a, b) => a - b);
+    const day = `${DAY.people} people, ${DAY.messagesPerSecond} messages/s`;
+    report(`${day}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', '< 20');
+    report(`${day}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
+    report(`${day}: share of a core`, share * 100, '%', '< 33');
+    report('the list of 200 friends online', await ask<number>(people[0]!, { do: 'list online' }), 'ms', '< 0.3');
+  });
 
 export default async function bench(report: Report) {
   const root = projectRoot();
@@ -36,49 +117,13 @@ export default async function bench(report: Report) {
       outDir: folder,
       target: 'node20',
       rolldownOptions: {
-        input: { gateway: join(root, 'server/main.ts'), load: join(root, 'bench/load/gatewayLoad.ts') },
+        input: {
+          gateway: join(root, 'bench/load/measuredGateway.ts'),
+          load: join(root, 'bench/load/gatewayLoad.ts'),
+        },
       },
     },
   });
-  const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
-  const env = {
-    ...process.env,
-    PORT: '0',
-    HOST: '127.0.0.1',
-    HALVEX_DATA: dataDir,
-    // One process plays all the clients, from one address.
-    HALVEX_FRAMES_PER_SECOND: '1000000',
-    HALVEX_STRANGERS_PER_ADDRESS: '1000',
-  };
-  const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
-  const bare = fork(join(folder, 'load.js'));
-  const people = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
-  const others = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
-  /** The sum of their answers. */
-  const askAll = async (children: ChildProcess[], command: LoadCommand) =>
-    (await Promise.all(children.map((child) => ask(child, command)))).reduce((sum, one) => sum + one, 0);
-  try {
-    const [line] = await once(gateway.stdout!, 'data');
-    const origin = `http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`;
-    const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
-
-    for (const names of [false, true]) {
-      // At the same time, so that whatever else this machine does slows both.
-      const [relay, echo] = await Promise.all([
-        askAll(people, { do: 'relay', origin, seconds: SECONDS, names }),
-        askAll(others, { do: 'echo', origin: echoOrigin, seconds: SECONDS }),
-      ]);
-      const what = names ? 'relay, each kept until named as saved' : 'relay between people online';
-      report(what, relay, 'envelopes/s', `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`);
-    }
-    const stored = await askAll(people, { do: 'store', origin, count: WAITING_MAIL / LOADS });
-    report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
-
-    await askAll(people, { do: 'log in', origin, count: PEOPLE / LOADS });
-    const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(gateway.pid)]));
-    report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 500');
-  } finally {
-    for (const child of [...people, ...others, bare, gateway]) child.kill('SIGKILL');
-    rmSync(dataDir, { recursive: true, force: true });
-  }
+  await benchRates(report, folder);
+  await benchDay(report, folder);
 }

@@ -92,6 +92,25 @@ test('an account copy opens with its password alone and is replaced by its owner
   expect(await fetchCopy('new')).toMatchObject({ status: 200 });
 });
 
+test('a handle that nobody registered takes account copies of a few people, and of its owner in any case', async () => {
+  const gateway = await runGateway();
+  const people = await Promise.all(Array.from({ length: 7 }, () => connectTestClient(gateway.origin)));
+  const put = async (by: TestClient) => {
+    const copy = { quor_id: 'fern', did: by.did, auth_token: by.did, encrypted_blob: by.did };
+    return (await by.post('/quorid/vault/put', copy)).status;
+  };
+  const statuses: number[] = [];
+  for (const person of people) statuses.push(await put(person));
+  expect(statuses).toEqual([200, 200, 200, 200, 200, 409, 409]);
+  expect(await put(people[0]!)).toBe(200);
+  await people[6]!.post('/quorid/register', { quor_id: 'fern', did: people[6]!.did });
+  expect(await put(people[6]!)).toBe(200);
+  for (const { did, post } of [people[6]!, ...people.slice(0, 5)])
+    expect(await answerOf(await post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: did }))).toMatchObject({
+      encrypted_blob: did,
+    });
+});
+
 test('nobody locks somebody else out by guessing', async () => {
   const gateway = await runGateway({ trustedProxies: ['127.0.0.1'] });
   const ann = await connectTestClient(gateway.origin);

@@ -10,11 +10,14 @@ import { type Directory, plainText } from './directory';
 import { createQuota } from './limits';
 import type { Store } from './store';
 
-type Copy = { rowid: number; did: Did; nickname: string; token_hash: string; encrypted_blob: string };
+/** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
+type Copy = { rowid: number; did: Did; nickname: string; token_hash: string };
 export type VaultUpload = { handle: string; did: Did; nickname: unknown; authToken: string; blob: string };
 export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'wrong token' | 'too many tries';
 
 const KEPT_MS = 30 * 86_400_000;
+/** Accounts with a copy under one handle that nobody has registered. Whoever registers it is not counted. */
+const MOST_CLAIMANTS = 5;
 /** From one address. */
 const MOST_WRONG = 10;
 /** For one handle: more than one address may use up, so that nobody keeps the owner out by guessing. */
@@ -24,15 +27,20 @@ const WRONG_WINDOW_MS = 15 * 60_000;
 type Deps = { store: Store; directory: Directory; chores: Chores; now(): number };
 
 export function createVaultCopies({ store, directory, chores, now }: Deps) {
-  const current = store.read<Copy>('SELECT rowid, * FROM vault_copies WHERE quor_id = ? AND replaced_at IS NULL');
-  const replaced = store.read<Copy>(
-    'SELECT rowid, * FROM vault_copies WHERE quor_id = ? AND replaced_at > ? ORDER BY replaced_at DESC',
+  const copies = 'SELECT rowid, did, nickname, token_hash FROM vault_copies WHERE quor_id = ?';
+  const current = store.read<Copy>(`${copies} AND replaced_at IS NULL`);
+  const replaced = store.read<Copy>(`${copies} AND replaced_at > ? ORDER BY replaced_at DESC`);
+  const contentOf = store.read<{ encrypted_blob: string }>('SELECT encrypted_blob FROM vault_copies WHERE rowid = ?');
+  const claimants = store.read<{ people: number; known: number | null }>(
+    'SELECT count(DISTINCT did) AS people, max(did = ?) AS known FROM vault_copies WHERE quor_id = ?',
   );
   // One per owner: the account is uploaded again at every change of its contacts.
   const forgetOlder = store.write('DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL');
   const retire = store.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
   const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)');
-  const forget = store.write('DELETE FROM vault_copies WHERE replaced_at <= ?');
+  const forget = store.write(
+    'DELETE FROM vault_copies WHERE rowid IN (SELECT rowid FROM vault_copies WHERE replaced_at <= ? LIMIT 10)',
+  );
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
@@ -42,7 +50,13 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
-  chores.every(3_600_000, () => forget(now() - KEPT_MS));
+  function isCrowded(handle: string, did: Did): boolean {
+    const { people, known } = claimants.one(did, handle)!;
+    return !known && people >= MOST_CLAIMANTS;
+  }
+
+  // In small helpings, since everybody waits meanwhile.
+  chores.every(10_000, () => forget(now() - KEPT_MS));
 
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
@@ -55,6 +69,7 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
       if (bearer !== undefined) {
         if (bearer !== did) return 'unproven';
         if (owner && owner !== did) return 'taken';
+        if (!owner && isCrowded(handle, did)) return 'taken';
       } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
       if (old) {
         forgetOlder(handle, old.did);
@@ -71,7 +86,7 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
       // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
       const others = replaced.all(handle, now() - KEPT_MS).filter((copy) => copy.did !== newest.did);
       const found = [newest, ...others].find((copy) => matches(copy, authToken));
-      if (found) return { encrypted_blob: found.encrypted_blob, nickname: found.nickname };
+      if (found) return { ...contentOf.one(found.rowid)!, nickname: found.nickname };
       wrongFrom.add(address);
       wrongFor.add(handle);
       return 'wrong token';

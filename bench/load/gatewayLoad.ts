@@ -5,6 +5,7 @@
 import { WebSocket, WebSocketServer } from 'ws';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
+import { gather, listOnline, liveOn } from './crowd';
 
 export type LoadCommand =
   /** A bare server that parses and writes each frame; answers with its port. */
@@ -16,7 +17,13 @@ export type LoadCommand =
   /** The same frames through the bare server; answers with frames a second. */
   | { do: 'echo'; origin: string; seconds: number }
   /** Mail for people who are away, until all of it is receipted; answers with envelopes a second. */
-  | { do: 'store'; origin: string; count: number };
+  | { do: 'store'; origin: string; count: number }
+  /** People with friends, who then stay online; answers with their number. */
+  | { do: 'gather'; origin: string; count: number }
+  /** They live on as people do and write so much; answers with the milliseconds that each message took. */
+  | { do: 'live on'; perSecond: number; seconds: number }
+  /** Answers with the milliseconds for one of their lists of who is online. */
+  | { do: 'list online' };
 
 const PAIRS = 40;
 const IN_FLIGHT = 25;
@@ -133,12 +140,15 @@ function serveEcho() {
   );
 }
 
-const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number> } = {
+const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number | number[]> } = {
   'serve echo': serveEcho,
   'log in': ({ origin, count }) => logIn(origin, count),
   relay: ({ origin, seconds, names }) => relay(origin, seconds, names),
   echo: ({ origin, seconds }) => echo(origin, seconds),
   store: ({ origin, count }) => store(origin, count),
+  gather: ({ origin, count }) => gather(origin, count),
+  'live on': ({ perSecond, seconds }) => liveOn(perSecond, seconds),
+  'list online': listOnline,
 };
 
 process.on('message', (command: LoadCommand) => {

@@ -1,0 +1,110 @@
+/** People as they are on any day: online for hours, with friends and groups, and now and then one of them writes. */
+import { randomInt } from 'node:crypto';
+import { connectTestClient, type TestClient, testEnvelope } from '../../server/testing/testClient';
+
+const FRIENDS = 200;
+const GROUP = 200;
+/** One message in so many goes to a group. */
+const TO_GROUPS = 10;
+/** Like the app: a heartbeat, the list of who is online, and a heartbeat soon after whatever was sent or saved. */
+const BEAT_MS = 5_000;
+const LIST_MS = 15_000;
+const SOON_MS = 100;
+/** The gateway lets twenty log in at a time, and there are other processes. */
+const AT_ONCE = 8;
+const LISTS = 300;
+const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
+const list = Buffer.from('{"event":"ONLINE_PEERS"');
+const ct = 'x'.repeat(800);
+
+type Person = TestClient & { saved: string[]; beat(): void; beatSoon(): void };
+const people: Person[] = [];
+let waits: number[] = [];
+let lists = 0;
+let lastList: Buffer | undefined;
+
+function live(client: TestClient): Person {
+  let asked = false;
+  const person: Person = {
+    ...client,
+    saved: [],
+    beat() {
+      client.send({ action: 'Heartbeat', data: { client_timestamp: performance.now(), saved: person.saved } });
+      person.saved = [];
+    },
+    beatSoon() {
+      if (asked) return;
+      asked = true;
+      setTimeout(() => {
+        asked = false;
+        person.beat();
+      }, SOON_MS);
+    },
+  };
+  client.socket.removeAllListeners('message');
+  client.socket.on('message', (text: Buffer) => {
+    if (text.subarray(0, list.length).equals(list)) {
+      lists++;
+      lastList = text;
+    }
+    if (!text.subarray(0, delivery.length).equals(delivery)) return;
+    const { data } = JSON.parse(text.toString());
+    waits.push(performance.now() - data.envelope.sent_at);
+    person.saved.push(data.delivery_id);
+    person.beatSoon();
+  });
+  return person;
+}
+
+/** Logs in so many people, each of them a friend of those beside them. */
+export async function gather(origin: string, count: number) {
+  while (people.length < count)
+    people.push(...(await Promise.all(Array.from({ length: AT_ONCE }, () => connectTestClient(origin)))).map(live));
+  for (const [i, person] of people.entries()) {
+    const near = Array.from({ length: FRIENDS + 1 }, (_, k) => people.at((i + k - FRIENDS / 2) % people.length)!.did);
+    person.send({ action: 'Presence', data: { mode: 'mutual', allow: near.filter((did) => did !== person.did) } });
+  }
+  return people.length;
+}
+
+/** Answers with the milliseconds that each message took. */
+export async function liveOn(perSecond: number, seconds: number) {
+  const timers: ReturnType<typeof setInterval>[] = [];
+  const every = (ms: number, run: () => void) =>
+    timers.push(setTimeout(() => void timers.push(setInterval(run, ms)), randomInt(ms)));
+  for (const person of people) {
+    every(BEAT_MS, person.beat);
+    every(LIST_MS, () => person.send({ action: 'ListOnline' }));
+  }
+  function write() {
+    const i = randomInt(people.length);
+    const from = people[i]!;
+    const fields = { ct, sent_at: performance.now() };
+    if (randomInt(TO_GROUPS)) {
+      from.relay(testEnvelope(from.did, people[(i + 1 + randomInt(FRIENDS / 2)) % people.length]!.did, fields));
+    } else {
+      const first = i - (i % GROUP);
+      const recipients = people.slice(first, first + GROUP).map(({ did }) => did);
+      const envelope = { ...testEnvelope(from.did, from.did, fields), type: 'GROUP_FANOUT' } as const;
+      from.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
+    }
+    from.beatSoon();
+  }
+  waits = [];
+  every(1_000 / perSecond, write);
+  await new Promise((resolve) => setTimeout(resolve, seconds * 1_000));
+  for (const timer of timers) clearTimeout(timer);
+  return waits;
+}
+
+/** Milliseconds for one list of all friends, while nobody else asks for anything. */
+export async function listOnline() {
+  const before = lists;
+  const startedAt = performance.now();
+  for (let i = 0; i < LISTS; i++) people[0]!.send({ action: 'ListOnline' });
+  while (lists < before + LISTS) await new Promise(setImmediate);
+  const ms = (performance.now() - startedAt) / LISTS;
+  const { length } = JSON.parse(String(lastList)).peers;
+  if (length !== FRIENDS) throw new Error(`${length} of ${FRIENDS} friends are online`);
+  return ms;
+}
