@@ -22,6 +22,8 @@ const policyInPage: Plugin = {
 export default defineConfig({
   plugins: [react(), policyInPage],
   worker: { format: 'es' },
+  // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
+  optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },
   build: {
     outDir: 'build/app',
     emptyOutDir: true,

@@ -52,6 +52,7 @@ export default defineConfig({
             '@scure/bip32',
             '@scure/bip39',
             '@scure/bip39/wordlists/english.js',
+            'libsodium-wrappers',
           ],
         },
         test: {

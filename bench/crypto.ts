@@ -1,6 +1,7 @@
 /** The crypto core alone, on one thread. */
 import { type CryptoEngine, createCryptoEngine } from '../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../src/foundation/bytes';
+import '../src/crypto/core/testing/ready';
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 type Person = { engine: CryptoEngine; did: string };

@@ -3,6 +3,7 @@ import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
 import { type CryptoEngine, createCryptoEngine } from '../../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../../src/foundation/bytes';
 import type { CipherEnvelope, Did } from '../../src/foundation/records';
+import '../../src/crypto/core/testing/ready';
 
 const client = new CryptoWorkerClient();
 const newEngine = () => createCryptoEngine({ random: randomBytes, now: Date.now });

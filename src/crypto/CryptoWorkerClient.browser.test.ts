@@ -8,6 +8,7 @@ import { createCryptoEngine } from './core/CryptoEngine';
 import { endAccountElsewhere } from './endAccountElsewhere';
 import { deriveStorageKeys, encryptRecord } from './recordCipher';
 import type { CryptoRecordKey } from './stateStore';
+import './core/testing/ready';
 
 const SEED = `0x${'5e'.repeat(32)}`;
 const kv = createKv<CryptoRecordKey>(() => openIdb('halvex-crypto-v2', 1, createStores('kv')));

@@ -22,6 +22,7 @@ import {
   generate_backup_passphrase,
   open_account_export,
 } from './core/CryptoEngine';
+import { curvesReady } from './core/curves';
 import type { RandomBytes } from './core/primitives';
 import { createEngineAccount } from './engineAccount';
 import { asText, ENGINE_TASKS } from './engineTasks';
@@ -251,9 +252,10 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   }
 
   return {
-    /** Answers one request of the page. */
+    /** Answers one request of the page: those that come before the library is there, as soon as it is. */
     async receive({ id, action, payload }: Request): Promise<void> {
       try {
+        await curvesReady;
         post({ id, ok: true, result: await dispatchCryptoAction(action, (payload ?? {}) as never) });
       } catch (error) {
         post({ id, ok: false, error: messageOf(error) });

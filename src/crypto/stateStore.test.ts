@@ -4,6 +4,7 @@ import { toHex, utf8 } from '../foundation/bytes';
 import { createCryptoEngine } from './core/CryptoEngine';
 import { deriveStorageKeys, encryptRecord } from './recordCipher';
 import { type CryptoRecordKey, createStateStore } from './stateStore';
+import './core/testing/ready';
 
 const { subtle } = crypto;
 const now = Date.now;

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createCryptoEngine } from '../crypto/core/CryptoEngine';
 import { readSecret } from './readSecret';
 import { deriveKeys } from './seedDerivation';
+import '../crypto/core/testing/ready';
 
 const PHRASE = 'test test test test test test test test test test test junk';
 

@@ -1,4 +1,4 @@
-import { seedFromText, seedToText } from '../crypto/core/identity';
+import { seedFromText, seedToText } from '../crypto/core/seed';
 import type { Did } from '../foundation/records';
 import { isPrivateKey, sanitizeMnemonic } from './secretText';
 import { deriveDidFromSeedHex, deriveKeys, isValidMnemonic } from './seedDerivation';

@@ -3,6 +3,7 @@
  * for, and a wallet address as a hint. Deterministic, with no storage and no network. Nothing here checks the phrase:
  * any text yields a seed, so a typed one goes through `isValidMnemonic` first.
  */
+import { ed25519 } from '@noble/curves/ed25519.js';
 import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { pbkdf2 } from '@noble/hashes/pbkdf2.js';
 import { sha512 } from '@noble/hashes/sha2.js';
@@ -10,7 +11,7 @@ import { keccak_256 } from '@noble/hashes/sha3.js';
 import { HDKey } from '@scure/bip32';
 import { generateMnemonic, validateMnemonic } from '@scure/bip39';
 import { wordlist } from '@scure/bip39/wordlists/english.js';
-import { seedFromText, seedToText, signingKeysFromSeed } from '../crypto/core/identity';
+import { seedFromText, seedToText, signingSecretOf } from '../crypto/core/seed';
 import { toHex, utf8 } from '../foundation/bytes';
 import { didFromIdentityKey } from '../foundation/did';
 import type { Did } from '../foundation/records';
@@ -38,9 +39,12 @@ export async function deriveKeys(phrase: string): Promise<{ evmAddress: string; 
   return { evmAddress, quorSeedHex: seedToText(new Uint8Array(bits)) };
 }
 
-/** The crypto core takes the same way from a seed to its identity key. */
+/**
+ * The crypto core takes the same way from a seed to its identity key. It has the curve from a library that only the worker
+ * loads; for one key now and then this one will do.
+ */
 export const deriveDidFromSeedHex = (seedText: string): Did =>
-  didFromIdentityKey(signingKeysFromSeed(seedFromText(seedText)).public);
+  didFromIdentityKey(ed25519.getPublicKey(signingSecretOf(seedFromText(seedText))));
 
 export const deriveDid = async (phrase: string): Promise<Did> =>
   deriveDidFromSeedHex((await deriveKeys(phrase)).quorSeedHex);

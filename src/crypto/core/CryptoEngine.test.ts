@@ -3,6 +3,7 @@ import { createCryptoEngine, generate_backup_passphrase, join_sessions, open_acc
 import { createPrekeys, refresh } from './prekeys';
 import { createChance } from './testing/chance';
 import recorded from './testing/recorded.json';
+import './testing/ready';
 
 const SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
 const DAY = 86_400_000;

@@ -13,11 +13,12 @@ import { createAccountExport, createBackup, generatePassphrase, openAccountExpor
 import { printBundle, readBundle } from './bundle';
 import { CoreError, guarded } from './CoreError';
 import { count, groupId, parse, personDid, print } from './codec';
-import { identityFromSeed, seedFromText, seedToText, signLogin } from './identity';
+import { identityFromSeed, signLogin } from './identity';
 import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
 import { createPrekeys, markUsed, type Prekeys, refresh, rotate, unused } from './prekeys';
 import type { RandomBytes } from './primitives';
 import { safetyNumber } from './safetyNumber';
+import { seedFromText, seedToText } from './seed';
 import {
   acceptDistribution,
   createOwnKey,

@@ -3,10 +3,11 @@ import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { CoreError } from './CoreError';
 import { bytes, hexBytes, list, parseJson, print, record, SUITE, suite, type Value } from './codec';
+import { sign, verifies } from './curves';
 import { frame } from './frame';
 import type { Identity } from './identity';
 import { type Prekeys, unused } from './prekeys';
-import { KEM, kemKeys, sign, verifies } from './primitives';
+import { KEM, kemKeys } from './primitives';
 
 const bundle = record({
   suite,

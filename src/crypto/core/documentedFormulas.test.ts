@@ -20,6 +20,7 @@ import { ml_kem768 } from '@noble/post-quantum/ml-kem.js';
 import { expect, test } from 'vitest';
 import { createCryptoEngine } from './CryptoEngine';
 import { createChance } from './testing/chance';
+import './testing/ready';
 
 type Field = string | number | Uint8Array;
 const { bytes: random } = createChance(7);

@@ -8,12 +8,11 @@ import type { Did } from '../../foundation/records';
 import type { Bundle } from './bundle';
 import { CoreError } from './CoreError';
 import { SUITE } from './codec';
+import { agree, agreementKeys } from './curves';
 import { frame, unframe } from './frame';
 import { type Identity, ownsAgreementKey } from './identity';
 import { findSecrets, type OneTimeKey, type Prekeys } from './prekeys';
 import {
-  agree,
-  agreementKeys,
   concat,
   decapsulate,
   encapsulate,

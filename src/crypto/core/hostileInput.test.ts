@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createCryptoEngine } from './CryptoEngine';
 import { type Chance, createChance, runSchedules } from './testing/chance';
+import './testing/ready';
 
 /** The only texts that the core may fail with: none of them can carry anything that it was given or holds. */
 const FAILURE =

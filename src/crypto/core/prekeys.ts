@@ -4,7 +4,8 @@
  */
 import type { Bytes } from '../../foundation/bytes';
 import { bytes, count, list, optional, record, type Value } from './codec';
-import { agreementKeys, equal, KEM, keyPair, type RandomBytes } from './primitives';
+import { agreementKeys } from './curves';
+import { equal, KEM, keyPair, type RandomBytes } from './primitives';
 
 const DAY_MS = 86_400_000;
 /** Mail waits up to 30 days at the gateway, and bundles are cached: older keys are still needed so long. */

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { fromHex, toHex, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import { type Chain, type Skipped, takeKey } from './chain';
+import { agree, sign, signingKeys, verifies } from './curves';
 import { frame, unframe } from './frame';
-import { agree, hkdf, hmac, open, seal, sign, signingKeys, verifies } from './primitives';
+import { hkdf, hmac, open, seal } from './primitives';
 import { safetyNumber } from './safetyNumber';
+import './testing/ready';
 
 const hex = (digits: string) => fromHex(digits)!;
 const range = (from: number, length: number) => Uint8Array.from({ length }, (_, i) => from + i);
@@ -58,10 +60,52 @@ test('keys and points that would make a secret or a signature worthless are refu
     ...['ec', 'ed', 'ee'].map((first) => `${first}${'ff'.repeat(30)}7f`),
   ];
   for (const point of worthless) expect(() => agree(signer.secret, hex(point)), point).toThrow('decryption failure');
-  const smallOrder = Uint8Array.of(1, ...new Uint8Array(31));
-  const fitsAll = Uint8Array.of(...smallOrder, ...new Uint8Array(32));
-  expect(verifies(fitsAll, utf8('anything'), smallOrder)).toBe(false);
   expect(() => open(box, new Uint8Array(), new Uint8Array(3))).toThrow('decryption failure');
+});
+
+test('no key of small order signs anything', () => {
+  // Their heights: 0, 1 and -1, each also with p added where that fits, and two of order 8.
+  const smallOrder = [
+    '00'.repeat(32),
+    `01${'00'.repeat(31)}`,
+    ...['ec', 'ed', 'ee'].map((first) => `${first}${'ff'.repeat(30)}7f`),
+    '26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05',
+    'c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a',
+  ];
+  // To a lax reader it fits at least one message in eight, without any secret.
+  const fitsMany = Uint8Array.of(1, ...new Uint8Array(63));
+  for (const point of smallOrder) {
+    for (const signBit of [0, 0x80]) {
+      const key = hex(point).map((byte, i) => (i === 31 ? byte | signBit : byte));
+      const fitting = Array.from(range(0, 100)).filter((n) => verifies(fitsMany, Uint8Array.of(n), key));
+      expect(fitting, toHex(key)).toEqual([]);
+    }
+  }
+});
+
+test.each([
+  [
+    'as it was made',
+    true,
+    'c77a03f5f6d94b0694a45c8eed19cea3af0a76030cde74f88bdc118598d82a273ce95dd5520916b5532100df4e0fd181eb9c00d19143325bc8012d939fb60605',
+  ],
+  [
+    'with the order of the group added to its number',
+    false,
+    'c77a03f5f6d94b0694a45c8eed19cea3af0a76030cde74f88bdc118598d82a2729bd53326d6c280d2abef7812d09b096eb9c00d19143325bc8012d939fb60615',
+  ],
+  [
+    'with a point that is written as p + 1',
+    false,
+    'eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f05d76ece7c3e7a7a03e4785dfc6f5b553fc506964528e77f19eaab390405ba0a',
+  ],
+  [
+    'with the sign bit of a point that has no sign',
+    false,
+    '0100000000000000000000000000000000000000000000000000000000000080062cc88f64e6f5e68145b5935da01d1543921223a7c40b949040710be9084d0d',
+  ],
+])('a signature %s verifies: %s', (_form, valid, signature) => {
+  expect(verifies(hex(signature), utf8('anything'), signer.public)).toBe(valid);
 });
 
 test('safety number of the keys of RFC 8032, tests 1 and 2, in either order', () => {

@@ -1,9 +1,8 @@
 /**
- * The cryptographic building blocks, each with its standard. Nothing else in this folder calls a library, but for the
- * platform's PBKDF2 in `pbkdf2.ts`, and none of these lets a library's own message out.
+ * The cryptographic building blocks, each with its standard. Nothing else in this folder calls a library, but for
+ * `curves.ts` and the platform's PBKDF2 in `pbkdf2.ts`, and none of these lets a library's own message out.
  */
 import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
-import { ed25519, x25519 } from '@noble/curves/ed25519.js';
 import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';
 import { hmac as nobleHmac } from '@noble/hashes/hmac.js';
 import { sha256 as nobleSha256, sha512 as nobleSha512 } from '@noble/hashes/sha2.js';
@@ -35,21 +34,6 @@ export const hmac = (key: Uint8Array, data: Uint8Array): Bytes => nobleHmac(nobl
 export const hkdf = (input: Uint8Array, salt: Uint8Array | undefined, info: string | Uint8Array, length: number) =>
   nobleHkdf(nobleSha256, input, salt, typeof info === 'string' ? utf8(info) : info, length) as Bytes;
 
-/** RFC 7748, X25519. */
-export const agreementKeys = (secret: Bytes): KeyPair => ({ secret, public: x25519.getPublicKey(secret) });
-
-/** RFC 7748, section 6.1. Points of small order, which give 0 for every secret, are refused. */
-export function agree(secret: Uint8Array, publicKey: Uint8Array): Bytes {
-  return attempt('decryption failure or authentication tag mismatch', () => x25519.getSharedSecret(secret, publicKey));
-}
-
-/** RFC 8032, Ed25519. */
-export const signingKeys = (secret: Bytes): KeyPair => ({ secret, public: ed25519.getPublicKey(secret) });
-export const sign = (keys: KeyPair, message: Uint8Array): Bytes => ed25519.sign(message, keys.secret);
-/** Strict: only canonical points, and no key of small order, for which one signature would fit many messages. */
-export const verifies = (signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean =>
-  ed25519.verify(signature, message, publicKey, { zip215: false });
-
 /** FIPS 203, ML-KEM-768. The 64 bytes of seed are the secret key in its short form. */
 export const KEM = { seed: 64, publicKey: 1184, ciphertext: 1088 } as const;
 export const kemKeys = (seed: Uint8Array): KeyPair => {
@@ -74,7 +58,7 @@ export const seal = (box: Uint8Array, aad: Uint8Array, plain: Uint8Array): Bytes
 export const open = (box: Uint8Array, aad: Uint8Array, sealed: Uint8Array): Bytes =>
   attempt('decryption failure or authentication tag mismatch', () => cipher(box, aad).decrypt(sealed) as Bytes);
 
-function attempt<T>(failure: FailureText, step: () => T): T {
+export function attempt<T>(failure: FailureText, step: () => T): T {
   try {
     return step();
   } catch {

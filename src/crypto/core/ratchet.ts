@@ -7,7 +7,8 @@ import type { Bytes } from '../../foundation/bytes';
 import { CoreError } from './CoreError';
 import { type Chain, chainCodec, isSkipped, skippedCodec, skipTo, step, takeKey } from './chain';
 import { bytes, count, list, optional, record, type Value } from './codec';
-import { agree, agreementKeys, equal, hkdf, type KeyPair, keyPair, type RandomBytes } from './primitives';
+import { agree, agreementKeys } from './curves';
+import { equal, hkdf, type KeyPair, keyPair, type RandomBytes } from './primitives';
 
 export const headerCodec = record({
   /** The sender's present ratchet key. */

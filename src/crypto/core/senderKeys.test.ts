@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { type CryptoEngine, createCryptoEngine } from './CryptoEngine';
 import { parse, print } from './codec';
-import { identityFromSeed, seedFromText } from './identity';
+import { identityFromSeed } from './identity';
 import type { RandomBytes } from './primitives';
+import { seedFromText } from './seed';
 import { createOwnKey, distributionCodec, distributionOf, groupCiphertextCodec, sealForGroup } from './senderKeys';
 import { changeOneCharacter, createChance, runSchedules } from './testing/chance';
+import './testing/ready';
 
 const GROUP = 'did:quor:group:00112233aabbccdd';
 const SEEDS = ['11', '22', '33'].map((byte) => `0x${byte.repeat(32)}`);

@@ -20,10 +20,11 @@ import {
   unreadable,
   type Value,
 } from './codec';
+import { sign, signingKeys, verifies } from './curves';
 import { frame } from './frame';
 import type { Identity } from './identity';
 import { addOpened, openedCodec } from './openedMessages';
-import { equal, keyPair, open, type RandomBytes, seal, sign, signingKeys, verifies } from './primitives';
+import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
 /** Chains of one sender in one group: mail sent before a rotation may come after it. */
 const MAX_CHAINS = 5;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type CryptoEngine, createCryptoEngine, join_sessions } from './CryptoEngine';
 import { type Chance, changeOneCharacter, createChance, runSchedules } from './testing/chance';
+import './testing/ready';
 
 const HOUR = 3_600_000;
 

@@ -11,6 +11,7 @@ import type { Channel } from '../leaderChannel';
 import type { Locks } from '../leadership';
 import type { Subtle } from '../recordCipher';
 import type { CryptoKv, CryptoRecordKey } from '../stateStore';
+import '../core/testing/ready';
 
 export type Random = () => number;
 

@@ -2,6 +2,7 @@ import { identityFromSeed, signLogin } from '../../crypto/core/identity';
 import { randomBytes, randomHex, toHex } from '../../foundation/bytes';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { AuthSigner } from '../GatewayClient';
+import '../../crypto/core/testing/ready';
 
 /** Somebody with keys of their own, who can log in and write. */
 export function createPerson() {
