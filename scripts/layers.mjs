@@ -12,7 +12,6 @@ const root = resolve(import.meta.dirname, '..');
 const basics = ['src/foundation', 'src/device', 'src/protocol'];
 const beneath = [...basics, 'src/crypto', 'src/gateway'];
 const common = [...beneath, 'src/ui', 'src/vault', 'src/messaging'];
-const features = ['src/accounts', 'src/safety'];
 const messaging = (name) => `src/messaging/${name}`;
 const allowed = {
   'src/device': [],
@@ -41,14 +40,16 @@ const allowed = {
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row'],
   'src/thread': [...common, ...['list', 'composer', 'sheets'].map((name) => `src/thread/${name}`)],
-  ...Object.fromEntries(features.map((name) => [name, common])),
-  'src/shell': [...common, ...features, 'src/thread'],
+  'src/shell': ['src'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation'],
   dev: ['src'],
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
+/** Every other folder is a feature of its own. */
+for (const name of readdirSync(join(root, 'src'))) allowed[`src/${name}`] ??= common;
+
 const isTest = (file) => /\.(test|browser)\.|testing\//.test(file);
 
 const within = (path, folder) => path === folder || path.startsWith(`${folder}/`);
