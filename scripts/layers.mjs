@@ -40,15 +40,16 @@ const allowed = {
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row'],
   'src/thread': [...common, ...['list', 'composer', 'sheets'].map((name) => `src/thread/${name}`)],
-  'src/shell': ['src'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation'],
   dev: ['src'],
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
-/** Every other folder is a feature of its own. */
-for (const name of readdirSync(join(root, 'src'))) allowed[`src/${name}`] ??= common;
+/** The shell may import everything. Every other folder is a feature of its own. */
+const inSource = readdirSync(join(root, 'src')).map((name) => `src/${name}`);
+allowed['src/shell'] = inSource;
+for (const folder of inSource) allowed[folder] ??= common;
 
 const isTest = (file) => /\.(test|browser)\.|testing\//.test(file);
 
