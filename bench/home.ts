@@ -1,5 +1,5 @@
 /** From the first visit to the list of chats: what has to be fetched, how long it takes, and what a message costs there. */
-import { type Browser, chromium } from 'playwright';
+import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { signUp } from '../e2e/steps';
 import { buildAll } from '../scripts/build.mjs';
 import { launchOptions } from '../scripts/chromium.mjs';
@@ -39,9 +39,9 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
   await page.close();
 }
 
-/** Someone with 100 friends taps the icon. */
+/** Someone with 100 friends taps the icon, and then what the screen offers. */
 async function measureColdStart(browser: Browser, origin: string, report: Report) {
-  const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
+  const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);
   await signUp(page, 'ada_l');
   await page.evaluate(async (count) => {
@@ -72,7 +72,63 @@ async function measureColdStart(browser: Browser, origin: string, report: Report
     );
   }
   report(`from the tap to a list of ${FRIENDS} chats`, Math.min(...starts), 'ms', '< 1000');
+  await measureFirstTaps(page, report);
   await page.close();
+}
+
+/** From a tap to the frame that shows what it opens. */
+async function tapMs(target: Locator, opened: string): Promise<number> {
+  const shown = await target.page().evaluateHandle(
+    (opened) => ({
+      ms: new Promise<number>((done) => {
+        const look = (tappedAt: number) => {
+          const isThere = document.querySelector(opened)?.checkVisibility();
+          requestAnimationFrame(() => (isThere ? done(performance.now() - tappedAt) : look(tappedAt)));
+        };
+        addEventListener('pointerup', ({ timeStamp }) => look(timeStamp), { once: true, capture: true });
+      }),
+    }),
+    opened,
+  );
+  await target.tap();
+  return shown.evaluate(({ ms }) => ms);
+}
+
+/** What a tap opens should come as quickly the first time after a start as ever after. */
+async function measureFirstTaps(page: Page, report: Report) {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const tab = (name: string) => page.getByRole('navigation').getByRole('button', { name });
+  const friend = page.getByRole('main').getByRole('listitem').first();
+  async function closeSheet() {
+    await button('Close').tap();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  async function openAll() {
+    const chat = await tapMs(friend, '[role=log]');
+    const menu = await tapMs(button('More'), '[role=dialog]');
+    await closeSheet();
+    await button('Back').tap();
+    const me = await tapMs(tab('Me'), '[role=radiogroup]');
+    await tab('Chats').tap();
+    const addFriend = await tapMs(button('Add Friend'), '[role=dialog]');
+    await closeSheet();
+    return { 'a chat': chat, 'its menu': menu, 'the Me tab': me, '“Add Friend”': addFriend };
+  }
+  const rounds: Awaited<ReturnType<typeof openAll>>[][] = [[], []];
+  for (let i = 0; i < STARTS; i++) {
+    await page.reload();
+    await friend.waitFor();
+    // All that is fetched ahead has come.
+    await page.waitForFunction(() => {
+      const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+      return performance.now() - Math.max(...files.map(({ responseEnd }) => responseEnd)) > 1_000;
+    });
+    for (const round of rounds) round.push(await openAll());
+  }
+  for (const what of ['a chat', 'its menu', 'the Me tab', '“Add Friend”'] as const) {
+    const [first = 0, second = 0] = rounds.map((round) => Math.min(...round.map((times) => times[what])));
+    report(`${what}: the first opening takes longer by`, first - second, 'ms', '< 100');
+  }
 }
 
 export default async function bench(report: Report): Promise<void> {

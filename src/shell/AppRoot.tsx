@@ -1,36 +1,24 @@
-import { type ReactNode, Suspense, useCallback, useEffect } from 'react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
-import { OverlayRoot, questionDialogs } from '../ui';
+import { lazyScreen, OverlayRoot, QuestionHost } from '../ui';
 import { removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../vault/appLock';
 import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
-import { lazyScreen } from './lazyScreen';
 import { OfflineBanner } from './OfflineBanner';
 import { Preload } from './Preload';
 import { PrivacyShield } from './PrivacyShield';
 import { sessionScript } from './session/sessionRunner';
 
-const VaultGate = lazyScreen(() => import('../accounts/VaultGate').then((module) => module.VaultGate));
-const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home));
-
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
 export function AppRoot() {
-  const { sessionRunner, overlays } = useServices();
-  const isUnlocked = useApp((state) => state.vaultUnlocked);
+  const { overlays } = useServices();
   // The gate asks for the password, which opens the app as well.
   const isLocked = useApp((state) => state.appLocked && state.vaultUnlocked);
   const isSignedIn = useApp((state) => state.myIdentity !== null);
-
-  useEffect(() => {
-    if (!isUnlocked) return;
-    sessionRunner.start();
-    // Arrives while the keys are being loaded.
-    void Home.preload();
-  }, [isUnlocked, sessionRunner]);
 
   return (
     <OverlayRoot
@@ -55,34 +43,54 @@ function Screen(): ReactNode {
   const isSignedIn = useApp((state) => state.myIdentity !== null);
   const hasEntered = useApp((state) => state.splashEntered);
   const isUnlocked = useApp((state) => state.vaultUnlocked);
-  const bootError = useApp((state) => state.bootError);
   const isLeaving = useApp((state) => state.signingOut);
+  const [hasHome, setHasHome] = useState(false);
+
+  const { sessionRunner } = services;
+  useEffect(() => {
+    if (!isUnlocked) return;
+    sessionRunner.start();
+    // Arrives while the keys are being loaded. What fails here is tried again, and said, when it is drawn.
+    const goOn = () => setHasHome(true);
+    Home.preload().then(goOn, goOn);
+  }, [isUnlocked, sessionRunner]);
 
   if (isLeaving) return <BootSplash statusText={t('profile.wiping')} />;
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
+  if (isSignedIn && hasHome) return <Home />;
+  return isSignedIn || isUnlocked ? <Waiting /> : <Gate />;
+}
+
+function Waiting() {
+  const t = useT();
+  const isUnlocked = useApp((state) => state.vaultUnlocked);
+  const bootError = useApp((state) => state.bootError);
   const status = t(isUnlocked ? 'splash.syncing' : 'common.loading');
-  const waiting = <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
-  return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : <Gate />}</Suspense>;
+  return <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
 }
 
-const NEXT_SCREENS = [accountScripts, sessionScript, Home, questionDialogs];
+const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home), Waiting);
 
-function Gate() {
-  const store = useStore();
-  return (
-    <>
-      <VaultGate
-        onSuccess={() => {
-          store.set('appLocked', false);
-          store.set('vaultUnlocked', true);
-        }}
-      />
-      <Preload screens={NEXT_SCREENS} />
-    </>
-  );
-}
+const Gate = lazyScreen(async () => {
+  const { VaultGate } = await import('../accounts/VaultGate');
+  return function Gate() {
+    const store = useStore();
+    return (
+      <>
+        <VaultGate
+          onSuccess={() => {
+            store.set('appLocked', false);
+            store.set('vaultUnlocked', true);
+          }}
+        />
+        <Preload screens={AFTER_GATE} />
+      </>
+    );
+  };
+}, Waiting);
 
-const GATE = [VaultGate];
+const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost];
+const AFTER_WELCOME = [Gate];
 
 function Welcome() {
   const t = useT();
@@ -91,7 +99,7 @@ function Welcome() {
   return (
     <>
       <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />
-      <Preload screens={GATE} />
+      <Preload screens={AFTER_WELCOME} />
     </>
   );
 }

@@ -1,9 +1,9 @@
-import { type ComponentType, Suspense } from 'react';
+import type { ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
 import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { addTexts } from '../foundation/texts/catalogs';
+import { lazyScreen } from '../ui';
 import { features } from './features';
-import { lazyScreen } from './lazyScreen';
 
 type Sheet = ComponentType<{ onClose(): void }>;
 
@@ -25,11 +25,7 @@ export const sheetScreens = [...sheets.values()];
 
 /** Draws whatever is open. Each sheet waits for its file by itself, so a slow one hides no other. */
 export const SheetHost = () =>
-  useApp((state) => state.openSheets).map((sheet) => (
-    <Suspense key={sheet.id}>
-      <Slot sheet={sheet} />
-    </Suspense>
-  ));
+  useApp((state) => state.openSheets).map((sheet) => <Slot key={sheet.id} sheet={sheet} />);
 
 function Slot({ sheet }: { sheet: OpenSheet }) {
   const store = useStore();

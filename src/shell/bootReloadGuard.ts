@@ -28,10 +28,6 @@ function reloadOnce(reason: string) {
 }
 
 export function installBootReloadGuard(): void {
-  const markLost = ({ target }: Event) => {
-    if (target instanceof HTMLLinkElement) target.dataset.lost = '';
-  };
-  addEventListener('error', markLost, true);
   addEventListener('vite:preloadError', () => reloadOnce('vite:preloadError'));
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
@@ -40,17 +36,6 @@ export function installBootReloadGuard(): void {
     event.preventDefault();
     reloadOnce('dynamic-import');
   });
-}
-
-/** The bundler asks for each style sheet only once; those that did not arrive would be missing for good. */
-export async function fetchLostStyles(): Promise<void> {
-  const lost = [...document.querySelectorAll<HTMLLinkElement>('link[data-lost]')];
-  const fetchAgain = (link: HTMLLinkElement) =>
-    new Promise((arrived, failed) => {
-      const { rel, href } = link;
-      link.replaceWith(Object.assign(document.createElement('link'), { rel, href, onload: arrived, onerror: failed }));
-    });
-  await Promise.all(lost.map(fetchAgain));
 }
 
 /** The app runs: a later failure may reload once more. */

@@ -1,16 +1,9 @@
-import {
-  lazy,
-  type ReactNode,
-  Suspense,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import './base.css';
 import { waitForBack } from './backButton';
 import { followKeyboard } from './followKeyboard';
+import { lazyScreen } from './lazyScreen';
+import { markLostStyles } from './lostStyles';
 import styles from './OverlayRoot.module.css';
 import type { Overlays } from './overlays';
 import { useEscape } from './useEscape';
@@ -25,11 +18,8 @@ export type OverlayRootProps = {
   children: ReactNode;
 };
 
-const loadQuestions = () => import('./QuestionHost').then(({ QuestionHost }) => ({ default: QuestionHost }));
-const QuestionHost = lazy(loadQuestions);
-
-/** The dialogs that `confirm` and `prompt` show arrive with the first question, or before it when this is called. */
-export const questionDialogs = { preload: loadQuestions };
+/** The dialogs that `confirm` and `prompt` show. */
+export const QuestionHost = lazyScreen(() => import('./QuestionHost').then((module) => module.QuestionHost));
 
 function Questions({ questions }: { questions: Overlays['questions'] }) {
   const hasAny = useSyncExternalStore(questions.subscribe, () => questions.get().length > 0);
@@ -40,13 +30,7 @@ function Questions({ questions }: { questions: Overlays['questions'] }) {
     question.answer(null);
     questions.remove(question.id);
   }, hasAny);
-  return (
-    hasAny && (
-      <Suspense>
-        <QuestionHost questions={questions} />
-      </Suspense>
-    )
-  );
+  return hasAny && <QuestionHost questions={questions} />;
 }
 
 /** The app's frame: one column with the screens and, above them, everything that opens. */
@@ -68,6 +52,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
 
   useEffect(() => waitForBack(layers), [layers]);
   useEffect(() => followKeyboard(), []);
+  useEffect(() => markLostStyles(), []);
 
   useLayoutEffect(() => {
     if (!locked) return;

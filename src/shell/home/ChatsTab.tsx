@@ -1,11 +1,10 @@
 import { CheckCheck, UserPlus } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { IconButton, SearchField, useEscape } from '../../ui';
-import { lazyScreen } from '../lazyScreen';
+import { IconButton, lazyScreen, SearchField, useEscape } from '../../ui';
 import { ChatList } from './ChatList';
 import styles from './ChatsTab.module.css';
 import { hasNobody } from './friends';
@@ -79,13 +78,7 @@ export function ChatsTab() {
       }
       page={isSearching ? 'search' : 'list'}
     >
-      {isSearching ? (
-        <Suspense>
-          <GlobalSearchPanel query={query} onQueryChange={setQuery} onClose={leaveSearch} />
-        </Suspense>
-      ) : (
-        <ChatList />
-      )}
+      {isSearching ? <GlobalSearchPanel query={query} onQueryChange={setQuery} onClose={leaveSearch} /> : <ChatList />}
     </TabScreen>
   );
 }

@@ -1,10 +1,9 @@
 import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
-import { Activity, Suspense } from 'react';
+import { Activity } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { EmptyState, questionDialogs, Spinner, TabBar } from '../../ui';
+import { EmptyState, lazyScreen, QuestionHost, Spinner, TabBar } from '../../ui';
 import { features } from '../features';
-import { lazyScreen } from '../lazyScreen';
 import { Preload } from '../Preload';
 import { SheetHost, sheetScreens } from '../SheetHost';
 import { selectTotalUnread } from '../state/selectTotalUnread';
@@ -15,7 +14,7 @@ import styles from './Home.module.css';
 import { MaintenanceBanner } from './MaintenanceBanner';
 import { useIsWide } from './useIsWide';
 
-const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView));
+const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
 /** With the rows and texts of every feature. */
 const ProfileTab = lazyScreen(async () => {
   const [{ profileTab }, rows] = await Promise.all([
@@ -23,9 +22,9 @@ const ProfileTab = lazyScreen(async () => {
     Promise.all(features.map(({ meRows }) => meRows?.())),
   ]);
   return profileTab(Object.assign({}, ...rows));
-});
+}, Coming);
 
-const LATER_SCREENS = [ThreadView, questionDialogs, ...sheetScreens, ProfileTab, GlobalSearchPanel];
+const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, ProfileTab, GlobalSearchPanel];
 
 /** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {
@@ -47,18 +46,12 @@ export function Home() {
             <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
               <ContactsTab />
             </Activity>
-            <Suspense fallback={<Coming />}>{tab === 'profile' && <ProfileTab />}</Suspense>
+            {tab === 'profile' && <ProfileTab />}
             <HomeTabs />
           </div>
         </Activity>
         {/* At the same place in both layouts: a window that is pulled wider changes nothing in the open conversation. */}
-        {inThread ? (
-          <Suspense fallback={<Coming />}>
-            <ThreadView />
-          </Suspense>
-        ) : (
-          isWide && <NoThread />
-        )}
+        {inThread ? <ThreadView /> : isWide && <NoThread />}
       </div>
       <SheetHost />
       {isConnected && <Preload screens={LATER_SCREENS} />}
@@ -76,11 +69,13 @@ function NoThread() {
 }
 
 /** On a slow network a screen may take a while the first time. */
-const Coming = () => (
-  <main className={styles.coming} aria-busy="true">
-    <Spinner size={28} />
-  </main>
-);
+function Coming() {
+  return (
+    <main className={styles.coming} aria-busy="true">
+      <Spinner size={28} />
+    </main>
+  );
+}
 
 function HomeTabs() {
   const t = useT();

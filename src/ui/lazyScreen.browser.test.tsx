@@ -1,0 +1,64 @@
+import { Component, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { lazyScreen } from './lazyScreen';
+
+let root: Root;
+beforeEach(() => {
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
+
+const Chat = ({ name }: { name: string }) => <p>Chat with {name}</p>;
+const seen = () => document.body.textContent?.trim();
+
+class Boundary extends Component<{ children: ReactNode }> {
+  override state = { message: '' };
+  static getDerivedStateFromError = ({ message }: Error) => ({ message });
+  override render = () => this.state.message || this.props.children;
+}
+
+test('a screen that was fetched ahead is there with the tap, and another one holds its place until it comes', async () => {
+  const Ahead = lazyScreen(async () => Chat);
+  await Ahead.preload();
+  flushSync(() => root.render(<Ahead name="Ada" />));
+  expect(seen()).toBe('Chat with Ada');
+
+  let arrive = (_: typeof Chat) => {};
+  const Late = lazyScreen(
+    () =>
+      new Promise<typeof Chat>((resolve) => {
+        arrive = resolve;
+      }),
+    () => 'Coming',
+  );
+  flushSync(() => root.render(<Late name="Ben" />));
+  expect(seen()).toBe('Coming');
+  arrive(Chat);
+  await expect.poll(seen).toBe('Chat with Ben');
+});
+
+test('without a network a screen waits for one; with one, what cannot be fetched is an error', async () => {
+  const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  const load = vi.fn<() => Promise<typeof Chat>>().mockRejectedValue(new Error('not found'));
+  const Far = lazyScreen(load, () => 'Coming');
+  root.render(
+    <Boundary>
+      <Far name="Ada" />
+    </Boundary>,
+  );
+  await expect.poll(() => load.mock.calls.length).toBe(1);
+  dispatchEvent(new Event('online'));
+  await expect.poll(() => load.mock.calls.length).toBe(2);
+  expect(seen()).toBe('Coming');
+
+  onLine.mockReturnValue(true);
+  vi.spyOn(console, 'error').mockReturnValue();
+  dispatchEvent(new Event('online'));
+  await expect.poll(seen).toBe('not found');
+});

@@ -1,0 +1,42 @@
+import { type ComponentType, useEffect, useState } from 'react';
+import { fetchLostStyles } from './lostStyles';
+
+/** Where no network is, the screen waits for one: a failure would take the whole app with it. */
+async function patiently(load: () => Promise<void>): Promise<void> {
+  try {
+    await load();
+  } catch (error) {
+    if (navigator.onLine) throw error;
+    await new Promise((back) => addEventListener('online', back, { once: true }));
+    return patiently(load);
+  }
+}
+
+/**
+ * A screen in a file of its own, fetched when it is first drawn, or earlier by `preload`. `Meanwhile` stands in its place until it
+ * is there, and not a moment longer: React's own `lazy` would keep it there for 300 ms, even when the file came long ago.
+ */
+export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P>>, Meanwhile?: ComponentType) {
+  let Screen: ComponentType<P> | undefined;
+
+  async function preload() {
+    const loaded = await load();
+    await fetchLostStyles();
+    Screen = loaded;
+  }
+
+  function LazyScreen(props: P) {
+    const [, drawAgain] = useState({});
+    useEffect(() => {
+      if (Screen) return;
+      const fail = (error: unknown) =>
+        drawAgain(() => {
+          throw error;
+        });
+      patiently(preload).then(() => drawAgain({}), fail);
+    }, []);
+    return Screen ? <Screen {...props} /> : Meanwhile && <Meanwhile />;
+  }
+
+  return Object.assign(LazyScreen, { preload });
+}
