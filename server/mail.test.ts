@@ -241,17 +241,18 @@ test('somebody who still fetches older mail is not away', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const identity = createTestIdentity();
-  for (const envelope of numbered(ann.did, identity.did, 70)) ann.relay(envelope);
+  // Ten of these are a page.
+  for (const envelope of numbered(ann.did, identity.did, 35, { picture: '.'.repeat(100_000) })) ann.relay(envelope);
   await ann.next('OFFLINE_QUEUED');
   await ann.receipt();
   const bob = await connectTestClient(gateway.origin, { identity, autoPong: false });
   ann.relay(testEnvelope(ann.did, bob.did));
   await ann.receipt();
   for (const page of [1, 2]) {
-    await expect.poll(() => bob.mail().length).toBe(20 * page);
+    await expect.poll(() => bob.mail().length).toBe(10 * page);
     bob.socket.pong(String(page));
   }
-  await expect.poll(() => bob.mail().length).toBe(60);
+  await expect.poll(() => bob.mail().length).toBe(30);
   gateway.advance(11_000);
   await ann.receipt();
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);

@@ -32,7 +32,9 @@ export type Delivered = readonly [id: string, n: number];
 export type Filed = 'repeat' | { stored: boolean; dropped: number };
 
 const DAY_MS = 86_400_000;
-const PAGE = 20;
+/** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
+const PAGE = 200;
+const PAGE_BYTES = 1_000_000;
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
 const FILE_PIECE_BYTES = 32_768;
 const MOST_REMEMBERED = 1_000_000;
@@ -79,7 +81,10 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
   );
   const nextPage = store.read<Letter>(`
     SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
-    FROM mail JOIN letters ON n = letter WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE}`);
+    FROM (
+      SELECT letter, sum(size) OVER (ORDER BY letter) - size AS bytes_before
+      FROM (SELECT letter, size FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
+    ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
   const quietMail = store.read<MailRow>(`
     SELECT letter, size, quiet FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
   const isFriend = store.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');

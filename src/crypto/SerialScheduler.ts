@@ -44,7 +44,7 @@ type Deps = {
 
 /** Enough to share a store step among many, little enough that what the user does meanwhile waits unnoticed. */
 const BATCH_MS = 10;
-const BATCH_SIZE = 15;
+const BATCH_SIZE = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 

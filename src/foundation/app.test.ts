@@ -16,3 +16,28 @@ test('a change is visible at once, reaches every listener once, and only when so
   store.set('count', 3);
   expect(seen).toEqual([2]);
 });
+
+test('changes that belong together are told once, even when the last of them fails', () => {
+  const store = createStore({ count: 1, name: 'a' });
+  const seen: unknown[] = [];
+  store.subscribe(() => seen.push(store.get()));
+  store.together(() => {
+    store.set('count', 2);
+    store.together(() => store.set('name', 'b'));
+    expect([store.get(), seen]).toEqual([{ count: 2, name: 'b' }, []]);
+  });
+  store.together(() => {});
+  expect(seen).toEqual([{ count: 2, name: 'b' }]);
+
+  const fail = () =>
+    store.together(() => {
+      store.set('count', 3);
+      throw new Error('no more');
+    });
+  expect(fail).toThrow('no more');
+  store.set('count', 4);
+  expect(seen.slice(1)).toEqual([
+    { count: 3, name: 'b' },
+    { count: 4, name: 'b' },
+  ]);
+});

@@ -19,13 +19,21 @@ export type Next<T> = T | ((old: T) => T);
 export type Store<S = AppState> = {
   get(): Readonly<S>;
   set<K extends keyof S>(key: K, next: Next<S[K]>): void;
+  /** Listeners hear once of everything that `change` sets, when it is done. */
+  together(change: () => void): void;
   subscribe(listener: () => void): () => void;
 };
 
-/** Everything is synchronous: after `set` returns, `get` gives the new value and every listener has run. */
+/** Everything is synchronous: after `set` or `together` returns, `get` gives the new value and every listener has run. */
 export function createStore<S extends object = AppState>(initial: S): Store<S> {
   let state = initial;
   const listeners = new Set<() => void>();
+  /** Null while nothing is held back; else whether there is something to tell. */
+  let heldBack: boolean | null = null;
+  function tell() {
+    if (heldBack !== null) heldBack = true;
+    else for (const listener of [...listeners]) listener();
+  }
   return {
     get: () => state,
     set(key, next) {
@@ -33,7 +41,18 @@ export function createStore<S extends object = AppState>(initial: S): Store<S> {
       const value = typeof next === 'function' ? (next as (old: (typeof state)[typeof key]) => typeof old)(old) : next;
       if (Object.is(value, old)) return;
       state = { ...state, [key]: value };
-      for (const listener of [...listeners]) listener();
+      tell();
+    },
+    together(change) {
+      if (heldBack !== null) return change();
+      heldBack = false;
+      try {
+        change();
+      } finally {
+        const isChanged = heldBack;
+        heldBack = null;
+        if (isChanged) tell();
+      }
     },
     subscribe(listener) {
       listeners.add(listener);

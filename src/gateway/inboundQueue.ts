@@ -1,8 +1,9 @@
-/** Hands deliveries on in order and a few at a time: mail that waited comes in one burst, and each takes a while to decrypt. */
+/** Hands deliveries on in order, and not all at once: mail that waited comes in one burst, and each takes a while to decrypt. */
 import type { GatewayPorts } from './gatewayPorts';
 import type { InboundDelivery } from './wire';
 
-const AT_ONCE = 8;
+/** Enough that the crypto worker stores many in one step, and few enough that none waits for it until the page gives up. */
+const AT_ONCE = 100;
 /** A delivery that takes longer no longer holds up the others. */
 const TURN_LIMIT_MS = 60_000;
 

@@ -42,17 +42,21 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
   }
 
   const show = perFrame<ThreadRow>((rows) => {
-    for (const { threadDid, message } of placeRows(store, rows)) {
-      services.otherTabs.post(threadDid, message);
-      if (!message.isSelf) services.unread.bumpUnread(threadDid, { id: message.id });
-    }
+    store.together(() => {
+      for (const { threadDid, message } of placeRows(store, rows)) {
+        services.otherTabs.post(threadDid, message);
+        if (!message.isSelf) services.unread.bumpUnread(threadDid, { id: message.id });
+      }
+    });
     const state = store.get();
     let isSomeRead = false;
+    const delivered = new Map<Did, MessageId>();
     for (const { threadDid, message } of rows) {
       if (message.isSelf) continue;
       if (isBeingRead(state, threadDid)) isSomeRead = true;
-      else reportDelivered(threadDid, sharedIdOf(message));
+      else delivered.set(threadDid, Math.max(sharedIdOf(message), delivered.get(threadDid) ?? 0));
     }
+    for (const [did, upTo] of delivered) reportDelivered(did, upTo);
     if (isSomeRead)
       setTimeout(() => services.unread.maybeSendReceiptForThread(state.activeContactDid), RECEIPT_DELAY_MS);
   });

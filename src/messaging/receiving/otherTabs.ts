@@ -50,10 +50,12 @@ export function createOtherTabs({ store, services, now }: Deps) {
   let channel: BroadcastChannel | undefined;
 
   const showRows = perFrame<ThreadRow>((rows) => {
-    placeRows(store, rows);
     const { unread } = services;
-    for (const { threadDid, message } of rows)
-      if (!message.isSelf) unread.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+    store.together(() => {
+      placeRows(store, rows);
+      for (const { threadDid, message } of rows)
+        if (!message.isSelf) unread.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+    });
     // The user may be reading in this tab, of which the leading one knows nothing.
     for (const did of new Set(rows.map(({ threadDid }) => threadDid)))
       setTimeout(() => unread.maybeSendReceiptForThread(did), RECEIPT_DELAY_MS);

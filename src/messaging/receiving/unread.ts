@@ -13,6 +13,9 @@ import { unreadCountFor } from '../stored/historyStore';
 /** What has just arrived is drawn first. */
 export const RECEIPT_DELAY_MS = 120;
 
+/** A night's mail makes itself felt a few times, not a thousand. */
+const SIGN_PAUSE_MS = 300;
+
 export type UnreadOptions = {
   id?: MessageId;
   isGroup?: boolean;
@@ -36,6 +39,15 @@ type Deps = {
 };
 
 export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
+  let signedAt = Number.NEGATIVE_INFINITY;
+
+  function sign() {
+    const now = performance.now();
+    if (now - signedAt < SIGN_PAUSE_MS) return;
+    signedAt = now;
+    Haptics.light();
+  }
+
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
   return {
@@ -53,7 +65,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       }
       const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
       const isMuted = findContact(store.get().contacts, key)?.muted;
-      if (isNews && !isForOthers && (!isMuted || isMentioned)) Haptics.light();
+      if (isNews && !isForOthers && (!isMuted || isMentioned)) sign();
     },
 
     /** Every tab counts what comes in, and the user reads in one. */

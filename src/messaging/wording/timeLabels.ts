@@ -10,9 +10,17 @@ const isSameYear = (ms: number, now: number) => new Date(ms).getFullYear() === n
 
 const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
 
+/** Made anew only when the device has come to another time zone: that takes longer than all the rest of a message. */
+let clockFormat: { zone: number; format: Intl.DateTimeFormat } | undefined;
+
 /** The local time as two-digit hour and minute, stored with every message. */
-export const clockTimeLabel = (ms: number): string =>
-  new Date(ms).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+export function clockTimeLabel(ms: number): string {
+  if (Number.isNaN(new Date(ms).getTime())) return '';
+  const zone = new Date().getTimezoneOffset();
+  if (clockFormat?.zone !== zone)
+    clockFormat = { zone, format: new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' }) };
+  return clockFormat.format.format(ms);
+}
 
 export function dayDividerLabel(ms: number, now = sharedNow()): string {
   if (!Number.isFinite(ms) || ms <= 0) return '';
