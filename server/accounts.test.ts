@@ -1,4 +1,8 @@
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
+import { schema } from './schema';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 
@@ -59,7 +63,7 @@ test('an account copy opens with its password alone and is replaced by its owner
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const eve = await connectTestClient(gateway.origin);
-  type Copy = { quor_id: string; did: string; auth_token: string; encrypted_blob: string };
+  type Copy = { quor_id: string; did: string; auth_token: string; encrypted_blob: string; password_set_at?: number };
   const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' };
   const put = async (body: Copy, by?: TestClient) =>
     (await (by ?? ann).post('/quorid/vault/put', body, by ? {} : { Authorization: '' })).status;
@@ -83,7 +87,7 @@ test('an account copy opens with its password alone and is replaced by its owner
   expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'two' });
   await ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
   expect(await put({ ...copy, did: eve.did }, eve)).toBe(409);
-  expect(await put({ ...copy, auth_token: 'new', encrypted_blob: 'three' }, ann)).toBe(200);
+  expect(await put({ ...copy, auth_token: 'new', encrypted_blob: 'three', password_set_at: 1 }, ann)).toBe(200);
   expect(await fetchCopy('new')).toMatchObject({ encrypted_blob: 'three' });
   // An old password may be one that somebody saw.
   for (let i = 0; i < 10; i++) expect(await fetchCopy('right')).toMatchObject({ status: 401 });
@@ -109,6 +113,80 @@ test('a handle that nobody registered takes account copies of a few people, and 
     expect(await answerOf(await post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: did }))).toMatchObject({
       encrypted_blob: did,
     });
+});
+
+test('only a newer password takes the place of another one', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const put = async (auth_token: string, password_set_at?: number) =>
+    (
+      await ann.post('/quorid/vault/put', {
+        quor_id: 'fern',
+        did: ann.did,
+        auth_token,
+        encrypted_blob: 'b',
+        password_set_at,
+      })
+    ).status;
+  const future = Date.now() + 1e12;
+  const uploads: [what: string, auth_token: string, setAt: number | undefined, status: number][] = [
+    ['an older version of the app', 'first', undefined, 200],
+    ['another password that was not set there', 'second', 0, 412],
+    ['one that was', 'second', 10, 200],
+    ['the same again', 'second', 0, 200],
+    ['the former one, by an older version', 'first', undefined, 412],
+    ['one that was set before', 'third', 9, 412],
+    ['one from a clock that is years ahead', 'third', future, 200],
+    ['a newer one', 'fourth', future, 200],
+  ];
+  for (const [what, auth_token, setAt, status] of uploads) {
+    gateway.advance(1_000);
+    expect(await put(auth_token, setAt), what).toBe(status);
+  }
+});
+
+test('people are written from the newest version alone, and given to whoever proves the DID', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const put = async (base: number, sealed: string) =>
+    answerOf(await ann.post('/quorid/vault/people', { base, sealed }));
+  const get = async (by: TestClient, rev = 0) =>
+    answerOf(
+      await fetch(`${gateway.origin}/quorid/vault/people?rev=${rev}`, {
+        headers: { Authorization: `Bearer ${by.token}` },
+      }),
+    );
+  expect(await get(ann)).toEqual({ status: 404, error: 'none' });
+  expect(await put(0, 'one')).toEqual({ status: 200, rev: 1 });
+  expect(await put(0, 'from another device')).toMatchObject({ status: 412 });
+  expect(await put(1, 'two')).toEqual({ status: 200, rev: 2 });
+  expect(await get(ann, 1)).toEqual({ status: 200, rev: 2, sealed: 'two' });
+  expect(await get(ann, 2)).toEqual({ status: 200, rev: 2 });
+  expect(await get(eve)).toMatchObject({ status: 404 });
+  expect((await fetch(`${gateway.origin}/quorid/vault/people`)).status).toBe(401);
+});
+
+test('a copy that an older version filed still opens, and gives its friends to their owner', async () => {
+  const dataDir = temporaryFolder();
+  const ann = createTestIdentity();
+  const old = new Database(join(dataDir, 'gateway.db'));
+  old.exec(schema[0]!);
+  old.pragma('user_version = 1');
+  const token = createHash('sha256').update('right').digest('hex');
+  old
+    .prepare('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)')
+    .run('fern', ann.did, 'Fern', token, 'friends', Date.now());
+  old.close();
+
+  const gateway = await runGateway({ dataDir });
+  const client = await connectTestClient(gateway.origin, { identity: ann });
+  const opened = await client.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: 'right' });
+  expect(await answerOf(opened)).toMatchObject({ status: 200, encrypted_blob: 'friends' });
+  const headers = { Authorization: `Bearer ${client.token}` };
+  const people = async () => answerOf(await fetch(`${gateway.origin}/quorid/vault/people`, { headers }));
+  expect(await people()).toEqual({ status: 404, error: 'none', former_copy: 'friends' });
+  await client.post('/quorid/vault/people', { base: 0, sealed: 'people' });
+  expect(await people()).toEqual({ status: 200, rev: 1, sealed: 'people' });
 });
 
 test('nobody locks somebody else out by guessing', async () => {

@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import type { Did } from '../src/foundation/records';
+import { createAccountPeople } from './accountPeople';
 import { createAlerts } from './alerts';
 import { createBackups } from './backups';
 import { createBlobs } from './blobs';
@@ -210,6 +211,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       bundles,
       directory,
       push,
+      accountPeople: createAccountPeople(base),
       vaultCopies: createVaultCopies({ ...base, directory }),
       notice: () => notice,
     }),

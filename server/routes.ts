@@ -1,6 +1,8 @@
 /** Everything the gateway answers outside the socket, as one table. */
 import { createHmac } from 'node:crypto';
+import { readNumber } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
+import type { AccountPeople } from './accountPeople';
 import type { Alerts } from './alerts';
 import type { Backups } from './backups';
 import type { Blobs } from './blobs';
@@ -28,6 +30,7 @@ type Deps = {
   store: Store;
   gatewayDid: Did;
   version: string;
+  accountPeople: AccountPeople;
   alerts: Alerts;
   backups: Backups;
   blobs: Blobs;
@@ -48,7 +51,20 @@ const found = (entry: Entry | undefined): Answer =>
 const unproven = refuse(401, 'log in first');
 
 export function createRoutes(deps: Deps): Route[] {
-  const { settings, switches, store, alerts, backups, blobs, bundles, directory, push, vaultCopies, now } = deps;
+  const {
+    settings,
+    switches,
+    store,
+    accountPeople,
+    alerts,
+    backups,
+    blobs,
+    bundles,
+    directory,
+    push,
+    vaultCopies,
+    now,
+  } = deps;
 
   const get = (path: string, answer: Route['answer']): Route => ({ method: 'GET', path, answer });
   const post = (path: string, answer: Route['answer'], takes?: Route['takes']): Route => ({
@@ -124,8 +140,9 @@ export function createRoutes(deps: Deps): Route[] {
     if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
       return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
-    const filed = vaultCopies.put({ handle, did, nickname, authToken, blob }, bearer);
-    return filed === 'filed' ? done() : refuse(filed === 'taken' ? 409 : 401, filed);
+    const passwordSetAt = readNumber(body.password_set_at);
+    const filed = vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
+    return filed === 'filed' ? done() : refuse({ taken: 409, unproven: 401, 'another password': 412 }[filed], filed);
   }
 
   function fetchVault({ body, address }: Ask): Answer {
@@ -134,6 +151,23 @@ export function createRoutes(deps: Deps): Route[] {
     const copy = handle && typeof token === 'string' ? vaultCopies.fetch(handle, token, address) : 'none';
     if (typeof copy === 'object') return { json: { ok: true, ...copy } };
     return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
+  }
+
+  function people({ bearer, query }: Ask): Answer {
+    if (bearer === undefined) return unproven;
+    const found = accountPeople.find(bearer, Number(query.get('rev')));
+    return found
+      ? { json: found }
+      : { status: 404, json: { error: 'none', former_copy: vaultCopies.withFriends(bearer) } };
+  }
+
+  function putPeople({ bearer, body }: Ask): Answer | Promise<Answer> {
+    if (bearer === undefined) return unproven;
+    const base = readNumber(body.base);
+    if (base === undefined || typeof body.sealed !== 'string' || !body.sealed) return refuse(400, 'incomplete');
+    if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
+    const filed = accountPeople.put(bearer, base, body.sealed);
+    return filed === 'older' ? refuse(412, 'there is a newer one') : done({ json: filed });
   }
 
   function register(ask: Ask): Answer | Promise<Answer> {
@@ -195,6 +229,8 @@ export function createRoutes(deps: Deps): Route[] {
     limited(post('/quorid/register', register)),
     limited(post('/quorid/vault/put', putVault, MOST_VAULT_BYTES)),
     post('/quorid/vault/fetch', fetchVault),
+    limited(get('/quorid/vault/people', people)),
+    limited(post('/quorid/vault/people', putPeople, MOST_VAULT_BYTES)),
 
     get('/blobs/*', blob),
     limited(post('/backup/upload', uploadBackup, 'stream')),

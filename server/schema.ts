@@ -92,4 +92,15 @@ export const schema: readonly string[] = [
     at INTEGER NOT NULL
   ) STRICT, WITHOUT ROWID;
   `,
+  `
+  -- When its owner set the password. NULL: a version of the app filed it that put the friends into this copy, too.
+  ALTER TABLE vault_copies ADD COLUMN password_set_at INTEGER;
+  CREATE INDEX vault_copies_by_did ON vault_copies (did);
+  CREATE TABLE account_people (
+    did TEXT PRIMARY KEY,
+    rev INTEGER NOT NULL,          -- counts its versions
+    sealed TEXT NOT NULL,
+    filed_at INTEGER NOT NULL
+  ) STRICT;
+  `,
 ];

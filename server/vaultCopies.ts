@@ -11,8 +11,16 @@ import { createQuota } from './limits';
 import type { Store } from './store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
-type Copy = { rowid: number; did: Did; nickname: string; token_hash: string };
-export type VaultUpload = { handle: string; did: Did; nickname: unknown; authToken: string; blob: string };
+type Copy = { rowid: number; did: Did; nickname: string; token_hash: string; password_set_at: number | null };
+export type VaultUpload = {
+  handle: string;
+  did: Did;
+  nickname: unknown;
+  authToken: string;
+  blob: string;
+  /** When the uploading device set the password, 0 when it did not. Older versions of the app do not say. */
+  passwordSetAt: number | undefined;
+};
 export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'wrong token' | 'too many tries';
 
 const KEPT_MS = 30 * 86_400_000;
@@ -27,7 +35,7 @@ const WRONG_WINDOW_MS = 15 * 60_000;
 type Deps = { store: Store; directory: Directory; chores: Chores; now(): number };
 
 export function createVaultCopies({ store, directory, chores, now }: Deps) {
-  const copies = 'SELECT rowid, did, nickname, token_hash FROM vault_copies WHERE quor_id = ?';
+  const copies = 'SELECT rowid, did, nickname, token_hash, password_set_at FROM vault_copies WHERE quor_id = ?';
   const current = store.read<Copy>(`${copies} AND replaced_at IS NULL`);
   const replaced = store.read<Copy>(`${copies} AND replaced_at > ? ORDER BY replaced_at DESC`);
   const contentOf = store.read<{ encrypted_blob: string }>('SELECT encrypted_blob FROM vault_copies WHERE rowid = ?');
@@ -37,7 +45,10 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
   // One per owner: the account is uploaded again at every change of its contacts.
   const forgetOlder = store.write('DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL');
   const retire = store.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
-  const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)');
+  const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL, ?)');
+  const withFriends = store.read<{ encrypted_blob: string }>(
+    'SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL ORDER BY filed_at DESC LIMIT 1',
+  );
   const forget = store.write(
     'DELETE FROM vault_copies WHERE rowid IN (SELECT rowid FROM vault_copies WHERE replaced_at <= ? LIMIT 10)',
   );
@@ -61,9 +72,9 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
     put(
-      { handle, did, nickname, authToken, blob }: VaultUpload,
+      { handle, did, nickname, authToken, blob, passwordSetAt }: VaultUpload,
       bearer: Did | undefined,
-    ): 'filed' | 'unproven' | 'taken' {
+    ): 'filed' | 'unproven' | 'taken' | 'another password' {
       const old = current.one(handle);
       const owner = directory.find(handle)?.did;
       if (bearer !== undefined) {
@@ -71,13 +82,28 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
         if (owner && owner !== did) return 'taken';
         if (!owner && isCrowded(handle, did)) return 'taken';
       } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
+      // A device that still has the former password must not bring it back. No clock is ahead of ours.
+      const setAt = Math.min(passwordSetAt ?? 0, now());
+      const knownSetAt = (old?.did === did && old.password_set_at) || 0;
+      if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
       if (old) {
         forgetOlder(handle, old.did);
         retire(now(), old.rowid);
       }
-      insert(handle, did, plainText(nickname, 24), hashOf(authToken), blob, now());
+      insert(
+        handle,
+        did,
+        plainText(nickname, 24),
+        hashOf(authToken),
+        blob,
+        now(),
+        passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
+      );
       return 'filed';
     },
+
+    /** The newest that may hold friends. */
+    withFriends: (did: Did) => withFriends.one(did)?.encrypted_blob,
 
     fetch(handle: string, authToken: string, address: string): Fetched {
       if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';

@@ -18,7 +18,7 @@ export const LOCAL_KEYS = {
   halvex_presence_v1: ['foundation: who may see that I am online', 'keep'],
   halvex_vault_v2: ['vault: the account, encrypted', 'keep'],
   halvex_vault_pin_bridge_v1: ['vault: the vault password under the PIN', 'clear'],
-  halvex_vault_contacts_due_v1: ['vault: contacts of the gateway’s copy are still to be fetched', 'clear'],
+  halvex_vault_contacts_due_v1: ['vault: people of the gateway’s copy are still to be fetched', 'clear'],
   halvex_native_bio_sealed_v1: ['vault: the phone’s key store holds the vault password', 'clear'],
   halvex_vault_bio_bridge_v1: ['vault: older form', 'clear'],
   halvex_device_secret_seed_v1: ['vault: older form', 'clear'],
@@ -69,9 +69,9 @@ export const LOCAL_KEYS = {
 /** Every local-storage key that begins so is cleared too. */
 export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
 
-/** Session storage is cleared whole. */
+/** Session storage, which each tab has for itself. */
 export const SESSION_KEYS = {
-  halvex_boot_reload_v1: ['shell: reloaded once after a failed start', 'clear'],
+  halvex_boot_reload_v1: ['shell: reloaded once after a failed start', 'keep'],
   halvex_app_unlock_v1: ['vault: app lock was opened', 'clear'],
   halvex_unlocked_session_v2: ['older versions: the open vault', 'clear'],
 } as const satisfies Record<string, Row>;
@@ -109,4 +109,5 @@ const clearedIn = <K extends string>(table: Record<K, Row>): K[] =>
   (Object.keys(table) as K[]).filter((name) => table[name][1] === 'clear');
 
 export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
+export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KEYS);
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);

@@ -43,7 +43,7 @@ function Screen(): ReactNode {
   const isSignedIn = useApp((state) => state.myIdentity !== null);
   const hasEntered = useApp((state) => state.splashEntered);
   const isUnlocked = useApp((state) => state.vaultUnlocked);
-  const isLeaving = useApp((state) => state.signingOut);
+  const leaving = useApp((state) => state.leaving);
   const [hasHome, setHasHome] = useState(false);
 
   const { sessionRunner } = services;
@@ -55,7 +55,7 @@ function Screen(): ReactNode {
     Home.preload().then(goOn, goOn);
   }, [isUnlocked, sessionRunner]);
 
-  if (isLeaving) return <BootSplash statusText={t('profile.wiping')} />;
+  if (leaving) return <BootSplash statusText={t(leaving === 'clearing' ? 'profile.wiping' : 'profile.heldOpen')} />;
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
   if (isSignedIn && hasHome) return <Home />;
   return isSignedIn || isUnlocked ? <Waiting /> : <Gate />;
