@@ -18,8 +18,8 @@ export const NOT_READY = 'not_ready';
 export type GatewayRole = 'direct' | 'leader' | 'follower';
 
 /**
- * `sent` comes with the answers to mail: false means that the leader has taken it over and will answer again, true that the
- * gateway has it. Tabs of an older build leave it out.
+ * `sent` comes with the answers to mail and uploads: false means that the leader has taken it over and will answer again, however
+ * slow the line is; true that the gateway has it. Tabs of an older build leave it out.
  */
 export type GatewayAnswer = { ok: boolean; sent?: boolean; cid?: string; error?: string };
 
@@ -103,7 +103,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
         // The other tab asks again or gives up.
       }
     };
-    if (isMail(request)) reply({ ok: true, sent: false });
+    if (isMail(request) || request.kind === 'put_blob') reply({ ok: true, sent: false });
     reply(await serve(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
   }
 

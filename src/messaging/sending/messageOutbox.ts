@@ -10,6 +10,7 @@ import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus } from '../conversations';
+import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
@@ -46,6 +47,8 @@ type Deps = QueueDeps & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save'>;
+    /** Whoever takes a message back need not know whether its file is still on the way. */
+    mediaOutbox: Pick<MediaOutbox, 'takeBack' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -130,10 +133,12 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     return isOver;
   }
 
-  async function attemptFirst(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
+  async function attemptFirst(job: NewJob<MessageOutboxEntry>, isUploaded: boolean): Promise<Delivery> {
     try {
+      const stored = isUploaded ? queue.takeOver(job, MEDIA_OUTBOX_KEY) : queue.enqueue(job);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const [entry] = await Promise.all([queue.enqueue(job), services.stateSaver.save()]);
+      const [entry] = await Promise.all([stored, services.stateSaver.save()]);
+      if (!entry) return { outcome: 'sent' };
       const earlier = (await queue.getAll()).some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
       );
@@ -212,7 +217,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     enqueue: queue.enqueue,
     dequeue: queue.dequeue,
     getPendingCount: queue.getPendingCount,
-    clear: queue.clear,
+    clear: async (): Promise<void> => void (await Promise.all([queue.clear(), services.mediaOutbox.clear()])),
     resetAttempts: queue.resetAttempts,
     flush,
     /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
@@ -222,16 +227,21 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await queue.getAll()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
 
-    /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
-    async deliver(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
+    /**
+     * Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting.
+     * `isUploaded`: it speaks of a file that waited among the uploads until now.
+     */
+    async deliver(job: NewJob<MessageOutboxEntry>, isUploaded = false): Promise<Delivery> {
       inFlight.add(job.id);
-      const delivery = await attemptFirst(job).finally(() => inFlight.delete(job.id));
+      const delivery = await attemptFirst(job, isUploaded).finally(() => inFlight.delete(job.id));
       if (delivery.outcome === 'parked') void wakeWhenDue();
       return delivery;
     },
 
     /** For a message that is unsent. True when it never left, so that nobody needs to hear of it. */
     async takeBack(id: MessageId): Promise<boolean> {
+      // In the order in which it would go: so it is found in one of them.
+      if (await services.mediaOutbox.takeBack(id)) return true;
       const entry = await queue.dequeue(id);
       return entry !== undefined && !entry.handedOver;
     },
@@ -247,10 +257,12 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       }),
 
     /** When a conversation is deleted or its person blocked. */
-    dropConversation: (did: Did): Promise<void> =>
-      queue.update((entries) => {
+    async dropConversation(did: Did): Promise<void> {
+      await services.mediaOutbox.dropConversation(did);
+      await queue.update((entries) => {
         for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) delete entries[entry.id];
-      }),
+      });
+    },
 
     /** After a new start of the session with a person: what was encrypted for the old one can no longer be read. */
     forgetEnvelopes: (did: Did): Promise<void> =>

@@ -98,6 +98,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     session: null,
     features: { inbound: {}, controls: {}, outbound: {} },
     toast: (text: string) => void toasts.push(text),
+    shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
     offlineCatchUp: { countMessage: () => {} },
     // A script writes faster than a thumb.

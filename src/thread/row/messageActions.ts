@@ -226,7 +226,7 @@ export function createMessageActions(deps: Deps) {
       const ids = new Set(msgIds);
       if (!ids.size) return;
       for (const { id, status } of messagesOf(store.get().conversations, did))
-        if (ids.has(id) && status === 'sending') void services.messageOutbox.takeBack(id);
+        if (ids.has(id) && (status === 'sending' || status === 'failed')) void services.messageOutbox.takeBack(id);
       store.set('conversations', (all) =>
         updateMessages(all, did, (messages) => messages.filter(({ id }) => !ids.has(id))),
       );
