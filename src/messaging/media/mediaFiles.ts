@@ -43,7 +43,12 @@ export function createMediaFiles({ store, services }: Deps) {
     media.size <= MEDIA_CHUNK_BYTES &&
     (await services.mediaCache.hasRoom());
 
+  const bytesOf = async (media: AnyMedia): Promise<Bytes> => (await onDevice(media)) ?? (await download(media));
+
   return {
+    /** Fails when it cannot be fetched. */
+    bytesOf,
+
     /** For `shownMedia`. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
@@ -53,10 +58,8 @@ export function createMediaFiles({ store, services }: Deps) {
     },
 
     /** Gives it to the user. False when they thought better of it; fails when it cannot be fetched. */
-    async save(media: AnyMedia): Promise<boolean> {
-      const bytes = (await onDevice(media)) ?? (await download(media));
-      return saveFile(media.name, safeMimeType(media.mime), bytes);
-    },
+    save: async (media: AnyMedia): Promise<boolean> =>
+      saveFile(media.name, safeMimeType(media.mime), await bytesOf(media)),
   };
 }
 

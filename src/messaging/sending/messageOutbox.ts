@@ -41,6 +41,9 @@ export type OutboxFlushResult = { sent: number; failed: number };
 /** "sent": the gateway has it. "parked": it goes out later, by itself. */
 export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
+/** Stores a text that has yet to leave. */
+type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
+
 type Deps = QueueDeps & {
   store: Store;
   services: {
@@ -133,11 +136,11 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     return isOver;
   }
 
-  async function attemptFirst(job: NewJob<MessageOutboxEntry>, isUploaded: boolean): Promise<Delivery> {
+  async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     try {
-      const stored = isUploaded ? queue.takeOver(job, MEDIA_OUTBOX_KEY) : queue.enqueue(job);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const [entry] = await Promise.all([stored, services.stateSaver.save()]);
+      const [entry] = await Promise.all([keep(job), services.stateSaver.save()]);
+      // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
       const earlier = (await queue.getAll()).some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
@@ -148,7 +151,6 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
         await queue.resetAttempts(entry.id);
         return { outcome: 'parked' };
       }
-      // Nothing is left to do for a text that was taken back.
       if (handed) await settleSent(entry);
       return { outcome: 'sent' };
     } catch (error) {
@@ -157,6 +159,13 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       report(job, 'failed');
       return { outcome: 'failed', error };
     }
+  }
+
+  async function deliver(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    inFlight.add(job.id);
+    const delivery = await attemptFirst(job, keep).finally(() => inFlight.delete(job.id));
+    if (delivery.outcome === 'parked') void wakeWhenDue();
+    return delivery;
   }
 
   /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
@@ -227,16 +236,12 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await queue.getAll()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
 
-    /**
-     * Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting.
-     * `isUploaded`: it speaks of a file that waited among the uploads until now.
-     */
-    async deliver(job: NewJob<MessageOutboxEntry>, isUploaded = false): Promise<Delivery> {
-      inFlight.add(job.id);
-      const delivery = await attemptFirst(job, isUploaded).finally(() => inFlight.delete(job.id));
-      if (delivery.outcome === 'parked') void wakeWhenDue();
-      return delivery;
-    },
+    /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
+    deliver: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> => deliver(job, queue.enqueue),
+
+    /** The same for one that speaks of a file, which waited among the uploads until now. */
+    deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
+      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)),
 
     /** For a message that is unsent. True when it never left, so that nobody needs to hear of it. */
     async takeBack(id: MessageId): Promise<boolean> {

@@ -47,7 +47,7 @@ type Deps = {
   store: Store;
   services: {
     session: Pick<Session, 'gateway'> | null;
-    messageOutbox: Pick<MessageOutbox, 'deliver'>;
+    messageOutbox: Pick<MessageOutbox, 'deliver' | 'deliverUploaded'>;
     mediaOutbox: Pick<MediaOutbox, 'resend'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
@@ -121,6 +121,7 @@ export function createMessageSender(deps: Deps) {
     { waits = true, isUploaded = false } = {},
   ): Promise<Delivery> {
     const { session, features, networkWatchdog, messageOutbox } = services;
+    const hand = isUploaded ? messageOutbox.deliverUploaded : messageOutbox.deliver;
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
       setStatus(did, id, 'sent');
@@ -131,14 +132,13 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, id, 'failed');
       return { outcome: 'failed' };
     }
-    if (!thread.isGroup) return messageOutbox.deliver({ id, conversationId: did, isGroup: false, text }, isUploaded);
+    if (!thread.isGroup) return hand({ id, conversationId: did, isGroup: false, text });
 
     const memberDids = othersIn(thread, me);
     // Whoever gets no key now asks for it.
     const shared = features.outbound.groups?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
     if (isReady) await shared;
-    const job = { id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name };
-    return messageOutbox.deliver(job, isUploaded);
+    return hand({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
   }
 
   /** Whom the user writes to, the user knows. */
