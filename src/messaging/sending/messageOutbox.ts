@@ -243,12 +243,19 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)),
 
-    /** For a message that is unsent. True when it never left, so that nobody needs to hear of it. */
-    async takeBack(id: MessageId): Promise<boolean> {
+    /**
+     * For a message that is unsent. True when it never left, so that nobody needs to hear of it. One that somebody may have is not
+     * sent again, unless `onlyUnseen` are taken back.
+     */
+    async takeBack(id: MessageId, onlyUnseen = false): Promise<boolean> {
       // In the order in which it would go: so it is found in one of them.
       if (await services.mediaOutbox.takeBack(id)) return true;
-      const entry = await queue.dequeue(id);
-      return entry !== undefined && !entry.handedOver;
+      return queue.update((entries) => {
+        const entry = entries[id];
+        const isUnseen = entry !== undefined && !entry.handedOver;
+        if (isUnseen || !onlyUnseen) delete entries[id];
+        return isUnseen;
+      });
     },
 
     /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */
