@@ -1,6 +1,7 @@
 /** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
 import type { Contact } from '../src/foundation/records';
-import { uploadCloudCopy } from '../src/vault/cloudCopy';
+import { uploadPhraseCopy } from '../src/vault/accountRequests';
+import { makePhraseCopy } from '../src/vault/cloudCopy';
 import { deriveDidFromSeedHex, deriveKeys } from '../src/vault/seedDerivation';
 
 const PASSWORD = 'halvex-dev';
@@ -20,8 +21,9 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
   );
   const asContact = ({ did, nickname: name }: (typeof accounts)[number]): Contact => ({ did, name });
   for (const account of accounts) {
-    const others = accounts.filter((other) => other !== account).map(asContact);
-    if (!(await uploadCloudCopy({ httpBase }, account, others, PASSWORD)))
+    // They have no login yet, so the friends come in the copy that opens by password.
+    const contacts = accounts.filter((other) => other !== account).map(asContact);
+    if ((await uploadPhraseCopy({ httpBase }, await makePhraseCopy(account, PASSWORD, { contacts }))) !== 'filed')
       console.warn(`The gateway keeps another account for ${account.quorId}`);
   }
   return { names: accounts.map((account) => account.quorId), password: PASSWORD };

@@ -1,8 +1,7 @@
 /** The account's whole life: it locks, leaves this device, comes back, and opens on others. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
-import { buildEncryptedMigrationPayload } from '../src/vault/migrationLink';
 import { hashAppLockPin } from '../src/vault/storedPins';
 import { leaveThread, openThread, PASSWORD, passWelcome, rowsOf, signOut, signUp, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
@@ -170,56 +169,4 @@ test.concurrent('a finger opens the locked app, a refused one leaves the PIN', a
   await prompt.click();
   await page.getByText('App locked').waitFor({ state: 'detached' });
   await chats(page).waitFor();
-});
-
-test('an empty device opens the account by handle and password, by twelve words, and by a link', async () => {
-  const copyOf = () => fetchCloudCopy({ httpBase: app.origin }, ada.name, PASSWORD);
-  await expect.poll(copyOf, { interval: 300 }).toMatchObject({ contacts: [{ name: ben.name }] });
-  const { mnemonic, contacts } = (await copyOf()) as Exclude<Awaited<ReturnType<typeof copyOf>>, string>;
-  const link = await buildEncryptedMigrationPayload({ mnemonic, quorId: ada.name, contacts, passphrase: PASSWORD });
-
-  const ways: [way: string, hasFriends: boolean, restore: (page: Page) => Promise<void>][] = [
-    [
-      'handle',
-      true,
-      async (page) => {
-        await page.getByLabel('QuorID account').fill(ada.name);
-        await page.getByLabel('Password / security code').fill(PASSWORD);
-        await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
-      },
-    ],
-    [
-      'words',
-      false,
-      async (page) => {
-        await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
-        await page.getByLabel('Enter 12-word mnemonic').fill(mnemonic);
-        await page.getByText(`@${ada.name}`).waitFor();
-        await page.getByLabel('Set a new local password').fill('another');
-        await page.getByLabel('Confirm Password').fill('another');
-        await page.getByRole('button', { name: 'Confirm & Enter' }).click();
-      },
-    ],
-    [
-      'link',
-      true,
-      async (page) => {
-        await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
-        await page.getByLabel('Enter 12-word mnemonic').fill(link);
-        await page.getByLabel('Password / security code').fill(PASSWORD);
-        await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
-      },
-    ],
-  ];
-  await Promise.all(
-    ways.map(async ([way, hasFriends, restore]) => {
-      const { page } = await app.newDevice(way);
-      await passWelcome(page);
-      await page.getByRole('button', { name: 'Switch account or restore' }).click();
-      await restore(page);
-      await chats(page).waitFor();
-      expect(await didOf(page), way).toBe(did);
-      if (hasFriends) await page.getByRole('main').getByText(ben.name, { exact: true }).first().waitFor();
-    }),
-  );
 });

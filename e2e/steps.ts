@@ -37,6 +37,36 @@ export async function unlock(page: Page, password = PASSWORD): Promise<void> {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 }
 
+/** The gate of a device that nobody has used yet, where accounts come back. */
+export async function openRestore(page: Page): Promise<void> {
+  await passWelcome(page);
+  await page.getByRole('button', { name: 'Switch account or restore' }).click();
+}
+
+export async function restoreByHandle(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+  await page.getByLabel('QuorID account').fill(quorId);
+  await page.getByLabel('Password / security code').fill(password);
+  await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
+}
+
+export async function restoreByWords(page: Page, words: string, password = PASSWORD): Promise<void> {
+  await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
+  await page.getByLabel('Enter 12-word mnemonic').fill(words);
+  await page.getByRole('button', { name: 'Change ID' }).waitFor();
+  await page.getByLabel('Set a new local password').fill(password);
+  await page.getByLabel('Confirm Password').fill(password);
+  await page.getByRole('button', { name: 'Confirm & Enter' }).click();
+}
+
+/** Both see their list of chats afterwards. */
+export async function befriend(one: { page: Page; name: string }, other: { page: Page; name: string }): Promise<void> {
+  await askToBeFriend(one.page, other.name);
+  await acceptFriend(other.page, one.name);
+  await leaveThread(other.page);
+  await openThread(one.page, other.name);
+  await leaveThread(one.page);
+}
+
 export async function askToBeFriend(page: Page, quorId: string): Promise<void> {
   await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
   await page.getByLabel('Enter QuorID').fill(quorId);

@@ -2,7 +2,7 @@
 import { type BrowserContext, chromium, type Page } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type GatewayOptions, startGateway } from '../server/gateway';
-import { acceptFriend, askToBeFriend, leaveThread, openThread, signUp } from './steps';
+import { befriend, signUp } from './steps';
 
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
@@ -31,11 +31,7 @@ export async function startTestApp(options: GatewayOptions = {}) {
   /** Two friends who signed up for real and found each other by handle. Both see their list of chats. */
   async function twoUsers(names: [string, string] = ['ada_l', 'ben_k']): Promise<[Person, Person]> {
     const [ada, ben] = await Promise.all([newUser(names[0]), newUser(names[1])]);
-    await askToBeFriend(ada.page, ben.name);
-    await acceptFriend(ben.page, ada.name);
-    await leaveThread(ben.page);
-    await openThread(ada.page, ben.name);
-    await leaveThread(ada.page);
+    await befriend(ada, ben);
     return [ada, ben];
   }
 

@@ -26,8 +26,8 @@ const allowed = {
   [messaging('wording')]: basics,
   'src/messaging': [...beneath, messaging('wording')],
   [messaging('search')]: [...beneath, 'src/messaging', messaging('wording')],
-  [messaging('stored')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording')],
-  [messaging('contacts')]: [...beneath, 'src/messaging', messaging('wording'), messaging('stored')],
+  [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
+  [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
   [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,

@@ -10,23 +10,24 @@ export type AccountEndMessage = { type: 'account_end'; did: string | null; fromT
 const WIPE_LOCK = 'halvex-account-end-v1';
 const NO_LOCKS_WAIT_MS = 5_000;
 
+/** Runs `work` while no other tab clears this device, leaves it, or signs in. */
+export const aloneOnDevice = async <T>(work: () => Promise<T>): Promise<T> =>
+  // Resolves with what `work` gives; the cast says so to older type libraries.
+  navigator.locks ? ((await navigator.locks.request(WIPE_LOCK, work)) as T) : work();
+
 /**
  * Tells every other tab to stop, then runs `work`: the wipe, or the installation of another account. Their pages hear
- * of it through `onAccountEnded` of `CryptoWorkerClient` and reload once `work` has settled. Name the own client when
- * its worker is needed for the work.
+ * of it through `onAccountEnded` of `CryptoWorkerClient` and begin anew once `work` has settled.
  */
-export async function endAccountElsewhere<T>(work: () => Promise<T>, own?: { tabId: string }): Promise<T> {
-  const begin = () => {
+export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
+  aloneOnDevice(() => {
     if (typeof BroadcastChannel !== 'undefined') {
       const channel = new BroadcastChannel(CRYPTO_CHANNEL);
-      channel.postMessage({ type: 'account_end', did: null, fromTab: own?.tabId ?? '' } satisfies AccountEndMessage);
+      channel.postMessage({ type: 'account_end', did: null, fromTab: '' } satisfies AccountEndMessage);
       channel.close();
     }
     return work();
-  };
-  // Resolves with what `begin` gives; the cast says so to older type libraries.
-  return navigator.locks ? ((await navigator.locks.request(WIPE_LOCK, begin)) as T) : begin();
-}
+  });
 
 /** Settles when the work of the tab that ended the account is done, or that tab is gone. */
 export const accountEnded = (): Promise<void> =>

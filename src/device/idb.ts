@@ -73,25 +73,25 @@ export function openIdb(
   });
 }
 
-/** Never fails and never waits longer than the limit; a deletion that others block goes on by itself. */
-export function deleteIdbDatabase(name: DatabaseName, limitMs = 1_500): Promise<void> {
+/** Other pages close their connections when they are asked to, but one that is frozen does not. */
+const HELD_OPEN_AFTER_MS = 3_000;
+
+/** Never fails, and ends once the database is gone. `onHeldOpen` hears when that takes long: another page may hold it open. */
+export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
-  return new Promise((done) => {
-    if (!globalThis.indexedDB) return done();
-    const timer = setTimeout(done, limitMs);
-    const finish = () => {
+  return new Promise((resolve) => {
+    const timer = onHeldOpen && setTimeout(onHeldOpen, HELD_OPEN_AFTER_MS);
+    const done = () => {
       clearTimeout(timer);
-      done();
+      resolve();
     };
+    if (!globalThis.indexedDB) return done();
     try {
       const request = indexedDB.deleteDatabase(name);
-      request.onsuccess = request.onerror = finish;
-      request.onblocked = () => {
-        closeIdbConnections(name);
-        setTimeout(finish, 120);
-      };
+      request.onsuccess = request.onerror = done;
+      request.onblocked = () => closeIdbConnections(name);
     } catch {
-      finish();
+      done();
     }
   });
 }

@@ -32,7 +32,7 @@ test('an upgrade that fails keeps no half-made database: the next open tries aga
   expect(await kv.get('halvex_groups_v1')).toBe(1);
 });
 
-test('an open that is held up fails in time, and a deletion that is held up does not wait', async () => {
+test('an open that is held up fails in time, and a deletion that is held up says so', async () => {
   const holder = await new Promise<IDBDatabase>((resolve) => {
     const request = indexedDB.open('halvex-app-v1', 1);
     request.onsuccess = () => resolve(request.result);
@@ -40,6 +40,10 @@ test('an open that is held up fails in time, and a deletion that is held up does
   await expect(openIdb('halvex-app-v1', 2, undefined, undefined, 50)).rejects.toThrow(
     'Timed out opening IndexedDB "halvex-app-v1"',
   );
-  await deleteIdbDatabase('halvex-app-v1', 50);
+  let deleted: Promise<void> | undefined;
+  await new Promise<void>((heldOpen) => {
+    deleted = deleteIdbDatabase('halvex-app-v1', heldOpen);
+  });
   holder.close();
+  await deleted;
 });

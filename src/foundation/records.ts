@@ -139,9 +139,23 @@ export type FriendRequest = {
   ts: number;
   /** What the user asked or answered, while the gateway does not have it yet. */
   unsent?: true;
+  updatedAt?: number;
+  isDeleted?: boolean;
 };
 
-export type BlockedPeer = { did: Did; name: string };
+export type BlockedPeer = { did: Did; name: string; updatedAt?: number; isDeleted?: boolean };
+
+/**
+ * Everybody whom the user knows, as it goes wherever the account goes: through signing out, into the gateway's copy, into files
+ * and backups. `isDeleted` marks who was deleted, unblocked or answered, and `updatedAt` when: of two records the later holds.
+ */
+export type People = {
+  /** Friends and groups; nobody who has only written. */
+  contacts: readonly Contact[];
+  blocked: readonly BlockedPeer[];
+  requests: readonly FriendRequest[];
+  verified: Readonly<Record<Did, VerifiedPeer>>;
+};
 
 /** Whatever the crypto core publishes; outside the core only `identity_key` (64 hex digits) is read. */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };

@@ -12,6 +12,12 @@ export interface WindowEvents {
   /** A push woke the phone's shell. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
+  /** There is something new of the vault that the gateway is to have. */
+  'halvex:vault:copy-made': undefined;
+  /** Another device has set a newer password for this account. */
+  'halvex:vault:password-changed': undefined;
+  /** The account that ran is no longer here, or another one is: the app begins anew. */
+  'halvex:account:ended': undefined;
   /** The gateway refused a handle that somebody else has. */
   'quorid:conflict': { quorId: string };
 }

@@ -1,4 +1,5 @@
 /** Looking people and groups up, and adding them to the contact list. */
+import { sharedNow } from '../foundation/clock';
 import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
@@ -49,6 +50,13 @@ export function updateContact(
   const next = index < 0 ? undefined : change(contacts[index]!);
   return next && next !== contacts[index] ? contacts.with(index, next) : contacts;
 }
+
+/** What the user decides about somebody. Where copies of the list meet, the later decision holds, whatever the others do since. */
+export const decideOnContact = (
+  contacts: readonly Contact[],
+  did: Did,
+  change: (contact: Contact) => Contact,
+): readonly Contact[] => updateContact(contacts, did, (contact) => ({ ...change(contact), updatedAt: sharedNow() }));
 
 export function upsertGroupContact(contacts: readonly Contact[], group: GroupRecord): readonly Contact[] {
   const did = normalizeDid(group.id) || group.id;

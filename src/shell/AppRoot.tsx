@@ -56,9 +56,9 @@ function Screen(): ReactNode {
   const hasEntered = useApp((state) => state.splashEntered);
   const isUnlocked = useApp((state) => state.vaultUnlocked);
   const bootError = useApp((state) => state.bootError);
-  const isLeaving = useApp((state) => state.signingOut);
+  const leaving = useApp((state) => state.leaving);
 
-  if (isLeaving) return <BootSplash statusText={t('profile.wiping')} />;
+  if (leaving) return <BootSplash statusText={t(leaving === 'clearing' ? 'profile.wiping' : 'profile.heldOpen')} />;
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
   const status = t(isUnlocked ? 'splash.syncing' : 'common.loading');
   const waiting = <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;

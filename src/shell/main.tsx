@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { AppContext } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { applyDocumentLanguage } from '../foundation/translate';
+import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
 import { BootErrorBoundary } from './BootErrorBoundary';
 import { installBootReloadGuard } from './bootReloadGuard';
@@ -15,18 +16,31 @@ followTheme();
 applyDocumentLanguage();
 installBootReloadGuard();
 
-const store = createAppStore();
-const services = createServices(store);
-// Without its keys, the account can only be opened by its password.
-store.set('vaultUnlocked', services.accountVault.hasVault() && !services.accountVault.isSignedOut());
-startEffects({ store, services });
+const root = createRoot(document.getElementById('root')!);
+let starts = 0;
 
-createRoot(document.getElementById('root')!).render(
-  <LocaleProvider>
-    <BootErrorBoundary>
-      <AppContext value={{ store, services }}>
-        <AppRoot />
-      </AppContext>
-    </BootErrorBoundary>
-  </LocaleProvider>,
-);
+/** Also once an account has left: without a network a reload would end on the browser's error page. */
+function begin() {
+  const store = createAppStore();
+  const services = createServices(store);
+  const { accountVault } = services;
+  // Without its keys, the account can only be opened by its password.
+  store.set('vaultUnlocked', accountVault.hasVault() && !accountVault.isSignedOut());
+  if (accountVault.isSealed()) {
+    store.set('leaving', 'clearing');
+    void services.finishSignOut().finally(() => store.set('leaving', null));
+  }
+  startEffects({ store, services });
+
+  root.render(
+    <LocaleProvider key={++starts}>
+      <BootErrorBoundary>
+        <AppContext value={{ store, services }}>
+          <AppRoot />
+        </AppContext>
+      </BootErrorBoundary>
+    </LocaleProvider>,
+  );
+}
+onWindowEvent('halvex:account:ended', begin);
+begin();

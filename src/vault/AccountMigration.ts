@@ -44,17 +44,19 @@ export function createAccountMigration({ installAccount }: { installAccount: Ins
     buildEncryptedMigrationPayload,
     decryptMigrationPayload,
 
-    /** Takes the account over, its contacts included. The page reloads afterwards. */
+    /** Takes the account over, its contacts included. The page reloads afterwards. Null when the user keeps the one that is here. */
     async applyMigration(options: {
       payload: ParsedMigration;
       vaultPassphrase: string;
-    }): Promise<{ restoredContacts: number; targetDid: Did; sameDid: boolean }> {
+    }): Promise<{ restoredContacts: number; targetDid: Did; sameDid: boolean } | null> {
       const { mnemonic, legacyKeyHex, ...account } = options.payload;
-      const { did, ...result } = await installAccount({
+      const installed = await installAccount({
         ...account,
         secret: mnemonic || legacyKeyHex || '',
         password: options.vaultPassphrase,
       });
+      if (!installed) return null;
+      const { did, ...result } = installed;
       writeLocal('halvex_onboarding_done', 'true');
       return { ...result, targetDid: did };
     },

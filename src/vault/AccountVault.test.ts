@@ -1,48 +1,22 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
-import { saveDaemonToken } from '../foundation/daemonTokens';
-import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createAccountVault } from './AccountVault';
 import { createBiometricKeystoreBridge } from './BiometricKeystoreBridge';
-import { fetchCloudCopy, uploadCloudCopy } from './cloudCopy';
 import { writePinBridge } from './pinBridge';
 import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
+import { waitingCopy } from './vaultRecord';
 
 const MINUTE = 60_000;
-const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
-const eve = { did: `did:quor:${'e'.repeat(32)}`, name: 'Eve', avatarEmoji: '🦊' };
 
-let gateway: Gateway;
-beforeAll(async () => {
-  gateway = await startGateway();
-});
-afterAll(() => gateway.stop());
-beforeEach(() => stubVaultPage(gateway.origin));
+beforeEach(() => stubVaultPage());
 afterEach(() => vi.unstubAllGlobals());
 
-let people = 0;
-const newHandle = () => `person_${++people}`;
-const copyOf = (quorId: string, password = 'secret') => fetchCloudCopy({ httpBase: gateway.origin }, quorId, password);
-
-/** A vault on this device. Its clock moves by hand, and every request can be cut. */
+/** A vault on this device. Its clock moves by hand. */
 function createDevice() {
   const { port, device } = createFakePort();
   const clock = { ms: 1_700_000_000_000 };
-  const network = { isUp: true, answer: null as Response | null, requests: 0, onRequest: () => {} };
-  const vault = createAccountVault({
-    port,
-    now: () => clock.ms,
-    async fetch(...args) {
-      network.requests++;
-      network.onRequest();
-      if (!network.isUp) throw new TypeError('offline');
-      return network.answer ?? fetchWithTimeout(...args);
-    },
-  });
-  return { vault, device, clock, network };
+  return { vault: createAccountVault({ port, now: () => clock.ms }), device, clock };
 }
 
 test('the record keeps everything under the password, and nothing else tells it', async () => {
@@ -62,6 +36,7 @@ test('the record keeps everything under the password, and nothing else tells it'
     'quorIdHint',
     'nicknameHint',
     'createdAt',
+    'copy',
   ]);
   expect(stored).not.toContain(keys.quorSeedHex.slice(2));
 
@@ -72,13 +47,10 @@ test('the record keeps everything under the password, and nothing else tells it'
   expect(await vault.unlockVault('secret  ')).toEqual(data);
   expect(await vault.revealMnemonic('secret')).toBe(phrase);
 
-  // A new name comes back with the account, and reaches the gateway's copy.
+  // A new name comes back with the account.
   vault.lock();
   vault.rename('Ann Lee');
   expect(await vault.unlockVault('secret')).toEqual({ ...data, nickname: 'Ann Lee' });
-  vault.rename('Ann');
-  expect(await vault.syncCloudVault()).toBe(true);
-  expect(await copyOf('ann_1')).toMatchObject({ nickname: 'Ann' });
 
   localStorage.setItem('halvex_vault_v2', stored.replace('"version":2', '"version":1'));
   expect(vault.hasVault()).toBe(false);
@@ -101,13 +73,12 @@ test('what older versions left open is gone once the page has loaded', () => {
   expect([localStorage.length, sessionStorage.length]).toEqual([0, 0]);
 });
 
-test('an account without a phrase shows its private key, and is not copied to the gateway', async () => {
-  const { vault, network } = createDevice();
+test('an account without a phrase shows its private key, and has no copy that opens by handle and password', async () => {
+  const { vault } = createDevice();
   const { quorSeedHex } = await deriveKeys(generate12Words());
   await vault.createAndLockVault(quorSeedHex.slice(2), 'ann', 'Ann', 'secret');
   expect(await vault.revealMnemonic('secret')).toBe(quorSeedHex);
-  expect(await vault.syncCloudVault()).toBe(false);
-  expect(network.requests).toBe(0);
+  expect(waitingCopy()).toBe(null);
 });
 
 test('15 quiet minutes lock it, by the clock and not by the timer', async () => {
@@ -166,121 +137,14 @@ test("the phone's biometrics give the password back", async () => {
   await expect(createDevice().vault.unlockWithBiometric()).rejects.toThrow('please enter your master password');
 });
 
-test("the gateway's copy opens with handle and password, and follows the contacts", async () => {
-  const { vault, device } = createDevice();
-  const [phrase, handle] = [generate12Words(), newHandle()];
-  expect(await copyOf(handle)).toBe('none');
-  await vault.createAndLockVault(phrase, handle, 'Ann', 'secret');
-  expect(await vault.syncCloudVault()).toBe(true);
-  expect(await copyOf(` @${handle.toUpperCase()}`)).toMatchObject({
-    mnemonic: phrase,
-    quorId: handle,
-    nickname: 'Ann',
-  });
-  expect(await copyOf(handle, 'secret2')).toBe('wrong password');
-
-  device.contacts = [bob];
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  dispatchWindowEvent('halvex:contacts:saved');
-  vi.advanceTimersByTime(1_000);
-  dispatchWindowEvent('halvex:contacts:saved');
-  vi.advanceTimersByTime(1_500);
-  vi.useRealTimers();
-  // Uploads run one after the other, so this one ends after the one that the event began.
-  await vault.syncCloudVault();
-  expect(await copyOf(handle)).toMatchObject({ contacts: [bob] });
+test('one password, however a keyboard writes it', async () => {
+  const { vault } = createDevice();
+  const [asOneSign, asTwo] = ['caf\u00e9 1234', 'cafe\u0301 \uff11\uff12\uff13\uff14'];
+  await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', asTwo, { isNewPassword: true });
+  expect(await vault.unlockVault(asOneSign)).toMatchObject({ quorId: 'ann' });
+  // Older versions sealed it as it was typed.
+  await vault.createAndLockVault(generate12Words(), 'ben', 'Ben', asTwo);
+  expect(await vault.unlockVault(asTwo)).toMatchObject({ quorId: 'ben' });
+  await expect(vault.unlockVault(asOneSign)).rejects.toThrow('Incorrect password');
   vault.lock();
-  expect(await vault.syncCloudVault()).toBe(false);
-});
-
-test('a lock in the middle of an upload leaves the copy whole', async () => {
-  const { vault, network } = createDevice();
-  const [phrase, handle] = [generate12Words(), newHandle()];
-  await vault.createAndLockVault(phrase, handle, 'Ann', 'secret');
-  network.onRequest = () => vault.lock();
-  expect(await vault.syncCloudVault()).toBe(true);
-  expect(await copyOf(handle)).toMatchObject({ mnemonic: phrase });
-});
-
-/** An account whose copy at the gateway holds a friend, on a device that signed out since. */
-async function signedOut() {
-  const made = createDevice();
-  const [phrase, handle] = [generate12Words(), newHandle()];
-  const { quorSeedHex } = await made.vault.createAndLockVault(phrase, handle, 'Ann', 'secret');
-  made.device.contacts = [bob];
-  await made.vault.syncCloudVault();
-  made.vault.lock();
-  made.device.contacts = null;
-  return { ...made, handle, quorSeedHex };
-}
-
-test('the first unlock after signing out brings back the friends that were left in the vault', async () => {
-  const { vault, device, network, handle, quorSeedHex } = await signedOut();
-  device.contacts = [bob, eve];
-  await vault.keepContacts(quorSeedHex);
-  device.contacts = null;
-  network.isUp = false;
-  await vault.unlockVault('secret');
-  expect(device.contacts).toEqual([bob, eve]);
-  network.isUp = true;
-  await vault.syncCloudVault();
-  expect(await copyOf(handle)).toMatchObject({ contacts: [bob, eve] });
-
-  // They are brought back once: friends removed since stay away.
-  device.contacts = null;
-  await vault.unlockVault('secret');
-  expect(device.contacts).toEqual([bob, eve]);
-  expect(JSON.parse(localStorage.getItem('halvex_vault_v2') ?? '')).not.toHaveProperty('keptContacts');
-  vault.lock();
-});
-
-test("without those the gateway's copy brings them, and is not replaced before it did", async () => {
-  const { vault, device, network, handle } = await signedOut();
-  network.isUp = false;
-  await vault.unlockVault('secret');
-  expect(device.contacts).toBe(null);
-  // The session goes on, with a list of its own.
-  device.contacts = [eve];
-  expect(await vault.syncCloudVault()).toBe(false);
-  network.isUp = true;
-  network.answer = new Response('<h1>Welcome to our hotel</h1>');
-  expect(await vault.syncCloudVault()).toBe(false);
-  network.answer = null;
-  await vault.syncCloudVault();
-  expect(device.contacts).toEqual([bob, eve]);
-  expect(await copyOf(handle)).toMatchObject({ contacts: [bob, eve] });
-  vault.lock();
-});
-
-test('a list that was emptied is uploaded empty, one that another tab just cleared is not', async () => {
-  const { vault, device, handle } = await signedOut();
-  device.contacts = [];
-  await vault.unlockVault('secret');
-  device.contacts = null;
-  expect(await vault.syncCloudVault()).toBe(false);
-  device.contacts = [];
-  expect(await vault.syncCloudVault()).toBe(true);
-  expect(await copyOf(handle)).not.toHaveProperty('contacts.0');
-  vault.lock();
-});
-
-test('a copy that was refused for want of a login goes up again after it', async () => {
-  const { vault, network } = createDevice();
-  network.isUp = false;
-  await vault.createAndLockVault(generate12Words(), newHandle(), 'Ann', 'secret');
-  expect(await vault.syncCloudVault()).toBe(false);
-  network.isUp = true;
-  const before = network.requests;
-  saveDaemonToken('did:quor:a', 'token');
-  await vi.waitFor(() => expect(network.requests).toBe(before + 1), 30_000);
-  vault.lock();
-});
-
-test('a script can make an account that a device then restores', async () => {
-  const mnemonic = generate12Words();
-  const { quorSeedHex } = await deriveKeys(mnemonic);
-  const account = { mnemonic, quorId: newHandle(), nickname: 'Seeded', quorSeedHex };
-  vi.unstubAllGlobals();
-  expect(await uploadCloudCopy({ httpBase: gateway.origin }, account, [bob], 'secret')).toBe(true);
-  expect(await copyOf(account.quorId)).toMatchObject({ mnemonic, nickname: 'Seeded', contacts: [bob] });
 });

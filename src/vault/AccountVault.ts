@@ -2,39 +2,42 @@
  * The account on this device: recovery phrase and identity seed, encrypted under the user's password, and open in memory
  * while the vault is unlocked. Every page load starts locked.
  */
+import { aloneOnDevice } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
-import { authHeadersForDid } from '../foundation/daemonTokens';
+import { sharedNow } from '../foundation/clock';
 import { normalizeQuorId } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../foundation/origin';
-import type { Contact, Did } from '../foundation/records';
-import { dispatchWindowEvent, onWindowEvent } from '../foundation/windowEvents';
+import type { People } from '../foundation/records';
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import type { AccountPort } from './accountPort';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
-import { type CarriedContact, carryContacts } from './migrationLink';
+import type { NoCloudCopy } from './cloudCopy';
+import { decryptMigrationPayload } from './migrationLink';
+import { passwordForms } from './passwordBox';
 import { PaymentPin } from './paymentPin';
 import { readPinBridge, writePinBridge } from './pinBridge';
+import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
 import { isSixDigits } from './storedPins';
 import {
-  forgetKeptContacts,
+  changeVault,
   getVaultHints,
   hasVault,
+  isSealed,
   isSignedOut,
-  keepContacts,
   openVault,
-  readKeptContacts,
-  renameVault,
+  sealForSignIn,
   storeVault,
   VAULT_KEY,
   type VaultData,
+  type VaultExtras,
+  waitingCopy,
 } from './vaultRecord';
 
 const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
-const UPLOAD_DELAY_MS = 1_500;
-/** The contacts of the gateway's copy are still to be fetched: uploading before that would lose them. */
-const CONTACTS_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
 /** Older versions kept the open vault here. */
 const OLD_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
@@ -43,47 +46,43 @@ const OLD_KEYS: readonly LocalKey[] = [
   'quor_vault_persistent_session_v1',
 ];
 
-/** What the vault needs of the directory, the profile and the contact list. */
-export type AccountPort = {
-  registerQuorId(quorId: string, did: Did, nickname: string): unknown;
-  /** Keeps what else the stored profile says. */
-  saveProfile(profile: { nickname: string }): unknown;
-  /** Null when none is stored, as after signing out: that is not an empty list. */
-  loadContacts(): Promise<readonly Contact[] | null>;
-  /** Adds them to the stored list, even none to none, and to what a running session shows. Conversations stay. */
-  restoreContacts(contacts: readonly CarriedContact[]): Promise<unknown>;
-};
-
-type Deps = {
+export type AccountVaultDeps = {
   port: AccountPort;
   fetch?: typeof fetchWithTimeout;
   now?(): number;
   biometrics?: BiometricKeystoreBridge;
+  startCrypto?: StartCrypto;
 };
 type Session = { readonly data: Readonly<VaultData>; readonly password: string };
+
+/** How an account comes onto this device. */
+export type Arrival = {
+  /** Nobody has used the password for this account before. */
+  isNewPassword?: boolean;
+  /** Whom it brings along, and whether the gateway may know more. Without them the account runs here already. */
+  people?: People;
+  isDue?: boolean;
+  /** Removes what is left of the former account. */
+  clear?(): Promise<unknown>;
+};
 
 export function createAccountVault({
   port,
   fetch,
   now = () => Date.now(),
   biometrics = BiometricKeystoreBridge,
-}: Deps) {
+  startCrypto,
+}: AccountVaultDeps) {
+  const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
   let idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS;
   let lastActiveAt = 0;
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
-  let uploadTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
-  /** The gateway has the newest copy, sent by somebody who proved whose it is. */
-  let isCopyProven = false;
-  let uploads: Promise<boolean> = Promise.resolve(true);
-
-  const gateway = () => ({ httpBase: resolveHttpBase(), fetch });
 
   function close(): void {
     session = null;
     clearTimeout(idleTimer);
-    clearTimeout(uploadTimer);
     for (const stop of stopListening) stop();
     stopListening = [];
     for (const key of OLD_KEYS) removeLocal(key);
@@ -112,28 +111,6 @@ export function createAccountVault({
     if (current()) lastActiveAt = now();
   }
 
-  function open(data: VaultData, password: string): Session {
-    close();
-    const opened = { data, password: password.trim() };
-    session = opened;
-    isCopyProven = false;
-    lastActiveAt = now();
-    watchIdle();
-    for (const event of ['pointerdown', 'keydown'] as const) {
-      globalThis.addEventListener?.(event, touchActivity, { passive: true });
-      stopListening.push(() => globalThis.removeEventListener?.(event, touchActivity));
-    }
-    stopListening.push(
-      onWindowEvent('halvex:contacts:saved', () => {
-        clearTimeout(uploadTimer);
-        uploadTimer = setTimeout(syncCloudVault, UPLOAD_DELAY_MS);
-      }),
-      // The first upload of a new account comes before its first login, and may have been refused for it.
-      onWindowEvent('halvex:daemon-token:saved', () => void (isCopyProven || syncCloudVault())),
-    );
-    return opened;
-  }
-
   /** A password of 6 digits is this device's PIN as well. */
   async function adoptPin(password: string): Promise<void> {
     if (!isSixDigits(password)) return;
@@ -141,65 +118,48 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), PaymentPin.setPaymentPin(password)]);
   }
 
-  /** False when the gateway's copy may hold contacts that this device lacks. */
-  async function fetchDueContacts(opened: Session): Promise<boolean> {
-    if (!readLocal(CONTACTS_DUE_KEY)) return true;
-    const { fetchCloudCopy } = await import('./cloudCopy');
-    const copy = await fetchCloudCopy(gateway(), opened.data.quorId, opened.password);
-    if (copy === 'unreachable' || copy === 'too many tries' || session !== opened) return false;
-    const isOwn = typeof copy === 'object' && copy.mnemonic === opened.data.mnemonic;
-    await port.restoreContacts((isOwn && copy.contacts) || []);
-    removeLocal(CONTACTS_DUE_KEY);
-    return true;
-  }
-
-  /** Signing out clears the contact list; the first unlock brings it back. */
-  async function bringBackContacts(opened: Session): Promise<void> {
-    if (await port.loadContacts()) return forgetKeptContacts();
-    const kept = await readKeptContacts(opened.data.quorSeedHex);
-    if (kept || !opened.data.mnemonic) {
-      await port.restoreContacts(kept ?? []);
-      forgetKeptContacts();
-    } else {
-      writeLocal(CONTACTS_DUE_KEY, '1');
-      await fetchDueContacts(opened);
+  async function open(data: VaultData, password: string): Promise<VaultData> {
+    close();
+    session = { data, password };
+    lastActiveAt = now();
+    watchIdle();
+    for (const event of ['pointerdown', 'keydown'] as const) {
+      globalThis.addEventListener?.(event, touchActivity, { passive: true });
+      stopListening.push(() => globalThis.removeEventListener?.(event, touchActivity));
     }
-  }
-
-  async function upload(opened: Session): Promise<boolean> {
-    const { data, password } = opened;
-    try {
-      if (!(await fetchDueContacts(opened))) return false;
-      const contacts = await port.loadContacts();
-      // Somebody signed out meanwhile, here or in another tab: the copy keeps its friends.
-      if (!contacts || session !== opened) return false;
-      const { uploadCloudCopy } = await import('./cloudCopy');
-      const { deriveDidFromSeedHex } = await import('./seedDerivation');
-      const headers = authHeadersForDid(deriveDidFromSeedHex(data.quorSeedHex));
-      const isTaken = await uploadCloudCopy(gateway(), data, contacts, password, headers);
-      isCopyProven = isTaken && 'Authorization' in headers;
-      return isTaken;
-    } catch {
-      return false;
-    }
+    await adoptPin(password);
+    return { ...data };
   }
 
   /**
-   * Uploads the account's copy, one at a time, so that the newest stands. False when there is none to send or the gateway did
-   * not take it; the next occasion tries again.
+   * What the gateway is to have of this account, which cannot come back by handle and password without a phrase. It stays said
+   * when the password was set here, until the gateway has it.
    */
-  function syncCloudVault(): Promise<boolean> {
-    const opened = current();
-    if (!opened?.data.mnemonic) return Promise.resolve(false);
-    uploads = uploads.then(() => upload(opened));
-    return uploads;
+  async function copyOf(
+    data: VaultData,
+    password: string,
+    passwordSetAt = waitingCopy()?.password_set_at ?? 0,
+  ): Promise<VaultExtras['copy']> {
+    if (!data.mnemonic) return undefined;
+    const { makePhraseCopy } = await import('./cloudCopy');
+    return makePhraseCopy(data, password, { passwordSetAt });
   }
 
-  async function unlockVault(password: string): Promise<VaultData> {
-    const opened = open(await openVault(password), password);
-    await Promise.all([adoptPin(opened.password), bringBackContacts(opened).catch(() => {})]);
-    void syncCloudVault();
-    return { ...opened.data };
+  /** The gateway may have lost the copy, and what stands in it may be out of date. */
+  async function renewCopy({ data, password }: Session): Promise<void> {
+    const copy = await copyOf(data, password);
+    // Another account may have come meanwhile.
+    if (copy && session?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
+  }
+
+  async function unlockVault(typed: string): Promise<VaultData> {
+    const { data, password } = await openVault(typed);
+    // Another tab may have been quicker.
+    if (isSignedOut()) await aloneOnDevice(async () => void (isSignedOut() && (await signIn(data))));
+    else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
+    const opened = await open(data, password);
+    if (session) void renewCopy(session).catch(() => {});
+    return opened;
   }
 
   /** A copy, or null while locked. Counts as activity. */
@@ -214,6 +174,7 @@ export function createAccountVault({
   return {
     hasVault,
     isSignedOut,
+    isSealed,
     getVaultHints,
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
@@ -221,10 +182,18 @@ export function createAccountVault({
 
     /**
      * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is
-     * one step of `installAccount`, through which every account arrives.
+     * one step of `installAccount`, through which every account arrives. From the moment when the record is written it is a
+     * sign-in, which goes on at the next start if the page ends.
      */
-    async createAndLockVault(secret: string, quorId: string, nickname: string, password: string): Promise<VaultData> {
-      if (password.trim().length < 6) throw new Error('Password must be at least 6 characters');
+    async createAndLockVault(
+      secret: string,
+      quorId: string,
+      nickname: string,
+      typed: string,
+      { isNewPassword, people, isDue = false, clear }: Arrival = {},
+    ): Promise<VaultData> {
+      const password = isNewPassword ? passwordForms(typed)[0] : typed.trim();
+      if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(secret);
       if (!keys) throw new Error('No valid mnemonic or private key found');
@@ -232,15 +201,18 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const name = nickname.trim() || handle;
       const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
-      await storeVault(data, password);
+      await storeVault(data, password, {
+        sealed: people && (await sealForSignIn({ people, isDue }, data.quorSeedHex)),
+        copy: await copyOf(data, password, isNewPassword ? sharedNow() : 0),
+      });
+      await clear?.();
+      if (people) await signIn(data);
       // It holds the former password, which people use elsewhere too.
       removeLocal('halvex_vault_pin_bridge_v1');
-      const opened = open(data, password);
       port.registerQuorId(handle, did, name);
       port.saveProfile({ nickname: name });
       void StorageQuota.requestPersistence();
-      await adoptPin(opened.password);
-      return { ...data };
+      return open(data, password);
     },
 
     /** Another handle for the open account. */
@@ -250,19 +222,19 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const { nickname, quorId: former } = opened.data;
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
-      await storeVault(data, opened.password);
+      await storeVault(data, opened.password, { copy: await copyOf(data, opened.password) });
       if (session === opened) session = { data, password: opened.password };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
-      await syncCloudVault();
+      dispatchWindowEvent('halvex:vault:copy-made');
     },
 
     /** Another display name, which comes back with the account. */
     rename(nickname: string): void {
-      renameVault(nickname);
+      changeVault({ nicknameHint: nickname });
       if (!session) return;
       session = { ...session, data: { ...session.data, nickname } };
-      void syncCloudVault();
+      void renewCopy(session).catch(() => {});
     },
 
     /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
@@ -291,12 +263,39 @@ export function createAccountVault({
     },
 
     /**
-     * Signing out clears the contact list. The gateway's copy is only as new as the last time the vault was open, so the list
-     * stays in the vault, sealed with the account's own key.
+     * The password was set on another device: this one takes it over. Answers why not, when it is not the one that opens the
+     * account's copy.
      */
-    async keepContacts(seedHex: string): Promise<void> {
-      const contacts = await port.loadContacts();
-      if (contacts && !readLocal(CONTACTS_DUE_KEY)) await keepContacts(carryContacts(contacts), seedHex);
+    async takeOverPassword(typed: string): Promise<NoCloudCopy | null> {
+      const hints = getVaultHints();
+      const { fetchCloudCopy } = await import('./cloudCopy');
+      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, hints?.quorId ?? '', typed);
+      if (typeof copy === 'string') return copy;
+      const { readSecret } = await import('./readSecret');
+      const keys = await readSecret(copy.mnemonic);
+      if (!hints || keys?.evmAddress !== hints.evmAddress) return 'invalid key';
+      const { did, ...secrets } = keys;
+      const data: VaultData = { ...secrets, quorId: hints.quorId, nickname: hints.nickname, createdAt: now() };
+      await storeVault(data, copy.password);
+      removeLocal('halvex_vault_pin_bridge_v1');
+      await open(data, copy.password);
+      return null;
+    },
+
+    /** A copy that an older version of the app made, which holds friends. Null without the password it was made with. */
+    async openFormerCopy(copy: string, typed = session?.password): Promise<{ contacts: unknown } | null> {
+      const account = typed === undefined ? null : await decryptMigrationPayload(copy, typed).catch(() => null);
+      return account && { contacts: account.contacts };
+    },
+
+    /**
+     * The account is about to leave this device: its people are sealed with its own key, and from here on all else is a remnant.
+     * False when that could not be stored. Nothing may be cleared then.
+     */
+    async sealPeople(seedHex: string): Promise<boolean> {
+      const people = await port.loadPeople();
+      const isDue = !people || readLocal(PEOPLE_DUE_KEY) !== null;
+      return changeVault({ sealed: await sealForSignIn({ people, isDue }, seedHex), keptContacts: undefined });
     },
 
     /** Forgets the open account; the chats stay as they are. */
@@ -304,7 +303,7 @@ export function createAccountVault({
 
     wipeVault(): void {
       lock();
-      for (const key of [VAULT_KEY, 'halvex_vault_pin_bridge_v1', CONTACTS_DUE_KEY] as const) removeLocal(key);
+      for (const key of [VAULT_KEY, 'halvex_vault_pin_bridge_v1', PEOPLE_DUE_KEY] as const) removeLocal(key);
       void biometrics.clearSecret();
     },
 
@@ -315,7 +314,6 @@ export function createAccountVault({
     },
     getAutoLockTimeout: (): number => idleTimeoutMs,
     touchActivity,
-    syncCloudVault,
   };
 }
 

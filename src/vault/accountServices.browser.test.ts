@@ -6,8 +6,8 @@ import { SIGN_OUT_DATABASES } from '../device/persistedNames';
 import type { AppState, Services } from '../foundation/app';
 import { createStore } from '../foundation/app';
 import type { Did } from '../foundation/records';
+import { createAccountPort } from '../messaging/contacts/accountPort';
 import { emptyMessagingState } from '../messaging/state';
-import { createAccountPort } from '../messaging/stored/accountPort';
 import { createContactStore } from '../messaging/stored/contactStore';
 import { createHistoryStore } from '../messaging/stored/historyStore';
 import { ProfileStore } from '../messaging/stored/profileStore';
@@ -25,8 +25,10 @@ function openPage(session: { did?: Did } = {}) {
   const services = { contactStore, quorIdService, profileStore: ProfileStore } as Services;
   const events: string[] = [];
   const account = createAccountServices({
-    port: createAccountPort({ store: createStore(emptyMessagingState as AppState), kv, services }),
-    currentDid: () => session.did,
+    port: createAccountPort({ store: createStore(emptyMessagingState as AppState), services }),
+    running: () => (session.did ? { did: session.did, exportPrivateKey: async () => '' } : null),
+    mayReplace: async () => true,
+    askFormerPassword: async () => null,
     async stopSession() {
       events.push('stopped');
       return () => events.push('resumed');
@@ -90,7 +92,7 @@ test('signing out reaches every tab and leaves the vault only; the password brin
   const reloaded = openPage();
   expect(reloaded.accountVault.isUnlocked()).toBe(false);
   expect(await reloaded.gateActions.unlock('secret')).toMatchObject({ data: { mnemonic } });
-  expect(await reloaded.historyStore.loadContacts()).toEqual([bob]);
+  expect(await reloaded.historyStore.loadContacts()).toMatchObject([bob]);
   reloaded.accountVault.lock();
 });
 
@@ -108,9 +110,9 @@ test('an account that comes by its private key takes the place of the old one, i
   expect(page.events).toEqual([]);
   const result = await page.accountMigration.applyMigration({ payload, vaultPassphrase: 'another' });
   expect(result).toEqual({ targetDid: await deriveDid(phrase), sameDid: false, restoredContacts: 1 });
-  expect(await page.historyStore.loadContacts()).toEqual([{ ...bob, name: 'Bobby' }]);
+  expect(await page.historyStore.loadContacts()).toMatchObject([{ ...bob, name: 'Bobby' }]);
   expect(await page.accountVault.revealMnemonic('another')).toBe(quorSeedHex);
-  expect((await startClient()).identity?.did).toBe(result.targetDid);
+  expect((await startClient()).identity?.did).toBe(result?.targetDid);
 });
 
 test('the same account by its key keeps chats, friends and the phrase in the vault', async () => {
@@ -121,5 +123,5 @@ test('the same account by its key keeps chats, friends and the phrase in the vau
   const running = openPage({ did: await deriveDid(mnemonic) });
   await running.accountMigration.applyMigration({ payload, vaultPassphrase: 'another' });
   expect(await running.accountVault.revealMnemonic('secret')).toBe(mnemonic);
-  expect(await running.historyStore.loadContacts()).toEqual([bob]);
+  expect(await running.historyStore.loadContacts()).toMatchObject([bob]);
 });

@@ -1,42 +1,53 @@
 /** The services of this folder, put together: the page says once what it lends them. */
-import type { Did } from '../foundation/records';
+
 import { type AccountMigration, createAccountMigration } from './AccountMigration';
-import { type AccountPort, type AccountVault, createAccountVault } from './AccountVault';
-import { createClearAccount } from './clearAccount';
-import { createGateActions, type GateActions } from './gateActions';
-import { createInstallAccount, type InstallAccount } from './installAccount';
-import { createSignOutWipe, type SignOutWipe, type StopSession } from './signOutWipe';
+import { type AccountVault, type AccountVaultDeps, createAccountVault } from './AccountVault';
+import { type AccountCopy, type AccountCopyDeps, createAccountCopy } from './accountCopy';
+import type { AccountPort } from './accountPort';
+import { type ClearAccountDeps, createClearAccount } from './clearAccount';
+import { createGateActions, type GateActions, type GateActionsDeps } from './gateActions';
+import { createInstallAccount, type InstallAccount, type InstallAccountDeps } from './installAccount';
+import { createSignOutWipe, type SignOutWipe } from './signOutWipe';
+
+type FormerCopy = { contacts: unknown };
 
 export type AccountHost = {
   port: AccountPort;
-  /** Whose session runs in this tab. */
-  currentDid(): Did | undefined;
-  stopSession: StopSession;
-  /** Empties every store and cache that outlives a session in memory: the gate goes on without a reload. */
-  resetStores(): Promise<unknown>;
-  /** Asks the directory whether this person may use the handle. */
-  checkAvailability(quorId: string, did: Did): Promise<{ available: boolean; reason: string }>;
-};
+  running: AccountCopyDeps['running'];
+  /**
+   * Friends lie in a copy that an older version made, under the password of that time. Asks the user for it until `open` gives
+   * something. Null for "later"; nobody when the user gives them up.
+   */
+  askFormerPassword(open: (password: string) => Promise<FormerCopy | null>): Promise<FormerCopy | null>;
+} & Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
+  Pick<GateActionsDeps, 'checkAvailability'> &
+  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace'> &
+  Pick<AccountVaultDeps, 'fetch' | 'startCrypto'>;
 
-export type AccountServices = {
+export type AccountServices = SignOutWipe & {
   accountVault: AccountVault;
+  accountCopy: AccountCopy;
   installAccount: InstallAccount;
   accountMigration: AccountMigration;
-  signOutWipe: SignOutWipe;
   gateActions: GateActions;
 };
 
 export function createAccountServices(host: AccountHost): AccountServices {
-  const { port } = host;
-  const accountVault = createAccountVault({ port });
+  const accountVault = createAccountVault(host);
   const parts = { ...host, accountVault, clearAccount: createClearAccount(host) };
-  const installAccount = createInstallAccount({ ...parts, restoreContacts: port.restoreContacts });
+  const installAccount = createInstallAccount(parts);
   return {
     accountVault,
+    accountCopy: createAccountCopy({
+      ...host,
+      openFormerCopy: async (copy) =>
+        (await accountVault.openFormerCopy(copy)) ??
+        host.askFormerPassword((password) => accountVault.openFormerCopy(copy, password)),
+    }),
     installAccount,
     accountMigration: createAccountMigration({ installAccount }),
-    signOutWipe: createSignOutWipe(parts),
     gateActions: createGateActions({ ...parts, installAccount }),
+    ...createSignOutWipe(parts),
   };
 }
 

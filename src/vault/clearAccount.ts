@@ -5,10 +5,11 @@ import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal } from '../device/localStore';
 import {
   CLEARED_LOCAL_PREFIXES,
-  type DatabaseName,
   SIGN_OUT_DATABASES,
   SIGN_OUT_LOCAL_KEYS,
+  SIGN_OUT_SESSION_KEYS,
 } from '../device/persistedNames';
+import { removeSession } from '../device/sessionStore';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
@@ -20,15 +21,17 @@ const STORES_LIMIT_MS = 1_500;
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
   Promise.race([promise?.catch(() => undefined), new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);
 
-type Deps = {
+export type ClearAccountDeps = {
   /** Empties every store and cache that outlives a session in memory: the page may go on without a reload. */
   resetStores(): Promise<unknown>;
+  /** Another page, which does not answer, keeps a database from going. This goes on once that page is closed. */
+  onHeldOpen?(): void;
   fetch?: typeof fetchWithTimeout;
   biometrics?: Pick<BiometricKeystoreBridge, 'clearSecret'>;
   keepAlive?: Pick<KeepAliveBridge, 'clearCredentials' | 'stopForSignOut'>;
 };
-/** Never fails. `keep` names databases that hold the next account already. */
-export type ClearAccount = (options?: { keep?: readonly DatabaseName[] }) => Promise<void>;
+/** Never fails. */
+export type ClearAccount = () => Promise<void>;
 
 function clearLocalStorage(): void {
   // Some records have one more per thread, under the same name and a suffix.
@@ -36,10 +39,10 @@ function clearLocalStorage(): void {
   for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
   // Whoever follows one of them hears of it.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
+  for (const key of SIGN_OUT_SESSION_KEYS) removeSession(key);
   try {
     const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
     for (const key of keys) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
-    sessionStorage.clear();
   } catch {
     // Storage that is forbidden keeps nothing either.
   }
@@ -47,11 +50,12 @@ function clearLocalStorage(): void {
 
 export function createClearAccount({
   resetStores,
+  onHeldOpen,
   fetch = fetchWithTimeout,
   biometrics = BiometricKeystoreBridge,
   keepAlive = KeepAliveBridge,
-}: Deps): ClearAccount {
-  return async ({ keep = [] } = {}) => {
+}: ClearAccountDeps): ClearAccount {
+  return async () => {
     const outside = [
       // Needs the tokens, which go next.
       forgetPushEndpoint(fetch),
@@ -64,7 +68,6 @@ export function createClearAccount({
     await raceWithTimeout(resetStores(), STORES_LIMIT_MS);
     clearLocalStorage();
     closeIdbConnections();
-    const databases = SIGN_OUT_DATABASES.filter((name) => !keep.includes(name));
-    await Promise.all(databases.map((name) => deleteIdbDatabase(name)));
+    await Promise.all(SIGN_OUT_DATABASES.map((name) => deleteIdbDatabase(name, onHeldOpen)));
   };
 }

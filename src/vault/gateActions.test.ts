@@ -29,21 +29,27 @@ afterEach(() => vi.unstubAllGlobals());
 function createDevice(taken: Record<string, string> = {}) {
   const { port, device } = createFakePort();
   const steps: string[] = [];
-  const accountVault = createAccountVault({ port });
-  const installAccount = createInstallAccount({
-    accountVault,
-    restoreContacts: port.restoreContacts,
-    currentDid: () => undefined,
-    stopSession: async () => () => steps.push('resume'),
-    clearAccount: async () => void steps.push('clear'),
+  const answers = { mayReplace: true };
+  const accountVault = createAccountVault({
+    port,
     startCrypto: () => ({
-      tabId: 'tab',
       init: async (_httpBase, nickname) => {
         steps.push(`keys of ${nickname}`);
         return {} as never;
       },
       terminate: () => {},
     }),
+  });
+  const installAccount = createInstallAccount({
+    accountVault,
+    port,
+    running: () => null,
+    stopSession: async () => () => steps.push('resume'),
+    clearAccount: async () => void steps.push('clear'),
+    async mayReplace(here, arriving) {
+      steps.push(`${here} or ${arriving}?`);
+      return answers.mayReplace;
+    },
   });
   const gate = createGateActions({
     accountVault,
@@ -52,7 +58,7 @@ function createDevice(taken: Record<string, string> = {}) {
   });
   const restore = (input: Partial<RestoreInput>) =>
     gate.restore({ text: '', password: 'secret', confirmPassword: 'secret', quorId: '', nickname: '', ...input });
-  return { gate, restore, device, accountVault, steps };
+  return { gate, restore, device, accountVault, steps, answers };
 }
 
 const refusedRestores: [what: string, input: Partial<RestoreInput>, error: string, haptic: 'warning' | null][] = [
@@ -80,25 +86,37 @@ test.each(refusedRestores)('%s is refused before anything changes', async (_what
   expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
 });
 
-test('a new account is in the app at once, and at the gateway for other devices', async () => {
+test('a new account is in the app at once', async () => {
   const { gate, device, accountVault, steps } = createDevice();
   const passwords = { password: '135790', confirmPassword: '135790' };
   const made = await gate.createAccount({ ...passwords, quorId: '@Ann', nickname: ' Ann B ' });
   expect(made).toMatchObject({ data: { quorId: 'ann', nickname: 'Ann B' } });
-  const { mnemonic, quorSeedHex } = accountVault.getUnlockedData()!;
-  expect(isValidMnemonic(mnemonic)).toBe(true);
-  expect(steps).toEqual(['keys of Ann B', 'clear']);
-  expect(isAppUnlocked()).toBe(true);
-  device.contacts = [bob];
-  expect(await accountVault.syncCloudVault()).toBe(true);
+  expect(isValidMnemonic(accountVault.getUnlockedData()!.mnemonic)).toBe(true);
+  expect(steps).toEqual(['clear', 'keys of Ann B']);
+  expect([isAppUnlocked(), device.people?.contacts]).toEqual([true, []]);
   accountVault.lock();
+});
 
-  localStorage.clear();
-  const other = createDevice();
-  const data = { mnemonic, quorSeedHex, quorId: 'ann', nickname: 'Ann B' };
-  expect(await other.restore({ quorId: 'ANN', password: '135790' })).toMatchObject({ data });
-  expect(other.device.contacts).toEqual([bob]);
-  other.accountVault.lock();
+test('another account takes the place of the one that is here only when the user agrees', async () => {
+  const { gate, restore, accountVault, steps, answers } = createDevice();
+  const passwords = { password: 'secret', confirmPassword: 'secret' };
+  await gate.createAccount({ ...passwords, quorId: 'ann', nickname: '' });
+  const phrase = accountVault.getUnlockedData()!.mnemonic;
+  accountVault.lock();
+  const stored = localStorage.getItem('halvex_vault_v2');
+  steps.length = 0;
+
+  answers.mayReplace = false;
+  const no = { error: null, haptic: null };
+  expect(await restore({ text: PHRASE, quorId: 'cal' })).toEqual(no);
+  expect(await gate.createAccount({ ...passwords, quorId: 'dee', nickname: '' })).toEqual(no);
+  expect(steps).toEqual(['ann or cal?', 'ann or dee?']);
+  expect(localStorage.getItem('halvex_vault_v2')).toBe(stored);
+  // Nobody is asked about their own account.
+  expect(
+    await restore({ text: phrase, quorId: 'ann', password: 'another', confirmPassword: 'another' }),
+  ).toHaveProperty('data');
+  accountVault.lock();
 });
 
 const KEY = 'ab'.repeat(32);
@@ -114,7 +132,7 @@ const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>
 test.each(ways)('%s brings an account to an empty device', async (_what, text, data, friends) => {
   const { restore, device, accountVault } = createDevice({ typed: 'self' });
   expect(await restore({ text: await text(), quorId: 'typed' })).toMatchObject({ data });
-  expect(device.contacts).toEqual(friends);
+  expect(device.people?.contacts).toEqual(friends);
   accountVault.lock();
 });
 

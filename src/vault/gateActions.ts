@@ -35,7 +35,7 @@ const VAULT_ERRORS: Readonly<Record<string, TextKey>> = {
   'No vault found on this device': 'gate.noVault',
   'Unsupported vault version': 'gate.vaultVersion',
 };
-const CLOUD_ERRORS: Readonly<Record<NoCloudCopy, TextKey>> = {
+export const CLOUD_ERRORS: Readonly<Record<NoCloudCopy, TextKey>> = {
   none: 'gate.cloudNotFound',
   'wrong password': 'gate.cloudWrongPassword',
   'too many tries': 'gate.cloudTooManyTries',
@@ -55,7 +55,7 @@ export const accountScripts = {
   preload: () => Promise.all([import('./readSecret'), import('./cloudCopy'), cryptoWorkerScript.preload()]),
 };
 
-type Deps = {
+export type GateActionsDeps = {
   accountVault: Pick<
     AccountVault,
     'unlockWithPinOrPassword' | 'unlockWithBiometric' | 'hasBiometricBridge' | 'getUnlockedData'
@@ -65,7 +65,7 @@ type Deps = {
   checkAvailability(quorId: string, did: Did): Promise<{ available: boolean; reason: string }>;
 };
 
-export function createGateActions({ accountVault, installAccount, checkAvailability }: Deps) {
+export function createGateActions({ accountVault, installAccount, checkAvailability }: GateActionsDeps) {
   const enter = (data: VaultData): GateResult => {
     markAppUnlocked();
     return { data };
@@ -73,7 +73,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
 
   async function install(account: ArrivingAccount, failed: TextKey): Promise<GateResult> {
     try {
-      await installAccount(account);
+      if (!(await installAccount(account))) return { error: null, haptic: null };
       const data = accountVault.getUnlockedData();
       return data ? enter(data) : refuse(failed);
     } catch (error) {
@@ -103,8 +103,8 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
     if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
-    const { mnemonic: secret, nickname, contacts } = copy;
-    return install({ secret, quorId, nickname, password, contacts }, 'vault.restoreFailed');
+    const { mnemonic: secret, nickname } = copy;
+    return install({ secret, quorId, nickname, password: copy.password, isKnownPassword: true }, 'vault.restoreFailed');
   }
 
   async function restoreFromSecret(input: RestoreInput): Promise<GateResult> {
@@ -131,7 +131,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       try {
         return enter(await accountVault.unlockWithPinOrPassword(password));
       } catch (error) {
-        return refuse(VAULT_ERRORS[(error as Error).message] ?? 'vault.unlockIncorrectPwd');
+        return refuse(VAULT_ERRORS[(error as Error).message] ?? 'gate.notLoaded');
       }
     },
 
@@ -151,7 +151,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       const refusal = checkPasswords(passwords);
       if (refusal) return refusal;
       const { generate12Words } = await import('./seedDerivation');
-      const account = { secret: generate12Words(), quorId, nickname, password: passwords.password };
+      const account = { secret: generate12Words(), quorId, nickname, password: passwords.password, isNew: true };
       return install(account, 'vault.createFailed');
     },
 

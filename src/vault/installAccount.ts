@@ -2,16 +2,15 @@
  * The one way in which an account arrives on this device: made in the gate, restored, or scanned from another phone. What
  * ran stops in every tab, and nothing of another account stays.
  */
-import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { normalizeQuorId, sameDid } from '../foundation/did';
-import { resolveHttpBase } from '../foundation/origin';
 import type { Did } from '../foundation/records';
-import type { AccountPort, AccountVault } from './AccountVault';
+import type { AccountVault } from './AccountVault';
+import type { AccountPort } from './accountPort';
 import type { ClearAccount } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
-import { hasVault, openVault, readKeptContacts } from './vaultRecord';
+import { getVaultHints, hasVault, openVault, readSealed } from './vaultRecord';
 
 export type ArrivingAccount = {
   /** The phrase, or the private key of an account without one. */
@@ -20,39 +19,40 @@ export type ArrivingAccount = {
   nickname?: string;
   /** Of the vault that keeps the account from now on. */
   password: string;
+  /** Made here and now: nobody else knows more of it. */
+  isNew?: boolean;
+  /** The gateway's copy opened with this very password. */
+  isKnownPassword?: boolean;
   contacts?: readonly CarriedContact[];
 };
 export type InstalledAccount = { did: Did; sameDid: boolean; restoredContacts: number };
 
-type Deps = {
-  accountVault: Pick<AccountVault, 'createAndLockVault' | 'unlockVault' | 'syncCloudVault'>;
-  restoreContacts: AccountPort['restoreContacts'];
-  /** Whose session runs in this tab. */
-  currentDid(): Did | undefined;
+export type InstallAccountDeps = {
+  accountVault: Pick<AccountVault, 'createAndLockVault'>;
+  port: Pick<AccountPort, 'joinPeople' | 'readPeople' | 'restorePeople'>;
+  /** The account whose session runs in this tab. */
+  running(): { did: Did } | null;
   stopSession: StopSession;
   clearAccount: ClearAccount;
-  startCrypto?(): Pick<CryptoWorkerClient, 'init' | 'terminate' | 'tabId'>;
+  /** Asks whether the account of this device may give way. Both are named by their handles. */
+  mayReplace(here: string, arriving: string): Promise<boolean>;
 };
 
-export function createInstallAccount({
-  accountVault,
-  restoreContacts,
-  currentDid,
-  stopSession,
-  clearAccount,
-  startCrypto = () => new CryptoWorkerClient(),
-}: Deps) {
-  const isInVault = async (seedHex: string, password: string): Promise<boolean> =>
+export function createInstallAccount(deps: InstallAccountDeps) {
+  const { accountVault, port, running, stopSession, clearAccount, mayReplace } = deps;
+
+  /** A bare key must not take the place of the phrase that lies there: the password finds it. */
+  const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
     openVault(password).then(
-      ({ quorSeedHex }) => quorSeedHex === seedHex,
-      () => false,
+      ({ data }) => (data.quorSeedHex === seedHex ? data.mnemonic : ''),
+      () => '',
     );
 
   /**
-   * Fails before anything has changed when the secret or the password is no good. A page whose session ran reloads afterwards;
-   * the gate just goes on.
+   * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
+   * good. A page whose session ran reloads afterwards; the gate just goes on.
    */
-  return async (account: ArrivingAccount): Promise<InstalledAccount> => {
+  return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
     const { secret, password, contacts = [] } = account;
     if (password.trim().length < 6) throw new Error('A secure vault passphrase of at least 6 characters is required');
     const { readSecret } = await import('./readSecret');
@@ -61,29 +61,49 @@ export function createInstallAccount({
     const { did, quorSeedHex } = keys;
     const quorId = normalizeQuorId(account.quorId ?? '') || `u_${did.slice(-8)}`;
     const nickname = account.nickname?.trim() || quorId;
-    const isSame = sameDid(currentDid(), did);
-    // A bare key must not take the place of the phrase that lies there.
-    const staysInVault = !keys.mnemonic && hasVault() && (isSame || (await isInVault(quorSeedHex, password)));
-    const arriving = [...((await readKeptContacts(quorSeedHex)) ?? []), ...contacts];
+    const arriving = port.readPeople({ contacts });
+    const isSame = sameDid(running()?.did, did);
+    const result = { did, sameDid: isSame, restoredContacts: contacts.length };
 
+    const found = keys.mnemonic ? '' : await phraseInVault(quorSeedHex, password);
+    const phrase = keys.mnemonic || found;
+    const isNewPassword = !account.isKnownPassword;
+    if (isSame) {
+      // It runs already: there is nothing to clear, and a vault that is locked may hold the phrase.
+      if (phrase || !hasVault())
+        await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });
+      await port.restorePeople(arriving);
+      return result;
+    }
+
+    // The only words of the other one may lie here.
+    const here = hasVault() && !found ? getVaultHints() : null;
+    const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
+    if (isOther && !(await mayReplace(here.quorId, quorId))) return null;
+
+    // Somebody who signed out here and now comes back by another way.
+    const sealed = await readSealed(quorSeedHex);
+    const people = sealed ? port.joinPeople(arriving, port.readPeople(sealed.people)) : arriving;
+    const isDue = !account.isNew && (sealed?.isDue ?? true);
     const resume = await stopSession();
-    const crypto = startCrypto();
+    let isStored = false;
     try {
-      await endAccountElsewhere(async () => {
-        await crypto.init(resolveHttpBase(), nickname, quorSeedHex);
-        crypto.terminate();
-        if (!isSame) await clearAccount({ keep: ['halvex-crypto-v2'] });
-        if (!staysInVault) await accountVault.createAndLockVault(secret, quorId, nickname, password);
-        else if (!isSame) await accountVault.unlockVault(password);
-        await restoreContacts(arriving);
-      }, crypto);
+      await endAccountElsewhere(() =>
+        accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
+          isNewPassword,
+          people,
+          isDue,
+          clear() {
+            isStored = true;
+            return clearAccount();
+          },
+        }),
+      );
     } catch (error) {
-      crypto.terminate();
-      resume();
+      if (!isStored) resume();
       throw error;
     }
-    void accountVault.syncCloudVault();
-    return { did, sameDid: isSame, restoredContacts: contacts.length };
+    return result;
   };
 }
 

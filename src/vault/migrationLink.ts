@@ -5,7 +5,7 @@
 import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../foundation/did';
 import { type Fields, parseFields, readFields, readList, readText, readTrimmed } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
-import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
+import { openWithTyped, passwordForms, readPasswordBox, sealWithPassword } from './passwordBox';
 import { isPrivateKey } from './secretText';
 
 /** A contact as it travels. */
@@ -22,17 +22,19 @@ export type ParsedMigration = {
 
 const DEFAULT_AVATAR = '🛡️';
 const MOST_CONTACTS = 30;
+const MOST_LETTERS = 30;
 const MOST_READ = 5_000;
 
-/** Groups and channels travel as well, assistants do not. */
-export const carryContacts = (contacts: readonly Contact[], mostLetters = 50): CarriedContact[] =>
+/** Groups and channels travel as well; assistants do not, nor does who has only written. */
+const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
   contacts
-    .filter(({ did, isAi }) => !isAi && normalizeDid(did).startsWith(QUOR_DID_PREFIX))
+    .filter(({ did, isAi, unconfirmed }) => !isAi && !unconfirmed && normalizeDid(did).startsWith(QUOR_DID_PREFIX))
+    .slice(0, MOST_CONTACTS)
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
-      name: readTrimmed(name, mostLetters) ?? '',
+      name: readTrimmed(name, MOST_LETTERS) ?? '',
       avatarEmoji: avatarEmoji || DEFAULT_AVATAR,
-      remark: readTrimmed(remark, mostLetters),
+      remark: readTrimmed(remark, MOST_LETTERS),
     }));
 
 function readContact(value: unknown): CarriedContact | null {
@@ -46,7 +48,7 @@ function readContact(value: unknown): CarriedContact | null {
     remark: readTrimmed(fields.remark, 50),
   };
 }
-export const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MOST_READ, readContact);
+const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MOST_READ, readContact);
 
 export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
   mnemonic: readTrimmed(fields.mnemonic, 400),
@@ -73,7 +75,7 @@ export async function buildEncryptedMigrationPayload(account: {
   const secret = account.mnemonic?.trim().toLowerCase() || undefined;
   const isKey = secret !== undefined && isPrivateKey(secret);
   const quorId = normalizeQuorId(account.quorId ?? '') || undefined;
-  const contacts = carryContacts(account.contacts ?? [], 30).slice(0, MOST_CONTACTS);
+  const contacts = carryContacts(account.contacts ?? []);
   const payload = {
     mnemonic: isKey ? undefined : secret,
     legacyKeyHex: isKey ? secret : account.legacyKeyHex,
@@ -82,7 +84,10 @@ export async function buildEncryptedMigrationPayload(account: {
     contacts: contacts.length ? contacts : undefined,
     ts: Date.now(),
   };
-  const { saltHex, ivHex, ctHex } = await sealWithPassword(JSON.stringify(payload), account.passphrase);
+  const { saltHex, ivHex, ctHex } = await sealWithPassword(
+    JSON.stringify(payload),
+    passwordForms(account.passphrase)[0],
+  );
   return `halvex://migrate?v=2&salt=${saltHex}&iv=${ivHex}&ct=${ctHex}`;
 }
 
@@ -91,8 +96,7 @@ export async function decryptMigrationPayload(link: string, passphrase: string):
   const { v, salt, iv, ct } = Object.fromEntries(new URL(link.trim()).searchParams);
   const box = readPasswordBox({ saltHex: salt, ivHex: iv, ctHex: ct });
   if (v !== '2' || !salt || !iv || !ct || !box) throw new Error('Unsupported or malformed encrypted migration payload');
-  const text = await openWithPassword(box, passphrase);
-  const fields = text === null ? null : parseFields(text);
+  const fields = parseFields((await openWithTyped(box, passphrase))?.text ?? '');
   if (!fields) throw new Error('Wrong migration passphrase');
   return readMigration(fields, { nickname: 'nick', key: 'legacyKeyHex' });
 }

@@ -1,31 +1,47 @@
 /** A text under a password: the vault, what a PIN opens, and the account on its way to another device. */
 import { pbkdf2 } from '../crypto/core/pbkdf2';
-import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
+import {
+  type Bytes,
+  fromBase64Url,
+  fromHex,
+  fromUtf8,
+  randomBytes,
+  toBase64Url,
+  toHex,
+  utf8,
+} from '../foundation/bytes';
 import { readFields } from '../foundation/readers';
 
 export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 
 const PASSWORD_ROUNDS = 100_000;
 
-/** 32 bytes that only this password gives. Space around a password never counts. */
-export const stretchPassword = (password: string, salt: Uint8Array<ArrayBuffer>) =>
-  pbkdf2(password.trim(), salt, PASSWORD_ROUNDS);
+/**
+ * Keyboards write one letter in several ways: "é" as one sign or as two, digits in full width. The first form is for all that is
+ * new; what older versions sealed may need the second, as it was typed. Space around a password never counts.
+ */
+export const passwordForms = (typed: string): readonly [string, ...string[]] => {
+  const [usual, asTyped] = [typed.normalize('NFKC').trim(), typed.trim()];
+  return usual === asTyped ? [usual] : [usual, asTyped];
+};
 
-async function deriveAesKey(password: string, salt: Uint8Array<ArrayBuffer>): Promise<CryptoKey> {
+/** 32 bytes that only this password gives. */
+export const stretchPassword = (password: string, salt: Bytes) => pbkdf2(password.trim(), salt, PASSWORD_ROUNDS);
+
+async function deriveAesKey(password: string, salt: Bytes): Promise<CryptoKey> {
   const bytes = await stretchPassword(password, salt);
   return crypto.subtle.importKey('raw', bytes, 'AES-GCM', false, ['encrypt', 'decrypt']);
 }
 
-export async function sealWithPassword(text: string, password: string): Promise<PasswordBox> {
+type Parts = [salt: Bytes, iv: Bytes, sealed: Bytes];
+
+async function seal(text: string, password: string): Promise<Parts> {
   const [salt, iv] = [randomBytes(16), randomBytes(12)];
   const key = await deriveAesKey(password, salt);
-  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(text));
-  return { saltHex: toHex(salt), ivHex: toHex(iv), ctHex: toHex(new Uint8Array(sealed)) };
+  return [salt, iv, new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(text)))];
 }
 
-/** Null for a wrong password and for a damaged box: nobody can tell them apart. */
-export async function openWithPassword(box: PasswordBox, password: string): Promise<string | null> {
-  const [salt, iv, sealed] = [fromHex(box.saltHex), fromHex(box.ivHex), fromHex(box.ctHex)];
+async function open([salt, iv, sealed]: (Bytes | null)[], password: string): Promise<string | null> {
   if (!salt || !iv || !sealed) return null;
   const key = await deriveAesKey(password, salt);
   try {
@@ -34,6 +50,33 @@ export async function openWithPassword(box: PasswordBox, password: string): Prom
     return null;
   }
 }
+
+export async function sealWithPassword(text: string, password: string): Promise<PasswordBox> {
+  const [saltHex, ivHex, ctHex] = (await seal(text, password)).map(toHex) as [string, string, string];
+  return { saltHex, ivHex, ctHex };
+}
+
+/** Null for a wrong password and for a damaged box: nobody can tell them apart. */
+export const openWithPassword = ({ saltHex, ivHex, ctHex }: PasswordBox, password: string): Promise<string | null> =>
+  open([saltHex, ivHex, ctHex].map(fromHex), password);
+
+/** With the form of the password that opened it. */
+export async function openWithTyped(
+  box: PasswordBox,
+  typed: string,
+): Promise<{ text: string; password: string } | null> {
+  for (const password of passwordForms(typed)) {
+    const text = await openWithPassword(box, password);
+    if (text !== null) return { text, password };
+  }
+  return null;
+}
+
+/** The same in one text, a third shorter: for what may be long. */
+export const sealLongText = async (text: string, password: string): Promise<string> =>
+  (await seal(text, password)).map(toBase64Url).join('.');
+export const openLongText = (sealed: string, password: string): Promise<string | null> =>
+  open(sealed.split('.').map(fromBase64Url), password);
 
 /** A box as stored. */
 export function readPasswordBox(value: unknown): PasswordBox | null {

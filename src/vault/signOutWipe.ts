@@ -1,38 +1,52 @@
 /** Signing out: the account leaves this device, in every tab. Its vault stays, locked, and the password brings it back. */
 import type { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
-import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
+import { aloneOnDevice, endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
 
-const KEY_LIMIT_MS = 1_200;
-const STOP_LIMIT_MS = 2_000;
+/** A worker that is busy takes its time; without the key there is no way back, and nothing is cleared. */
+const KEY_LIMIT_MS = 10_000;
+const STOP_LIMIT_MS = 10_000;
 
 /** Ends the session of this tab and stores what it had to store. The answer starts one again. */
 export type StopSession = () => Promise<() => void>;
 
 type Deps = {
-  accountVault: Pick<AccountVault, 'keepContacts' | 'lock' | 'wipeVault'>;
+  accountVault: Pick<AccountVault, 'hasVault' | 'isSealed' | 'sealPeople' | 'lock' | 'wipeVault'>;
   stopSession: StopSession;
   clearAccount: ClearAccount;
 };
 type Options = {
-  cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey' | 'terminate'>;
+  cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey'>;
   /** The account cannot be unlocked here afterwards. */
   wipeVault?: boolean;
 };
 
 export function createSignOutWipe({ accountVault, stopSession, clearAccount }: Deps) {
-  /** Never fails. The page reloads afterwards. */
-  return async ({ cryptoClient, wipeVault = false }: Options = {}): Promise<void> => {
-    const seedHex = wipeVault ? undefined : await raceWithTimeout(cryptoClient?.exportPrivateKey(), KEY_LIMIT_MS);
-    await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
-    cryptoClient?.terminate();
-    await endAccountElsewhere(async () => {
-      if (seedHex) await raceWithTimeout(accountVault.keepContacts(seedHex), STOP_LIMIT_MS);
-      if (wipeVault) accountVault.wipeVault();
-      else accountVault.lock();
-      await clearAccount();
-    });
+  return {
+    /** Never fails. False when the account could not be sealed: it is still signed in then, and nothing is gone. */
+    async signOutWipe({ cryptoClient, wipeVault = false }: Options = {}): Promise<boolean> {
+      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), KEY_LIMIT_MS);
+      if (!wipeVault && (!seedHex || !accountVault.hasVault())) return false;
+      const resume = await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
+      return endAccountElsewhere(async () => {
+        const isSealed = seedHex !== undefined && (await accountVault.sealPeople(seedHex).catch(() => false));
+        if (!isSealed && !wipeVault) {
+          resume?.();
+          return false;
+        }
+        accountVault.lock();
+        await clearAccount();
+        if (wipeVault) accountVault.wipeVault();
+        return true;
+      });
+    },
+
+    /** At each start: a page that ended while somebody signed out, or in, has left something behind. */
+    finishSignOut: (): Promise<void> =>
+      aloneOnDevice(async () => {
+        if (accountVault.isSealed()) await clearAccount();
+      }),
   };
 }
 

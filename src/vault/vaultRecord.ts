@@ -1,9 +1,19 @@
-/** The account as this device keeps it. What stands beside the encrypted part can be read without the password. */
+/**
+ * The account as this device keeps it. What stands beside the encrypted part can be read without the password. The record is one
+ * write, so whatever has to hold together stands in it.
+ */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { type Fields, parseFields, readFields, readNumber, readText } from '../foundation/readers';
-import { type CarriedContact, readContacts } from './migrationLink';
-import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
+import type { PhraseCopy } from './accountRequests';
+import {
+  openLongText,
+  openWithPassword,
+  openWithTyped,
+  readPasswordBox,
+  sealLongText,
+  sealWithPassword,
+} from './passwordBox';
 
 export const VAULT_KEY: LocalKey = 'halvex_vault_v2';
 const VERSION = 2;
@@ -21,6 +31,16 @@ export type VaultData = {
 };
 export type VaultHints = { quorId: string; nickname: string; evmAddress: string };
 
+export type VaultExtras = {
+  /**
+   * The account has left this device, or has just arrived: this comes back with the next sign-in, under the account's own key.
+   * While it is there, everything else of an account on this device is a remnant.
+   */
+  sealed?: string;
+  /** For the gateway, which does not have it yet. */
+  copy?: PhraseCopy;
+};
+
 const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
 const isWhole = (record: Fields | null): record is Fields =>
   record?.version === VERSION && Boolean(readText(record.ciphertextHex));
@@ -37,7 +57,7 @@ export function getVaultHints(): VaultHints | null {
 }
 
 /** Takes the place of the account that was there. */
-export async function storeVault(data: VaultData, password: string): Promise<void> {
+export async function storeVault(data: VaultData, password: string, extras: VaultExtras = {}): Promise<void> {
   const { saltHex, ivHex, ctHex } = await sealWithPassword(JSON.stringify(data), password);
   const record = {
     version: VERSION,
@@ -48,54 +68,64 @@ export async function storeVault(data: VaultData, password: string): Promise<voi
     quorIdHint: data.quorId,
     nicknameHint: data.nickname,
     createdAt: data.createdAt,
+    ...extras,
   };
   if (!writeLocalJson(VAULT_KEY, record)) throw new Error('The vault could not be stored on this device');
 }
 
-/** People rename themselves while the vault is locked, so the name beside the encrypted part is the newest. */
-export function renameVault(nickname: string): void {
+/** False when there is no vault, or no room for what is new in it. */
+export function changeVault(changes: VaultExtras & { nicknameHint?: string; keptContacts?: undefined }): boolean {
   const record = load();
-  if (isWhole(record)) writeLocalJson(VAULT_KEY, { ...record, nicknameHint: nickname });
+  return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...changes });
 }
 
-export async function openVault(password: string): Promise<VaultData> {
+/** With the form of the password that opened it. */
+export async function openVault(typed: string): Promise<{ data: VaultData; password: string }> {
   const record = load();
   if (!record) throw new Error('No vault found on this device');
   if (record.version !== VERSION) throw new Error('Unsupported vault version');
   const box = readPasswordBox({ ...record, ctHex: record.ciphertextHex });
-  const fields = parseFields((box && (await openWithPassword(box, password))) ?? '');
+  const opened = box && (await openWithTyped(box, typed));
+  const fields = parseFields(opened?.text ?? '');
   const quorSeedHex = readText(fields?.quorSeedHex);
-  if (!fields || !quorSeedHex) throw new Error('Incorrect password');
+  if (!opened || !fields || !quorSeedHex) throw new Error('Incorrect password');
   const hints = getVaultHints();
   const quorId = readText(fields.quorId) || readText(fields.nickname) || hints?.quorId || 'QuorUser';
-  return {
+  const data = {
     mnemonic: readText(fields.mnemonic) ?? '',
     quorId,
+    // People rename themselves while the vault is locked, so the name beside the encrypted part is the newest.
     nickname: readText(record.nicknameHint) || readText(fields.nickname) || quorId,
     evmAddress: readText(fields.evmAddress) || hints?.evmAddress || '',
     quorSeedHex,
     createdAt: readNumber(fields.createdAt) ?? Date.now(),
   };
+  return { data, password: opened.password };
 }
 
-/** Contacts that wait for the next unlock. The account's own key seals them, which lies in the vault. */
-export async function keepContacts(contacts: readonly CarriedContact[], seedHex: string): Promise<void> {
-  const keptContacts = await sealWithPassword(JSON.stringify({ contacts }), seedHex);
-  const record = load();
-  if (isWhole(record)) writeLocalJson(VAULT_KEY, { ...record, keptContacts });
-}
+/** What the gateway does not have yet. */
+export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as PhraseCopy | null) ?? null;
 
-/** They wait from one sign-out to the next unlock. */
-export const isSignedOut = (): boolean => Boolean(load()?.keptContacts);
+/** What a sign-out or an arrival left for the next sign-in. */
+export type Sealed = {
+  people: unknown;
+  /** The gateway may know more of them. */
+  isDue: boolean;
+};
+export const sealForSignIn = (sealed: Sealed, seedHex: string): Promise<string> =>
+  sealLongText(JSON.stringify(sealed), seedHex);
 
-/** Null when there are none of this account. */
-export async function readKeptContacts(seedHex: string): Promise<CarriedContact[] | null> {
-  const box = readPasswordBox(load()?.keptContacts);
-  const text = box && (await openWithPassword(box, seedHex));
-  return readContacts(parseFields(text ?? '')?.contacts) ?? null;
-}
+export const isSealed = (): boolean => Boolean(load()?.sealed);
+/** Older versions sealed contacts alone, and could leave them there after the next sign-in. */
+export const isSignedOut = (): boolean => isSealed() || Boolean(load()?.keptContacts);
 
-export function forgetKeptContacts(): void {
-  const { keptContacts, ...record } = load() ?? {};
-  if (keptContacts) writeLocalJson(VAULT_KEY, record);
+/** Null when it is another account's, or damaged. */
+export async function readSealed(seedHex: string): Promise<Sealed | null> {
+  const { sealed, keptContacts } = load() ?? {};
+  const former = readPasswordBox(keptContacts);
+  const text = readText(sealed)
+    ? await openLongText(readText(sealed)!, seedHex)
+    : former && (await openWithPassword(former, seedHex));
+  const fields = parseFields(text ?? '');
+  return fields && { people: fields.people ?? fields, isDue: fields.isDue === true };
 }

@@ -31,10 +31,30 @@ export const gate = {
   ],
   quorIdGuessed: ['当前离线，联网后会再确认是否可用', 'You are offline. It will be checked once you are back'],
   notLoaded: ['加载失败，请检查网络后重试', 'This could not be loaded. Check your network and try again'],
+  replaceTitle: ['用 @{other} 替换 @{id}？', 'Replace @{id} with @{other}?'],
   replacesAccount: [
     '@{id} 将从此设备移除。要再次登录，需要它的 QuorID 和密码，或 12 位助记词',
     '@{id} leaves this device. To come back to it, you need its QuorID and password, or its 12 words',
   ],
+  replaceConfirm: ['打开 @{id}', 'Open @{id}'],
+  formerPasswordTitle: ['输入旧密码以找回好友', 'Bring your friends back'],
+  formerPasswordText: [
+    '你的好友保存在云端的旧备份中，需要当时的密码才能打开。',
+    'Your friends lie in an older copy of your account. It opens with the password you had then.',
+  ],
+  formerPasswordLost: ['放弃旧备份中的好友？', 'Go on without these friends?'],
+  formerPasswordLostText: [
+    '没有旧密码，这份备份无法打开，里面的好友需要重新添加。',
+    'Without that password the copy stays closed, and you would have to add them again.',
+  ],
+  formerPasswordGiveUp: ['放弃', 'Go on without'],
+  formerPasswordLater: ['以后再说', 'Ask me later'],
+  newPasswordTitle: ['@{id} 的密码已更改', 'The password of @{id} has changed'],
+  newPasswordText: [
+    '密码在另一台设备上更改过。请输入新密码，此设备以后也使用它。',
+    'It was changed on another device. Enter the new one, and this device will use it, too.',
+  ],
+  newPasswordTaken: ['此设备现在使用新密码', 'This device now uses the new password'],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号，请在下方设置新密码',

@@ -85,6 +85,15 @@ export const profile = {
   lockNewPh: ['设置 4–6 位数字 PIN', 'New PIN, 4–6 digits'],
   quorIdAccount: ['QuorID 账号', 'QuorID account'],
   signOutTitle: ['退出登录？', 'Sign out?'],
+  signOutWaiting: ['还有 {n} 条消息未发出，也会被删除。', 'Messages not sent yet: {n}. They will be deleted, too.'],
+  signOutFailed: [
+    '无法退出：你的好友没能保存在此设备上，所以什么都没有删除。请稍后再试。',
+    'You are still signed in. Your friends could not be kept safe on this device, so nothing was deleted. Try again later.',
+  ],
+  heldOpen: [
+    '清除还没有完成。如果 Halvex 还开着另一个标签页，请关闭它。',
+    'This device is not cleared yet. If Halvex is open in another tab, close that one.',
+  ],
   signOutText: [
     '本设备上的聊天记录会被删除。再次登录需要你的密码，请确认你记得它。',
     'Your chats on this device will be deleted. You need your password to come back, so make sure you know it.',

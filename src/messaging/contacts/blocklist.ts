@@ -1,9 +1,9 @@
 /** The people whom the user blocked. Plain operations over the list; the state holds it. */
-import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { isUserDid, normalizeDid } from '../../foundation/did';
-import { readFields, readList, readText } from '../../foundation/readers';
+import { readFields, readList, readNumber, readText } from '../../foundation/readers';
 import type { BlockedPeer, Did } from '../../foundation/records';
+import { lastingList } from '../stored/lastingList';
 
 export const BLOCKLIST_KEY: LocalKey = 'halvex_blocked_v1';
 
@@ -25,12 +25,26 @@ export function blockPeer(list: Blocklist, did: Did, name: string): Blocklist {
 export const unblockPeer = (list: Blocklist, did: Did): Blocklist =>
   list.filter((peer) => peer.did !== normalizeDid(did));
 
-export function loadBlocklist(): Blocklist {
-  const stored = readList(readLocalJson(BLOCKLIST_KEY), Number.POSITIVE_INFINITY, readFields) ?? [];
-  return stored.reduce<Blocklist>((list, { did, name }) => {
-    const text = readText(did) ?? '';
-    return isBlocked(list, text) ? list : blockPeer(list, text, readText(name) ?? '');
-  }, []);
+function readBlocklist(value: unknown): Blocklist {
+  const list = new Map<Did, BlockedPeer>();
+  for (const fields of readList(value, Number.POSITIVE_INFINITY, readFields) ?? []) {
+    const did = normalizeDid(readText(fields.did) ?? '');
+    if (!isUserDid(did) || list.has(did)) continue;
+    const name = (readText(fields.name) ?? '').trim();
+    list.set(did, {
+      did,
+      name,
+      updatedAt: readNumber(fields.updatedAt),
+      isDeleted: fields.isDeleted === true || undefined,
+    });
+  }
+  return [...list.values()];
 }
 
-export const saveBlocklist = (list: Blocklist): void => void writeLocalJson(BLOCKLIST_KEY, list);
+export const storedBlocklist = lastingList<BlockedPeer>({
+  key: BLOCKLIST_KEY,
+  read: readBlocklist,
+  keyOf: (peer) => peer.did,
+  bare: ({ did }) => ({ did, name: '' }),
+});
+export const { load: loadBlocklist, save: saveBlocklist } = storedBlocklist;

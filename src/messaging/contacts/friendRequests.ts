@@ -16,6 +16,7 @@ import {
   readTrimmed,
 } from '../../foundation/readers';
 import type { Did, FriendRequest, PrekeyBundle } from '../../foundation/records';
+import { lastingList } from '../stored/lastingList';
 
 export const FRIEND_REQUESTS_KEY: LocalKey = 'halvex_friend_reqs_v1';
 export const FRIEND_REQUESTS_MAX_SAVED = 80;
@@ -109,6 +110,8 @@ function readRequest(value: unknown): FriendRequest | null {
     status: 'pending',
     ts: readNumber(fields.ts) ?? 0,
     unsent: fields.unsent === true || undefined,
+    updatedAt: readNumber(fields.updatedAt),
+    isDeleted: fields.isDeleted === true || undefined,
   };
 }
 
@@ -129,16 +132,18 @@ export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => d
 export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>
   list.filter((entry) => entry.did !== normalizeDid(did) || (direction && entry.direction !== direction));
 
-export function loadFriendRequests(): Requests {
-  const stored = readList(readLocalJson(FRIEND_REQUESTS_KEY), Number.POSITIVE_INFINITY, readRequest) ?? [];
-  return stored.reduce<Requests>((list, request) => {
-    const kept = list.find((entry) => isSameRequest(entry, request));
-    return kept && kept.ts > request.ts ? list : upsertFriendRequest(list, request);
-  }, []);
-}
-
-export const saveFriendRequests = (list: Requests): void =>
-  void writeLocalJson(FRIEND_REQUESTS_KEY, list.slice(-FRIEND_REQUESTS_MAX_SAVED));
+export const storedRequests = lastingList<FriendRequest>({
+  key: FRIEND_REQUESTS_KEY,
+  read: (value) =>
+    (readList(value, Number.POSITIVE_INFINITY, readRequest) ?? []).reduce<Requests>((list, request) => {
+      const kept = list.find((entry) => isSameRequest(entry, request));
+      return kept && kept.ts > request.ts ? list : upsertFriendRequest(list, request);
+    }, []),
+  keyOf: ({ did, direction }) => `${direction} ${did}`,
+  bare: ({ did, direction, status, ts }) => ({ did, direction, status, ts, name: '', avatarEmoji: '' }),
+  most: FRIEND_REQUESTS_MAX_SAVED,
+});
+export const { load: loadFriendRequests, save: saveFriendRequests } = storedRequests;
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 

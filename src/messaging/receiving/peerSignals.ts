@@ -14,7 +14,7 @@ import {
   encodeTypingControl,
 } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
-import { ensureContact, findContact, findGroup, updateContact } from '../contactList';
+import { decideOnContact, ensureContact, findContact, findGroup, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { updateMessages } from '../conversations';
@@ -137,7 +137,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, noticeId = nextMessageId()): void {
     store.set('contacts', (all) =>
-      updateContact(all, did, (contact) =>
+      (byPeer ? updateContact : decideOnContact)(all, did, (contact) =>
         (contact.expireAfterSec ?? 0) === seconds ? contact : { ...contact, expireAfterSec: seconds },
       ),
     );

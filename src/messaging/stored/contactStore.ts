@@ -1,10 +1,12 @@
 /** The stored contact list and the safety numbers that the user confirmed. */
-import type { Kv } from '../../device/kv';
-import { normalizeDid } from '../../foundation/did';
-import type { Contact, Did, VerifiedPeer } from '../../foundation/records';
+import type { Kv, KvRecords } from '../../device/kv';
+import { sharedNow } from '../../foundation/clock';
+import { normalizeDid, toDidSet } from '../../foundation/did';
+import type { Contact, Did, People, VerifiedPeer } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { inTurn } from '../inTurn';
 import { storedContactFields } from './contactFields';
+import { lastingRecords } from './lastingRecords';
 import { mergeContacts } from './mergeContacts';
 import { byNormalDid, storedMap } from './storedMap';
 import { storedRecords } from './storedRecords';
@@ -23,6 +25,24 @@ const records = storedRecords<Contact>(
 
 export const joinContacts = records.join;
 
+/** Strangers, who have only written, leave no mark. */
+const isKnown = (contact: Contact) => !contact.unconfirmed;
+const lasting = lastingRecords<Contact>(
+  (contact) => contact.did,
+  ({ did }) => ({ did, name: '' }),
+);
+
+/**
+ * The list as stored, and of it those whom the user knows, with the marks of those who were deleted. One of these may have
+ * written again since, and stands in the list as a stranger.
+ */
+function readList(stored: unknown): { contacts: Contact[]; known: Contact[] } {
+  const entries: (Contact | null)[] = Array.isArray(stored) ? stored : [];
+  const isMark = (entry: Contact | null) => entry?.isDeleted === true;
+  const contacts = mergeContacts(entries.filter((entry) => !isMark(entry)));
+  return { contacts, known: [...contacts.filter(isKnown), ...mergeContacts(entries.filter(isMark))] };
+}
+
 /** Of several records of one DID the newest wins, the last of equally old ones. */
 export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
   byNormalDid<VerifiedPeer>(map, (value, earlier) => {
@@ -34,41 +54,86 @@ export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
 export const verifiedRecordFor = (verified: VerifiedPeers, did: Did): VerifiedPeer | undefined =>
   verified[normalizeDid(did)];
 
-export function createContactStore({ kv }: { kv: Kv }) {
+/** Friends and groups with the marks of those who were deleted, and the safety numbers that were compared. */
+export type KnownPeople = Pick<People, 'contacts' | 'verified'>;
+
+const readKnown = (stored: KvRecords): KnownPeople => ({
+  contacts: readList(stored.get(CONTACTS_KEY)).known,
+  verified: normalizeVerifiedPeers(stored.get(VERIFIED_KEY)),
+});
+
+const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact) => contact.did));
+
+/** A copy with what this device knows better. */
+export function joinKnown(copy: KnownPeople, own: KnownPeople): KnownPeople {
+  const contacts = lasting.join(copy.contacts, own.contacts);
+  const gone = didsOf(contacts.filter((contact) => contact.isDeleted));
+  const verified = Object.entries({ ...copy.verified, ...own.verified }).filter(([did]) => !gone.has(did));
+  return { contacts, verified: Object.fromEntries(verified) };
+}
+
+export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
   /** As this tab first loaded or last wrote it; nothing is written before that. */
-  let known: readonly Contact[] | null = null;
+  let before: readonly Contact[] | null = null;
   const next = inTurn();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
 
   return {
     async loadContacts(): Promise<readonly Contact[]> {
-      const stored = await kv.get(CONTACTS_KEY);
-      const loaded = mergeContacts(Array.isArray(stored) ? stored : []);
-      known ??= loaded;
-      return loaded;
+      const { contacts } = readList(await kv.get(CONTACTS_KEY));
+      before ??= contacts;
+      return contacts;
     },
 
     /**
-     * Resolves with the list as it is now: the same one, unless another tab changed something.
+     * Resolves with the list as it is now: the same one, unless another tab changed something or somebody is new in it.
      * Nothing is written, and no event sent, when nothing changed: each one uploads the account's copy.
      */
     saveContacts: (contacts: readonly Contact[]): Promise<readonly Contact[]> =>
       next(async () => {
-        const before = known;
-        if (!before) throw new Error('The stored contacts are not loaded');
+        const loaded = before;
+        if (!loaded) throw new Error('The stored contacts are not loaded');
         const mine = mergeContacts(contacts);
         let joined: readonly Contact[] = mine;
         let written = false;
         await kv.update(CONTACTS_KEY, (stored) => {
-          const theirs = mergeContacts(Array.isArray(stored) ? stored : []);
-          joined = records.join(before, theirs, mine);
+          const { contacts: theirs, known } = readList(stored);
+          joined = records.join(loaded, theirs, mine);
+          const all = lasting.withMarks(known, joined.filter(isKnown), now());
+          const byDid = new Map(all.map((contact) => [contact.did, contact]));
+          const dated = (contact: Contact) => (isKnown(contact) && byDid.get(contact.did)) || contact;
+          if (joined.some((contact) => contact !== dated(contact))) joined = joined.map(dated);
           written = !stored || !records.isAlike(joined, theirs);
-          return written ? joined.map(records.toStored) : undefined;
+          if (!written) return undefined;
+          return [...joined, ...all.filter((contact) => contact.isDeleted)].map(records.toStored);
         });
-        known &&= joined;
+        before &&= joined;
         if (written) dispatchWindowEvent('halvex:contacts:saved');
         return joined === mine ? contacts : joined;
       }),
+
+    /** Null when no list is stored, as after signing out: that is not an empty one. */
+    async loadKnown(): Promise<KnownPeople | null> {
+      const stored = await kv.getMany([CONTACTS_KEY, VERIFIED_KEY]);
+      return stored.has(CONTACTS_KEY) ? readKnown(stored) : null;
+    },
+
+    /** Takes in a copy, even an empty one. The row of a stranger gives way to that of a friend. */
+    async restoreKnown(copy: KnownPeople): Promise<void> {
+      await kv.updateMany([CONTACTS_KEY, VERIFIED_KEY], (stored) => {
+        const { contacts, verified } = joinKnown(copy, readKnown(stored));
+        const friends = didsOf(contacts.filter((contact) => !contact.isDeleted));
+        const strangers = readList(stored.get(CONTACTS_KEY)).contacts.filter(
+          (contact) => !isKnown(contact) && !friends.has(contact.did),
+        );
+        return [
+          [CONTACTS_KEY, [...contacts, ...strangers].map(records.toStored)],
+          [VERIFIED_KEY, verified],
+        ];
+      });
+      dispatchWindowEvent('halvex:contacts:saved');
+      dispatchWindowEvent('halvex:verified:saved');
+    },
 
     loadVerified: verified.load,
     async saveVerified(peers: VerifiedPeers): Promise<void> {
@@ -84,7 +149,7 @@ export function createContactStore({ kv }: { kv: Kv }) {
     },
 
     forget() {
-      known = null;
+      before = null;
       verified.forget();
     },
   };

@@ -11,10 +11,12 @@ import { createHistoryStore, draftFor, HISTORY_KEY } from './historyStore';
 
 afterEach(() => deleteIdbDatabase('halvex-app-v1'));
 
+const DEE = `did:quor:${'d'.repeat(32)}`;
+
 let time = T;
 /** Every tab has a connection and a memory of its own. */
 const openTab = (kv: Kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')))) =>
-  createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => time });
+  createHistoryStore({ kv, contactStore: createContactStore({ kv, now: () => time }), now: () => time });
 
 const texts = (conversations: Conversations, did = BEA) => conversations[did]?.map(({ text }) => text);
 
@@ -146,8 +148,8 @@ test('contacts: two tabs join their changes; an event only when something was wr
   const bea = person(BEA, 'Bea', { subscriberCount: 1, remark: ' ', memberDids: undefined });
   await a.saveContacts([bea, person(CAL, 'Cal')]);
   expect(await kv.get('halvex_contacts_v1')).toStrictEqual([
-    { did: BEA, name: 'Bea' },
-    { did: CAL, name: 'Cal' },
+    { did: BEA, name: 'Bea', updatedAt: time },
+    { did: CAL, name: 'Cal', updatedAt: time },
   ]);
   await b.saveContacts([]);
   const contacts = await b.loadContacts();
@@ -159,6 +161,25 @@ test('contacts: two tabs join their changes; an event only when something was wr
   const joined = await b.saveContacts(contacts.map((contact) => ({ ...contact, pinned: true })));
   expect(joined).toEqual([expect.objectContaining({ did: BEA, muted: true, pinned: true })]);
   stop();
+});
+
+test('an older copy adds who is missing, and brings back nobody who was deleted since', async () => {
+  const tab = openTab();
+  await tab.loadContacts();
+  const stranger = person(DEE, 'User dddd', { unconfirmed: true });
+  await tab.saveContacts([person(BEA, 'Bea'), person(CAL, 'Cal')]);
+  await tab.saveContacts([stranger]);
+  const copy = [
+    person(BEA, 'Bea', { updatedAt: time }),
+    person(CAL, 'Cal', { updatedAt: time + 10 }),
+    person(DEE, 'Dee'),
+  ];
+  await tab.restoreKnown({ contacts: copy, verified: { [BEA]: { digits: '1', verifiedAt: 1 } } });
+  // Of these, another device befriended Cal anew.
+  expect((await tab.loadContacts()).map(({ name }) => name).sort()).toEqual(['Cal', 'Dee']);
+  expect(await tab.loadVerified()).toEqual({});
+  const { contacts = [] } = (await tab.loadKnown()) ?? {};
+  expect(contacts.filter((contact) => contact.isDeleted).map(({ did }) => did)).toEqual([BEA]);
 });
 
 test('entries of one person under several keys are merged', async () => {

@@ -104,6 +104,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
   return {
     save,
 
+    /** Shows what was stored beside the state. */
+    reread(): Promise<void> {
+      staleContacts = true;
+      return save();
+    },
+
     /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
     onSaved(then: () => void): void {
       waiting.push(then);

@@ -4,7 +4,7 @@ import type { AppState, Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
+import { decideOnContact, displayNameForDid, findContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { clearConversation, removeDidEntry } from '../../messaging/conversations';
@@ -73,7 +73,7 @@ export function createConversationActions({ store, services }: Deps) {
 
   const change = (did: Did, fields: (contact: Contact) => Partial<Contact>) =>
     store.set('contacts', (contacts) =>
-      updateContact(contacts, did, (contact) => ({ ...contact, ...fields(contact) })),
+      decideOnContact(contacts, did, (contact) => ({ ...contact, ...fields(contact) })),
     );
 
   return {

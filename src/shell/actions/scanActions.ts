@@ -51,7 +51,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     Haptics.medium();
     say('account.migratingNotice');
     try {
-      await accountMigration.applyMigration({ payload, vaultPassphrase });
+      if (!(await accountMigration.applyMigration({ payload, vaultPassphrase }))) return true;
       say('account.migrateSuccess');
       setTimeout(reload, RELOAD_AFTER_MS);
     } catch (error) {

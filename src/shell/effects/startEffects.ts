@@ -1,7 +1,9 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
 import type { App } from '../../foundation/app';
+import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
+import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
@@ -13,9 +15,11 @@ import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
 const whileRunning = [
+  askForNewPassword,
   listenForDeepLinks,
   followBackNavigation,
   followPresence,
+  keepAccountCopy,
   keepLists,
   lockInBackground,
   readWhenSeenAgain,

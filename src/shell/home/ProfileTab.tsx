@@ -5,6 +5,7 @@ import { useApp, useServices, useStore } from '../../foundation/app';
 import { displayNickname } from '../../foundation/displayNames';
 import type { MeRows } from '../../foundation/features';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { Section, SegmentedControl, SettingsRow } from '../../ui';
 import { changeNickname } from '../actions/changeNickname';
 import { MyCardPanel } from '../friends/MyCardPanel';
@@ -134,12 +135,16 @@ function SignOutRow() {
   const services = useServices();
 
   async function signOut() {
-    const question = { title: t('profile.signOutTitle'), text: t('profile.signOutText') };
-    if (!(await services.overlays.confirm({ ...question, confirmLabel: t('common.logout'), danger: true }))) return;
+    const { length: n } = await services.messageOutbox.getAll();
+    const text = [t('profile.signOutText'), n && t('profile.signOutWaiting', { n })].filter(Boolean).join(' ');
+    const question = { title: t('profile.signOutTitle'), text, confirmLabel: t('common.logout'), danger: true };
+    if (!(await services.overlays.confirm(question))) return;
     Haptics.warning();
-    store.set('signingOut', true);
-    await services.signOutWipe({ cryptoClient: services.session?.crypto });
-    location.reload();
+    store.set('leaving', 'clearing');
+    if (await services.signOutWipe({ cryptoClient: services.session?.crypto }))
+      return dispatchWindowEvent('halvex:account:ended');
+    store.set('leaving', null);
+    services.toast(t('profile.signOutFailed'), 10_000);
   }
 
   return <SettingsRow icon={<LogOut size={20} />} title={t('common.logout')} danger onPress={() => void signOut()} />;

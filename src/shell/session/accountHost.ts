@@ -1,19 +1,59 @@
-/** What the page lends the account's services: its stores, its directory, and the say over what runs. */
-import { kv } from '../../device/kv';
+/** What the page lends the account's services: its stores, its directory, its questions, and the say over what runs. */
 import type { App } from '../../foundation/app';
-import { createAccountPort } from '../../messaging/stored/accountPort';
+import { translate } from '../../foundation/translate';
+import { createAccountPort } from '../../messaging/contacts/accountPort';
 import type { AccountHost } from '../../vault/accountServices';
 
 export function createAccountHost({ store, services }: App): AccountHost {
+  /** Asked once, and then not before the next start. */
+  let isPutOff = false;
   return {
-    port: createAccountPort({ store, kv, services }),
-    currentDid: () => store.get().myIdentity?.did,
+    port: createAccountPort({ store, services }),
+    running() {
+      const { session } = services;
+      return session && { did: session.identity.did, exportPrivateKey: session.crypto.exportPrivateKey };
+    },
     stopSession: () => services.sessionRunner.stop(),
     async resetStores() {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
     },
+    onHeldOpen: () => store.set('leaving', 'held open'),
     checkAvailability: (quorId, did) => services.quorIdService.checkAvailability(quorId, did),
+
+    mayReplace: (here, arriving) =>
+      services.overlays.confirm({
+        title: translate('gate.replaceTitle', { id: here, other: arriving }),
+        text: translate('gate.replacesAccount', { id: here }),
+        confirmLabel: translate('gate.replaceConfirm', { id: arriving }),
+        danger: true,
+      }),
+
+    async askFormerPassword(open) {
+      const { overlays, toast } = services;
+      while (!isPutOff) {
+        const password = await overlays.prompt({
+          title: translate('gate.formerPasswordTitle'),
+          text: translate('gate.formerPasswordText'),
+          label: translate('vault.passwordLabel'),
+          masked: true,
+        });
+        const copy = password && (await open(password));
+        if (copy) return copy;
+        if (password === null) {
+          const isLost = await overlays.confirm({
+            title: translate('gate.formerPasswordLost'),
+            text: translate('gate.formerPasswordLostText'),
+            confirmLabel: translate('gate.formerPasswordGiveUp'),
+            cancelLabel: translate('gate.formerPasswordLater'),
+            danger: true,
+          });
+          if (isLost) return { contacts: [] };
+          isPutOff = true;
+        } else toast(translate('gate.wrongPassword'));
+      }
+      return null;
+    },
   };
 }

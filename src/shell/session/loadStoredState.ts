@@ -3,6 +3,8 @@ import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { withoutExpired } from '../../foundation/expiry';
 import type { Conversations, Identity } from '../../foundation/records';
+import { loadBlocklist } from '../../messaging/contacts/blocklist';
+import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
 import { withWaiting } from '../../messaging/sending/withWaiting';
 import { joinContacts } from '../../messaging/stored/contactStore';
@@ -38,6 +40,8 @@ export async function loadStoredState(
   const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
   const stored = failLostSends(withoutExpired(dated, sharedNow()), inOutbox, sharedNow());
   store.set('verifiedPeers', verified);
+  store.set('blockedPeers', loadBlocklist());
+  store.set('friendReqs', loadFriendRequests());
   store.set('unreadByDid', (now) => ({ ...unread, ...now }));
   store.set('drafts', (now) => ({ ...drafts, ...now }));
   store.set('contacts', (now) => joinContacts([], contacts, now));

@@ -54,6 +54,16 @@ export function createSessionRunner(app: App) {
     });
   }
 
+  /** Nothing of the account that was shown may be seen, or written again, by the next. */
+  function forgetState(): void {
+    // First, since an emptied list would be stored as one whose people have all been deleted.
+    store.set('storedStateLoaded', false);
+    const { httpBase } = store.get();
+    const { avatarEmoji: myAvatar } = services.profileStore.load();
+    const kept = { ...emptyMessagingState, httpBase, myAvatar };
+    for (const key of Object.keys(kept) as (keyof typeof kept)[]) store.set(key, kept[key]);
+  }
+
   return {
     start,
 
@@ -74,14 +84,9 @@ export function createSessionRunner(app: App) {
       services.accountVault.lock();
       running?.abort();
       running = null;
+      forgetState();
     },
 
-    /** Nothing of the account that was shown may be seen, or written again, by the next. */
-    forgetState(): void {
-      const { httpBase } = store.get();
-      const { avatarEmoji: myAvatar } = services.profileStore.load();
-      const kept = { ...emptyMessagingState, httpBase, myAvatar };
-      for (const key of Object.keys(kept) as (keyof typeof kept)[]) store.set(key, kept[key]);
-    },
+    forgetState,
   };
 }

@@ -9,6 +9,7 @@ import { StorageQuota } from '../../device/storageQuota';
 import type { App } from '../../foundation/app';
 import { resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
 import { followGateway } from './followGateway';
@@ -49,7 +50,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   undo.push(
     crypto.onAccountEnded((gone) => {
       services.sessionRunner.abandon();
-      void gone.then(() => location.reload());
+      void gone.then(() => dispatchWindowEvent('halvex:account:ended'));
     }),
   );
   const account = await openAccount(app, crypto, httpBase);

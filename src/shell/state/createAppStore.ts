@@ -1,7 +1,5 @@
 /** The state as it is before anything was loaded, with what the device can tell at once. */
 import { type AppState, createStore, type Store } from '../../foundation/app';
-import { loadBlocklist } from '../../messaging/contacts/blocklist';
-import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { emptyMessagingState } from '../../messaging/state';
 import { ProfileStore } from '../../messaging/stored/profileStore';
 import { isAppUnlocked } from '../../vault/appLock';
@@ -15,8 +13,6 @@ export function createAppStore(): Store {
     openSheets: [],
     myAvatar: profile.avatarEmoji,
     myAvatarPhoto: profile.avatarRef ?? null,
-    friendReqs: loadFriendRequests(),
-    blockedPeers: loadBlocklist(),
     appLocked: !isAppUnlocked(),
   };
   return createStore(state);

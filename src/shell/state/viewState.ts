@@ -7,8 +7,8 @@ export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
-  /** The account is leaving this device. The page reloads afterwards. */
-  signingOut: boolean;
+  /** The account is leaving this device, or has left remnants. "held open": a page that does not answer keeps some of them. */
+  leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
   activeTab: Tab;
   /** The list of chats shows the archived ones. */
@@ -32,7 +32,7 @@ declare module '../../foundation/app' {
 export const emptyViewState: ViewState = {
   bootError: null,
   vaultUnlocked: false,
-  signingOut: false,
+  leaving: null,
   splashEntered: false,
   activeTab: 'chats',
   showArchived: false,

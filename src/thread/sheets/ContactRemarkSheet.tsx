@@ -7,7 +7,7 @@ import { displayNickname } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
-import { findContact, updateContact } from '../../messaging/contactList';
+import { decideOnContact, findContact } from '../../messaging/contactList';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
@@ -60,7 +60,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
     event.preventDefault();
     Haptics.medium();
     store.set('contacts', (all) =>
-      updateContact(all, contact.did, (old) => ({ ...old, remark: remark.trim() || undefined })),
+      decideOnContact(all, contact.did, (old) => ({ ...old, remark: remark.trim() || undefined })),
     );
     close();
   }

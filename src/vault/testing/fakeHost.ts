@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { memoryStorage, stubPage } from '../../device/testing/stubPage';
-import type { AccountPort } from '../AccountVault';
-import type { CarriedContact } from '../migrationLink';
+import type { People } from '../../foundation/records';
+import type { AccountPort } from '../accountPort';
 
 /** A page for the vault in Node: its address, storage and events. Undo it with `vi.unstubAllGlobals()`. */
 export function stubVaultPage(address?: string): void {
@@ -12,10 +12,12 @@ export function stubVaultPage(address?: string): void {
     vi.stubGlobal(name, page[name].bind(page));
 }
 
-/** Directory, profile and contact list of one device. */
+const nobody: People = { contacts: [], blocked: [], requests: [], verified: {} };
+
+/** Directory, profile and people of one device. */
 export function createFakePort() {
   const device = {
-    contacts: [] as CarriedContact[] | null,
+    people: null as People | null,
     handles: {} as Record<string, string>,
     profile: null as { nickname: string } | null,
   };
@@ -26,11 +28,12 @@ export function createFakePort() {
     saveProfile(profile) {
       device.profile = profile;
     },
-    loadContacts: async () => device.contacts,
-    async restoreContacts(contacts) {
-      const restored = new Map([...contacts, ...(device.contacts ?? [])].map((one) => [one.did, one]));
-      device.contacts = [...restored.values()];
+    loadPeople: async () => device.people,
+    async restorePeople(people) {
+      device.people = people;
     },
+    joinPeople: (copy, own) => ({ ...own, contacts: [...copy.contacts, ...own.contacts] }),
+    readPeople: (value) => ({ ...nobody, ...(value as object) }),
   };
   return { port, device };
 }

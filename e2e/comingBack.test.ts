@@ -1,0 +1,178 @@
+/** Somebody comes back, here or on another device, and finds everybody as they were left. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { People } from '../src/foundation/records';
+import { fetchPeopleText } from '../src/vault/accountRequests';
+import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
+import { buildEncryptedMigrationPayload } from '../src/vault/migrationLink';
+import { openLongText } from '../src/vault/passwordBox';
+import { deriveKeys, isValidMnemonic } from '../src/vault/seedDerivation';
+import {
+  befriend,
+  inMenuOf,
+  openRestore,
+  openThread,
+  PASSWORD,
+  restoreByHandle,
+  restoreByWords,
+  rowsOf,
+  signOut,
+  unlock,
+  write,
+} from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const list = (page: Page) => page.getByRole('main');
+async function expectFriends(page: Page, what: string, ...names: string[]) {
+  for (const name of names)
+    await expect
+      .poll(() => list(page).getByText(name, { exact: true }).count(), { message: `${what}: ${name}` })
+      .toBe(1);
+}
+
+async function wordsOf(quorId: string): Promise<string> {
+  const copy = () => fetchCloudCopy({ httpBase: app.origin }, quorId, PASSWORD);
+  await expect.poll(copy, { interval: 300 }).toHaveProperty('mnemonic');
+  return ((await copy()) as CloudCopy).mnemonic;
+}
+
+/** Waits until the gateway's copy has them, too: the next device looks there once. */
+async function waitForCopy(page: Page, words: string, ...names: string[]) {
+  const tokens = await page.evaluate(() => localStorage.halvex_daemon_tokens_v2);
+  const headers = { Authorization: `Bearer ${Object.values(JSON.parse(tokens))[0]}` };
+  const { quorSeedHex } = await deriveKeys(words);
+  const copied = async () => {
+    const found = await fetchPeopleText({ httpBase: app.origin, headers });
+    const text = found && 'sealed' in found ? await openLongText(found.sealed ?? '', quorSeedHex) : null;
+    const { contacts = [] }: Partial<People> = JSON.parse(text ?? '{}');
+    return contacts.map((contact) => contact.name);
+  };
+  await expect.poll(copied, { interval: 300 }).toEqual(expect.arrayContaining(names));
+}
+
+/** An empty device, into which the account comes back. */
+async function returnTo(name: string, restore: (page: Page) => Promise<void>): Promise<Person> {
+  const device = await app.newDevice(name);
+  await openRestore(device.page);
+  await restore(device.page);
+  await device.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  return device;
+}
+
+test('words alone bring all friends to an empty device, and so does every other way', async () => {
+  const [[ada, ben], cal, dee, eve] = await Promise.all([
+    app.twoUsers(),
+    ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
+  ]);
+  const words = await wordsOf(ada.name);
+  // From here on its vault is locked.
+  await ada.page.reload();
+  await befriend(ada, cal!);
+  await waitForCopy(ada.page, words, ben.name, cal!.name);
+
+  const link = await buildEncryptedMigrationPayload({ mnemonic: words, quorId: ada.name, passphrase: PASSWORD });
+  const ways: [way: string, restore: (page: Page) => Promise<void>][] = [
+    ['words and the same password', (page) => restoreByWords(page, words)],
+    ['handle and password', (page) => restoreByHandle(page, ada.name)],
+    [
+      'a link',
+      async (page) => {
+        await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
+        await page.getByLabel('Enter 12-word mnemonic').fill(link);
+        await page.getByLabel('Password / security code').fill(PASSWORD);
+        await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
+      },
+    ],
+  ];
+  for (const [way, restore] of ways) {
+    const device = await returnTo(way, restore);
+    await expectFriends(device.page, way, ben.name, cal!.name);
+    await device.context.close();
+  }
+
+  // A new password, and one friend found on each device while the other is away.
+  await ada.context.setOffline(true);
+  const phone = await returnTo('phone', (page) => restoreByWords(page, words, 'another one'));
+  await expectFriends(phone.page, 'words and another password', ben.name, cal!.name);
+  phone.name = ada.name;
+  await befriend(phone, dee!);
+  await waitForCopy(phone.page, words, dee!.name);
+  await phone.context.close();
+  await ada.context.setOffline(false);
+  await befriend(ada, eve!);
+  await waitForCopy(ada.page, words, dee!.name, eve!.name);
+  const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
+  await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
+});
+
+test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {
+  const [[ada, ben], cal, dee] = await Promise.all([
+    app.twoUsers(['amy_s', 'bob_t']),
+    app.newUser('cat_u'),
+    app.newUser('dan_v'),
+  ]);
+  await befriend(ada, cal);
+  await befriend(ada, dee);
+  const { page } = ada;
+  await inMenuOf(page, ben.name, 'Mute');
+  await inMenuOf(page, dee.name, 'Pin');
+  await page.getByRole('main').getByText(ben.name, { exact: true }).first().click({ button: 'right' });
+  await page.getByRole('button', { name: /Disappearing messages/ }).click();
+  await page.getByRole('button', { name: /5 min/ }).click();
+  await inMenuOf(page, cal.name, 'Block');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
+  await list(page).getByText(cal.name, { exact: true }).waitFor({ state: 'detached' });
+
+  await signOut(page);
+  await openThread(cal.page, ada.name);
+  await write(cal.page, 'let me in');
+  await openThread(ben.page, ada.name);
+  await write(ben.page, 'welcome back');
+  await unlock(page);
+  await openThread(page, ben.name);
+  await expect.poll(() => rowsOf(page)).toContain('welcome back');
+  await page.getByRole('button', { name: 'Back' }).click();
+  expect(await list(page).getByText(cal.name, { exact: true }).count()).toBe(0);
+  for (const [name, entry] of [
+    [ben.name, 'Unmute'],
+    [ben.name, 'Disappearing messages · 5 min'],
+    [dee.name, 'Unpin'],
+  ] as const) {
+    await list(page).getByText(name, { exact: true }).first().click({ button: 'right' });
+    await page.getByRole('button', { name: entry }).waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: entry }).waitFor({ state: 'detached' });
+  }
+});
+
+/** Two words in the wrong order that are a phrase all the same: one swap in sixteen is. */
+function swapped(words: string): string {
+  const list = words.split(' ');
+  for (let i = 0; i < 12; i++)
+    for (let j = 0; j < i; j++) {
+      const other = list.with(i, list[j]!).with(j, list[i]!).join(' ');
+      if (other !== words && isValidMnemonic(other)) return other;
+    }
+  throw new Error('None of 66 swaps passes the checksum');
+}
+
+test("words of somebody else's account ask before they take the place of one's own", async () => {
+  const { page } = await app.newUser('fay_w');
+  const words = await wordsOf('fay_w');
+  await signOut(page);
+  const before = await page.evaluate(() => localStorage.halvex_vault_v2);
+  await page.getByRole('button', { name: 'Switch account or restore' }).click();
+  await restoreByWords(page, swapped(words));
+  const question = page.getByRole('alertdialog', { name: /^Replace @fay_w with @u_[0-9a-f]{8}\?$/ });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => localStorage.halvex_vault_v2)).toBe(before);
+  await page.getByRole('button', { name: /Already have an account/ }).click();
+  await unlock(page);
+});

@@ -1,0 +1,40 @@
+/** What the account vault needs of the people whom the user knows, the profile and the directory of handles. */
+import type { Services, Store } from '../../foundation/app';
+import type { AccountPort } from '../../vault/accountPort';
+import { storedBlocklist } from './blocklist';
+import { storedRequests } from './friendRequests';
+import { joinPeople, readPeople } from './people';
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'contactStore' | 'stateSaver' | 'profileStore' | 'quorIdService'>;
+};
+
+export function createAccountPort({ store, services }: Deps): AccountPort {
+  async function loadPeople() {
+    if (store.get().storedStateLoaded) await services.stateSaver.save();
+    const known = await services.contactStore.loadKnown();
+    return known && readPeople({ ...known, blocked: storedBlocklist.loadAll(), requests: storedRequests.loadAll() });
+  }
+  return {
+    registerQuorId: (quorId, did, nickname) => services.quorIdService.registerQuorId(quorId, did, nickname),
+    saveProfile: ({ nickname }) => services.profileStore.save({ ...services.profileStore.load(), nickname }),
+
+    loadPeople,
+    readPeople,
+    joinPeople,
+
+    async restorePeople(copy) {
+      const { blocked, requests, ...known } = joinPeople(copy, (await loadPeople()) ?? readPeople(null));
+      storedBlocklist.restore(blocked);
+      storedRequests.restore(requests);
+      await services.contactStore.restoreKnown(known);
+      if (!store.get().storedStateLoaded) return;
+      // The running session shows them, too.
+      store.set('blockedPeers', storedBlocklist.load());
+      store.set('friendReqs', storedRequests.load());
+      store.set('verifiedPeers', await services.contactStore.loadVerified());
+      await services.stateSaver.reread();
+    },
+  };
+}

@@ -1,0 +1,31 @@
+/** The gateway's copy of the account follows the people whom the user knows: after every change, and after every login. */
+import type { App } from '../../foundation/app';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import { watch } from './watch';
+
+const DELAY_MS = 1_500;
+
+export function keepAccountCopy({ store, services }: App): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const sync = () => {
+    clearTimeout(timer);
+    // The other tabs tell this one what they change.
+    if (store.get().isCryptoLeader) void services.accountCopy.sync();
+  };
+  const soon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(sync, DELAY_MS);
+  };
+  const undo = [
+    watch(store, (state) => state.contacts, soon),
+    watch(store, (state) => state.blockedPeers, soon),
+    watch(store, (state) => state.friendReqs, soon),
+    watch(store, (state) => state.verifiedPeers, soon),
+    onWindowEvent('halvex:vault:copy-made', sync),
+    onWindowEvent('halvex:daemon-token:saved', sync),
+  ];
+  return () => {
+    clearTimeout(timer);
+    for (const stop of undo) stop();
+  };
+}

@@ -1,0 +1,135 @@
+/**
+ * Brings the gateway's copy of the account up to date, whether the vault is open or not: the people whom the user knows after every
+ * change and every login, the phrase when there is something new. Several devices may do so, so each writes what it knows better
+ * into the copy that is there.
+ */
+import { aloneOnDevice } from '../crypto/endAccountElsewhere';
+import { readLocal, removeLocal } from '../device/localStore';
+import { authHeadersForDid } from '../foundation/daemonTokens';
+import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { resolveHttpBase } from '../foundation/origin';
+import { parseFields } from '../foundation/readers';
+import type { Did, People } from '../foundation/records';
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import type { AccountPort } from './accountPort';
+import { fetchPeopleText, type Gateway, uploadPeopleText, uploadPhraseCopy } from './accountRequests';
+import { openLongText, sealLongText } from './passwordBox';
+import { PEOPLE_DUE_KEY } from './signIn';
+import { changeVault, waitingCopy } from './vaultRecord';
+
+/** Others may upload at the same moment. */
+const MOST_ROUNDS = 5;
+
+/** The account that runs in this tab. */
+export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
+
+export type AccountCopyDeps = {
+  port: Pick<AccountPort, 'loadPeople' | 'restorePeople' | 'joinPeople' | 'readPeople'>;
+  running(): RunningAccount | null;
+  /**
+   * Opens a copy that an older version made, with the password of that time. Null when nobody knows it at the moment; an empty
+   * answer gives those friends up.
+   */
+  openFormerCopy(copy: string): Promise<object | null>;
+  fetch?: typeof fetchWithTimeout;
+};
+
+type Known = { rev: number; people: People | null };
+
+/** In whatever order they stand. */
+const linesOf = (people: People): string =>
+  Object.entries(people)
+    .flatMap(([part, records]) =>
+      Object.entries(records).map(([key, one]) => JSON.stringify([part, one.did ?? key, one])),
+    )
+    .sort()
+    .join();
+
+export function createAccountCopy({ port, running, openFormerCopy, fetch }: AccountCopyDeps) {
+  /** The copy as this tab last saw it. */
+  let seen: (Known & { did: Did }) | null = null;
+  let last: Promise<boolean> = Promise.resolve(true);
+
+  /** What the copy holds goes onto this device, unless the account has left it meanwhile. */
+  const takeIn = (did: Did, people: People) =>
+    aloneOnDevice(async () => {
+      if (running()?.did !== did) return false;
+      await port.restorePeople(people);
+      removeLocal(PEOPLE_DUE_KEY);
+      return true;
+    });
+
+  /** Null when it cannot be had now. */
+  async function look(gateway: Gateway, did: Did, seedHex: string): Promise<(Known & { formerCopy?: string }) | null> {
+    const known = seen?.did === did ? seen : null;
+    const found = await fetchPeopleText(gateway, known?.rev);
+    if (!found) return null;
+    if ('none' in found) return { rev: 0, people: null, formerCopy: found.formerCopy };
+    if (found.sealed === undefined) return known;
+    // What the own key does not open is damaged: the next upload mends it.
+    const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
+    return { rev: found.rev, people: fields && port.readPeople(fields) };
+  }
+
+  async function syncPeople(gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<boolean> {
+    const seedHex = await exportPrivateKey();
+    for (let round = 0; round < MOST_ROUNDS; round++) {
+      const copy = await look(gateway, did, seedHex);
+      if (!copy) return false;
+      if (readLocal(PEOPLE_DUE_KEY) || !(await port.loadPeople())) {
+        const former = copy.formerCopy === undefined ? {} : await openFormerCopy(copy.formerCopy);
+        if (!former || !(await takeIn(did, copy.people ?? port.readPeople(former)))) return false;
+      }
+      const own = await port.loadPeople();
+      // Signed out meanwhile: the copy keeps its people.
+      if (!own || running()?.did !== did) return false;
+      const people = copy.people ? port.joinPeople(copy.people, own) : own;
+      const isNews = !copy.people || linesOf(people) !== linesOf(copy.people);
+      const rev = isNews
+        ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify(people), seedHex))
+        : copy.rev;
+      if (rev === 'older') continue;
+      if (rev === 'refused') return false;
+      // The phrase is worth having alone, too.
+      if (rev === 'too large') console.warn('[AccountCopy] too many people for the gateway');
+      else seen = { did, rev, people };
+      return true;
+    }
+    return false;
+  }
+
+  async function syncPhrase(gateway: Gateway, did: Did): Promise<boolean> {
+    const copy = waitingCopy();
+    if (!copy || copy.did !== did) return true;
+    const answer = await uploadPhraseCopy(gateway, copy);
+    // Another one may have been made meanwhile.
+    const isNewest = waitingCopy()?.encrypted_blob === copy.encrypted_blob;
+    if (answer !== 'refused' && isNewest) changeVault({ copy: undefined });
+    if (answer === 'another password') dispatchWindowEvent('halvex:vault:password-changed');
+    return answer === 'filed';
+  }
+
+  async function run(): Promise<boolean> {
+    const account = running();
+    if (!account) return false;
+    const headers = authHeadersForDid(account.did);
+    // Only a login proves whose copy it is; the next one comes here again.
+    if (!headers.Authorization) return false;
+    const gateway = { httpBase: resolveHttpBase(), fetch, headers };
+    // First the people: a phrase copy of an older version may hold the only trace of them.
+    return (await syncPeople(gateway, account)) && syncPhrase(gateway, account.did);
+  }
+
+  return {
+    /** Never fails. False when the gateway does not have everything: the next occasion tries again. */
+    sync(): Promise<boolean> {
+      last = last.then(run).catch((error) => {
+        console.warn('[AccountCopy] not up to date', error);
+        return false;
+      });
+      return last;
+    },
+  };
+}
+
+export type AccountCopy = ReturnType<typeof createAccountCopy>;

@@ -1,0 +1,75 @@
+/**
+ * What the gateway keeps of an account: the phrase under its password, filed under the handle, and the people whom the user knows
+ * under the account's own key, for whoever proves its DID. This is the way of both texts; they are made elsewhere.
+ */
+import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { type Fields, readFields, readNumber, readText } from '../foundation/readers';
+import type { Did } from '../foundation/records';
+
+const REQUEST_LIMIT_MS = 10_000;
+
+export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; headers?: Record<string, string> };
+
+/** The request, ready to be sent at any time: the password is needed only to make it. */
+export type PhraseCopy = {
+  quor_id: string;
+  did: Did;
+  nickname: string;
+  auth_token: string;
+  encrypted_blob: string;
+  /** When this device set the password; 0 when it did not, and another one may have set a newer one. */
+  password_set_at?: number;
+};
+
+export const askGateway = ({ httpBase, fetch = fetchWithTimeout, headers }: Gateway, path: string, body?: object) =>
+  fetch(
+    `${httpBase}/quorid/vault/${path}`,
+    body
+      ? { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) }
+      : { headers },
+    REQUEST_LIMIT_MS,
+  );
+
+/** Null for an answer that is not the gateway's, such as the page of a hotel's network. */
+export const fieldsOf = async (answer: Response): Promise<Fields | null> =>
+  readFields(await answer.json().catch(() => null));
+
+/** "another password": one was set on another device since. */
+export async function uploadPhraseCopy(
+  gateway: Gateway,
+  copy: PhraseCopy,
+): Promise<'filed' | 'another password' | 'refused'> {
+  const { ok, status } = await askGateway(gateway, 'put', copy);
+  return ok ? 'filed' : status === 412 ? 'another password' : 'refused';
+}
+
+/** `rev` counts its versions. Without a text it is the one that was asked about. */
+export type PeopleText = { rev: number; sealed?: string };
+/** "none" may come with a phrase copy of an older version, which holds friends under the password it was made with. */
+export type NoPeopleText = { none: true; formerCopy?: string };
+
+/** Null when the gateway cannot say. */
+export async function fetchPeopleText(gateway: Gateway, knownRev = 0): Promise<PeopleText | NoPeopleText | null> {
+  const answer = await askGateway(gateway, `people?rev=${knownRev}`).catch(() => null);
+  const fields = answer && (await fieldsOf(answer));
+  if (answer?.ok && fields) {
+    const rev = readNumber(fields.rev);
+    return rev ? { rev, sealed: readText(fields.sealed) } : null;
+  }
+  // Gateways of older versions have no such path, and say so with other words.
+  return answer?.status === 404 && fields?.error === 'none'
+    ? { none: true, formerCopy: readText(fields.former_copy) }
+    : null;
+}
+
+/** `base` is the version that the text was made from. Answers the new one's number; "older" when there is a newer one. */
+export async function uploadPeopleText(
+  gateway: Gateway,
+  base: number,
+  sealed: string,
+): Promise<number | 'older' | 'too large' | 'refused'> {
+  const answer = await askGateway(gateway, 'people', { base, sealed });
+  if (answer.status === 412) return 'older';
+  if (answer.status === 413) return 'too large';
+  return (answer.ok && readNumber((await fieldsOf(answer))?.rev)) || 'refused';
+}

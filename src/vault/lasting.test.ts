@@ -1,0 +1,118 @@
+/** Whenever a page ends, its account and the people in it survive, and nothing of them lies open behind the gate. */
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import type { Contact } from '../foundation/records';
+import { blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
+import { generate12Words } from './seedDerivation';
+import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+
+const person = (letter: string, name: string): Contact => ({ did: `did:quor:${letter.repeat(32)}`, name });
+const [bob, cal, dee] = [person('b', 'Bob'), person('c', 'Cal'), person('d', 'Dee')];
+
+let gateway: Gateway;
+beforeAll(async () => {
+  gateway = await startGateway({ lookupsPerMinute: 100_000 });
+});
+afterAll(() => gateway.stop());
+beforeEach(weakenPasswords);
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+let handles = 0;
+const now = () => Date.now();
+const newDevice = () => createLastingDevice(gateway.origin, now);
+const add = (page: Page, ...friends: Contact[]) => page.setFriends((all) => [...all, ...friends]);
+
+/** Ann has Bob and Cal as friends, and has blocked Dee; only Bob stands in the gateway's copy. */
+async function createAnn() {
+  const device = newDevice();
+  const [phrase, quorId] = [generate12Words(), `ann_${++handles}`];
+  const page = await device.start();
+  await page.installAccount({ secret: phrase, quorId, password: 'first one', isNew: true });
+  page.enter();
+  await add(page, bob);
+  await page.online();
+  await add(page, cal, dee);
+  await page.setFriends((all) => all.filter(({ did }) => did !== dee.did));
+  saveBlocklist(blockPeer([], dee.did, dee.name));
+  await page.chat();
+  return { device, phrase, quorId, page };
+}
+type Ann = Awaited<ReturnType<typeof createAnn>>;
+
+const byWords = (page: Page, { phrase, quorId }: Ann, password: string) =>
+  page.installAccount({ secret: phrase, quorId, password });
+
+async function expectAll(page: Page, what: string) {
+  expect(await page.friends(), what).toEqual(['Bob', 'Cal']);
+  expect(page.blocked(), what).toEqual(['Dee']);
+}
+
+const endings: [
+  what: string,
+  passwords: string[],
+  prepare: (page: Page, ann: Ann) => Promise<unknown>,
+  act: (page: Page, ann: Ann) => Promise<unknown>,
+][] = [
+  ['signing out', ['first one'], async () => {}, (page) => page.signOut()],
+  ['signing in', ['first one'], (page) => page.signOut(), (page) => page.unlock('first one')],
+  [
+    'a new password by words, signed out',
+    ['first one', 'another'],
+    (page) => page.signOut(),
+    (page, ann) => byWords(page, ann, 'another'),
+  ],
+  [
+    'a new password by words, signed in',
+    ['first one', 'another'],
+    async () => {},
+    (page, ann) => byWords(page, ann, 'another'),
+  ],
+];
+
+test.each(endings)('%s survives an end at any write', async (_what, passwords, prepare, act) => {
+  for (let writes = 0; ; writes++) {
+    const ann = await createAnn();
+    const { device } = ann;
+    let page = await device.start();
+    await prepare(page, ann);
+    page = await device.start(writes);
+    await act(page, ann).catch(() => {});
+    const isOver = !page.isDead();
+
+    const what = `ended before write ${writes + 1}`;
+    page = await device.start();
+    if (page.did()) await expectAll(page, what);
+    else expect(await device.remnants(), what).toEqual([]);
+    let opened = '';
+    for (const password of passwords)
+      if (
+        await page.unlock(password).then(
+          () => true,
+          () => false,
+        )
+      )
+        opened = password;
+    expect(passwords, what).toContain(opened);
+    await expectAll(page, what);
+    expect(await page.online(), what).toBe(true);
+
+    // Handle and the password that holds bring everybody to another device.
+    const other = await newDevice().start();
+    const restored = await other.gateActions.restore({
+      text: '',
+      quorId: ann.quorId,
+      nickname: '',
+      password: opened,
+      confirmPassword: '',
+    });
+    expect(restored, what).toHaveProperty('data');
+    other.enter();
+    await other.online();
+    await expectAll(other, what);
+    if (isOver) break;
+    expect(writes).toBeLessThan(40);
+  }
+});

@@ -1,0 +1,34 @@
+/**
+ * The sealed account comes back onto this device. Its seal goes last, in one write: a page that ends before finds it at its next
+ * start, clears what is there by halves, and asks for the password again.
+ */
+import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
+import { writeLocal } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { resolveHttpBase } from '../foundation/origin';
+import type { AccountPort } from './accountPort';
+import { changeVault, isSealed, readSealed, type VaultData } from './vaultRecord';
+
+/** The gateway may know people of this account whom this device has never seen: nothing is uploaded before they were fetched. */
+export const PEOPLE_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
+
+export type StartCrypto = () => Pick<CryptoWorkerClient, 'init' | 'terminate'>;
+type Deps = { port: Pick<AccountPort, 'loadPeople' | 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
+
+export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient() }: Deps) {
+  return async ({ quorSeedHex, nickname }: VaultData): Promise<void> => {
+    const { people, isDue } = (await readSealed(quorSeedHex)) ?? { people: null, isDue: true };
+    if (isDue) writeLocal(PEOPLE_DUE_KEY, '1');
+    // What an older version left sealed after a sign-in is out of date.
+    if (isSealed() || !(await port.loadPeople())) await port.restorePeople(port.readPeople(people));
+    const crypto = startCrypto();
+    try {
+      await crypto.init(resolveHttpBase(), nickname, quorSeedHex);
+    } finally {
+      crypto.terminate();
+    }
+    changeVault({ sealed: undefined, keptContacts: undefined });
+  };
+}
+
+export type SignIn = ReturnType<typeof createSignIn>;

@@ -1,0 +1,216 @@
+import { vi } from 'vitest';
+import { openTestSocket } from '../../../server/testing/testClient';
+import { identityFromSeed, signLogin } from '../../crypto/core/identity';
+import { seedFromText } from '../../crypto/core/seed';
+import type { Kv } from '../../device/kv';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { memoryStorage } from '../../device/testing/stubPage';
+import { toHex } from '../../foundation/bytes';
+import { saveDaemonToken } from '../../foundation/daemonTokens';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import type { Contact, Did } from '../../foundation/records';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import { createAccountPort } from '../../messaging/contacts/accountPort';
+import { storedBlocklist } from '../../messaging/contacts/blocklist';
+import { createContactStore } from '../../messaging/stored/contactStore';
+import { ProfileStore } from '../../messaging/stored/profileStore';
+import { messagingStore } from '../../messaging/testing/fixtures';
+import { createAccountServices } from '../accountServices';
+import { deriveDidFromSeedHex } from '../seedDerivation';
+import { waitingCopy } from '../vaultRecord';
+
+const CHATS_KEY = 'halvex_history_v1:test';
+
+/**
+ * A device whose storage outlives its pages, and pages that may die before any of their writes. Several devices share the process:
+ * only the one that was started last may be used.
+ */
+export function createLastingDevice(origin: string, now: () => number) {
+  const disk = { local: memoryStorage(), app: createMemoryKv(), keys: '' };
+  let page = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
+
+  /** A dead page runs on here, but nothing that it does has an effect. */
+  const mayWrite = (from: typeof page) => {
+    from.writes++;
+    return from.writesLeft-- > 0;
+  };
+  const isDead = (from: typeof page) => from.writesLeft < 0;
+
+  function localStorageOf(own: typeof page): Storage {
+    const { local } = disk;
+    return {
+      get length() {
+        return local.length;
+      },
+      key: (index) => local.key(index),
+      getItem: (key) => local.getItem(key),
+      setItem: (key, value) => void (local.getItem(key) !== value && mayWrite(own) && local.setItem(key, value)),
+      removeItem: (key) => void (local.getItem(key) !== null && mayWrite(own) && local.removeItem(key)),
+      clear: () => local.clear(),
+    };
+  }
+
+  function kvOf(own: typeof page): Kv {
+    const { app } = disk;
+    const updateMany: Kv['updateMany'] = (selection, change) =>
+      app.updateMany(selection, (stored) => {
+        const changes = [...change(stored)];
+        return changes.some(([, value]) => value !== undefined) && mayWrite(own) ? changes : [];
+      });
+    return {
+      ...app,
+      updateMany,
+      put: (key, value) => updateMany([], () => [[key, value]]),
+      delete: (selection) => (mayWrite(own) ? app.delete(selection) : Promise.resolve()),
+      async update(key, change) {
+        let next!: ReturnType<typeof change>;
+        await updateMany([key], (stored) => {
+          next = change(stored.get(key) ?? null);
+          return [[key, next]];
+        });
+        return next;
+      },
+    };
+  }
+
+  const deleteDatabase = (own: typeof page) => (name: string) => {
+    const request = { onsuccess: () => {} };
+    const isApp = name === 'halvex-app-v1';
+    setImmediate(async () => {
+      const isFull = isApp
+        ? (await disk.app.getMany({ prefix: 'halvex_' as never })).size
+        : name === 'halvex-crypto-v2' && disk.keys;
+      if (isFull && mayWrite(own)) {
+        if (isApp) await disk.app.delete({ prefix: 'halvex_' as never });
+        else disk.keys = '';
+      }
+      request.onsuccess();
+    });
+    return request;
+  };
+
+  /** A page as it starts, on what earlier ones have left. It dies before its `writesLeft`-th write from now on. */
+  async function start(writesLeft = Number.POSITIVE_INFINITY) {
+    const own = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
+    page = own;
+    vi.stubGlobal('location', new URL(origin));
+    vi.stubGlobal('localStorage', localStorageOf(own));
+    vi.stubGlobal('sessionStorage', memoryStorage());
+    vi.stubGlobal('indexedDB', { deleteDatabase: deleteDatabase(own) });
+    vi.stubGlobal('navigator', {});
+    const events = new EventTarget();
+    for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
+      vi.stubGlobal(name, events[name].bind(events));
+
+    const kv = kvOf(own);
+    const contactStore = createContactStore({ kv, now });
+    const services = { contactStore, profileStore: ProfileStore, quorIdService: { registerQuorId: () => true } };
+    let session: { did: Did; exportPrivateKey(): Promise<string> } | null = null;
+    const open = (seedHex: string) => {
+      session = seedHex ? { did: deriveDidFromSeedHex(seedHex), exportPrivateKey: async () => seedHex } : null;
+    };
+    const account = createAccountServices({
+      port: createAccountPort({ store: messagingStore({ storedStateLoaded: false }), services: services as never }),
+      running: () => session,
+      async stopSession() {
+        const former = session;
+        session = null;
+        return () => {
+          session = former;
+        };
+      },
+      resetStores: async () => contactStore.forget(),
+      mayReplace: async () => true,
+      askFormerPassword: async () => null,
+      checkAvailability: async () => ({ available: true, reason: 'available' }),
+      fetch: async (...request) => {
+        if (isDead(own)) throw new TypeError('The page is gone');
+        return fetchWithTimeout(...request);
+      },
+      startCrypto: () => ({
+        init: async (_httpBase, _nickname, seedHex = '') => {
+          if (disk.keys !== seedHex && mayWrite(own)) disk.keys = seedHex;
+          return {} as never;
+        },
+        terminate() {},
+      }),
+    });
+
+    const { accountVault } = account;
+    if (accountVault.isSealed()) await account.finishSignOut();
+    else if (accountVault.hasVault()) open(disk.keys);
+    own.writes = 0;
+    own.writesLeft = writesLeft;
+
+    return {
+      ...account,
+      contactStore,
+      did: () => session?.did ?? null,
+      writes: () => own.writes,
+      isDead: () => isDead(own),
+
+      /** As the app does after the gate has opened. */
+      enter: () => open(disk.keys),
+      async unlock(password: string) {
+        const made = new Promise<void>((resolve) => {
+          const stop = onWindowEvent('halvex:vault:copy-made', () => {
+            stop();
+            resolve();
+          });
+        });
+        await accountVault.unlockVault(password);
+        await made;
+        open(disk.keys);
+      },
+      signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
+
+      /** A login, and everything that follows from it. */
+      async online(): Promise<boolean> {
+        if (!session) return false;
+        const identity = identityFromSeed(seedFromText(await session.exportPrivateKey()));
+        const line = openTestSocket(origin);
+        const { challenge, gateway_did, ts } = await line.next('AUTH_CHALLENGE');
+        const signature = signLogin(identity, challenge, gateway_did, ts);
+        const identity_key = toHex(identity.signing.public);
+        line.send({ action: 'Auth', data: { did: identity.did, identity_key, signature, ts } });
+        const { daemon_token } = await line.next('AUTH_OK');
+        saveDaemonToken(identity.did, daemon_token ?? '');
+        line.socket.close();
+        await line.closed;
+        return account.accountCopy.sync();
+      },
+
+      friends: async () => (await contactStore.loadContacts()).map(({ name }) => name).sort(),
+      blocked: () => storedBlocklist.load().map(({ name }) => name),
+      async setFriends(change: (all: readonly Contact[]) => readonly Contact[]) {
+        await contactStore.saveContacts(change(await contactStore.loadContacts()));
+      },
+      chat: () => kv.put(CHATS_KEY as never, 'words'),
+    };
+  }
+
+  return {
+    start,
+    /** What lies there beside the vault. */
+    async remnants(): Promise<string[]> {
+      const records = await disk.app.getMany({ prefix: 'halvex_' as never });
+      const local = Array.from({ length: disk.local.length }, (_, i) => disk.local.key(i)!);
+      return [...records.keys(), ...local.filter((key) => key !== 'halvex_vault_v2'), ...(disk.keys ? ['keys'] : [])];
+    },
+    waitingCopy,
+  };
+}
+
+export type Page = Awaited<ReturnType<ReturnType<typeof createLastingDevice>['start']>>;
+
+/** Stretching passwords is slow on purpose; hundreds of schedules have no time for it. */
+export function weakenPasswords(): void {
+  const derive = crypto.subtle.deriveBits.bind(crypto.subtle);
+  vi.spyOn(crypto.subtle, 'deriveBits').mockImplementation((algorithm, key, length) =>
+    derive(
+      typeof algorithm === 'object' && 'iterations' in algorithm ? { ...algorithm, iterations: 1 } : algorithm,
+      key,
+      length!,
+    ),
+  );
+}
