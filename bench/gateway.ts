@@ -16,6 +16,8 @@ const LOADS = 2;
 /** The mix of an ordinary day. */
 const DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
+const LISTS = 500;
+
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 async function ask<Answer = number | number[]>(child: ChildProcess, command: LoadCommand | 'usage'): Promise<Answer> {
@@ -101,7 +103,9 @@ const benchDay = (report: Report, folder: string) =>
     report(`${day}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', '< 20');
     report(`${day}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
     report(`${day}: share of a core`, share * 100, '%', '< 33');
-    report('the list of 200 friends online', await ask<number>(people[0]!, { do: 'list online' }), 'ms', '< 0.3');
+    const before = await busyMs();
+    await ask(people[0]!, { do: 'list online', count: LISTS });
+    report('work for a list of 200 friends online', ((await busyMs()) - before) / LISTS, 'ms', '< 0.3');
   });
 
 export default async function bench(report: Report) {

@@ -1,6 +1,7 @@
 /** Somebody comes back, here or on another device, and finds everybody as they were left. */
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { People } from '../src/foundation/records';
 import { fetchPeopleText } from '../src/vault/accountRequests';
 import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
 import { buildEncryptedMigrationPayload } from '../src/vault/migrationLink';
@@ -48,9 +49,11 @@ async function waitForCopy(page: Page, words: string, ...names: string[]) {
   const { quorSeedHex } = await deriveKeys(words);
   const copied = async () => {
     const found = await fetchPeopleText({ httpBase: app.origin, headers });
-    return found && 'sealed' in found ? openLongText(found.sealed ?? '', quorSeedHex) : '';
+    const text = found && 'sealed' in found ? await openLongText(found.sealed ?? '', quorSeedHex) : null;
+    const { contacts = [] }: Partial<People> = JSON.parse(text ?? '{}');
+    return contacts.map((contact) => contact.name);
   };
-  for (const name of names) await expect.poll(copied, { interval: 300 }).toContain(`"${name}"`);
+  await expect.poll(copied, { interval: 300 }).toEqual(expect.arrayContaining(names));
 }
 
 /** An empty device, into which the account comes back. */

@@ -132,7 +132,7 @@ test('by mouse: a double click reacts, and selected messages are forwarded in th
   await message(ben.page, 'Tea').dblclick();
   await ada.page.getByRole('button', { name: '👍' }).waitFor();
   await inMessageMenu(ada.page, 'Tea', 'Select Multiple');
-  await message(ada.page, 'Tea or coffee?').click();
+  await ada.page.getByRole('checkbox', { name: 'Tea or coffee?' }).first().click();
   await ada.page.getByRole('button', { name: 'Forward' }).click();
   await ada.page.getByRole('dialog', { name: 'Forward to' }).getByRole('button', { name: 'cleo_m' }).click();
   await expect.poll(() => rowsOf(cleo.page)).toEqual(['Dinner?', 'Tea or coffee?', 'Tea']);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { Did, PresenceMode } from '../src/foundation/records';
+import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, type TestClient } from './testing/testClient';
+import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 
 const show = (client: TestClient, mode: PresenceMode, allow: Did[]) =>
   client.send({ action: 'Presence', data: { mode, allow } });
@@ -55,5 +55,73 @@ test('only those see a person whom that person allows, in the way the mode says'
     later.advance(hours * 3_600_000);
     const again = await connectTestClient(later.origin, { identity: reader.identity });
     expect((await list(again)).presence?.map(({ state }) => state)).toEqual(states);
+  }
+});
+
+test('what everybody sees and hears stays right whatever the others do', async () => {
+  const gateway = await runGateway();
+  const seed = Math.floor(Math.random() * 1e9);
+  let state = seed;
+  const random = (below: number) => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return Math.floor((state / 2_147_483_648) * below);
+  };
+  type Person = {
+    identity: ReturnType<typeof createTestIdentity>;
+    client?: TestClient;
+    mode?: PresenceMode;
+    isShown: boolean;
+    allows: Set<Did>;
+    /** Online, as the last list and the events since then say. */
+    online: Set<Did>;
+    heard: number;
+  };
+  const people = Array.from(
+    { length: 5 },
+    (): Person => ({ identity: createTestIdentity(), isShown: false, allows: new Set(), online: new Set(), heard: 0 }),
+  );
+  const sight = (who: Person, by: Person): PresenceState | undefined => {
+    const [did, viewer] = [who.identity.did, by.identity.did];
+    if (who === by || !who.allows.has(viewer) || !who.mode) return undefined;
+    if (who.mode === 'mutual' && !by.allows.has(did)) return undefined;
+    return who.mode === 'mutual' && who.isShown ? 'online' : '1h';
+  };
+
+  for (let step = 0; step < 80; step++) {
+    const one = people[random(people.length)]!;
+    const act = random(5);
+    const what = `seed ${seed}, step ${step}, act ${act}`;
+    if (!one.client) {
+      one.client = await connectTestClient(gateway.origin, { identity: one.identity });
+    } else if (act === 0) {
+      gateway.cut(one.identity.did);
+      await one.client.closed;
+      Object.assign(one, { client: undefined, isShown: false, heard: 0 });
+    } else {
+      one.mode = (['mutual', 'mutual', 'fuzzy', 'hidden'] as const)[random(4)]!;
+      one.isShown = true;
+      const friends = people.filter((other) => other !== one && random(3)).map(({ identity }) => identity.did);
+      one.allows = new Set(one.mode === 'hidden' ? [] : friends);
+      show(one.client, one.mode, friends);
+      await one.client.receipt();
+    }
+    for (const viewer of people) {
+      if (!viewer.client) continue;
+      const { peers, presence } = await list(viewer.client);
+      for (const event of viewer.client.events.slice(viewer.heard)) {
+        if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
+        if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
+      }
+      const expected = people.flatMap((other) => {
+        const seen = sight(other, viewer);
+        return seen ? [{ did: other.identity.did, state: seen }] : [];
+      });
+      const sorted = (entries = presence) => [...entries!].sort((a, b) => a.did.localeCompare(b.did));
+      expect(sorted(), what).toEqual(sorted(expected));
+      // The app asks for the list whenever it has said something itself.
+      if (viewer !== one) expect([...viewer.online].sort(), what).toEqual([...peers].sort());
+      viewer.online = new Set(peers);
+      viewer.heard = viewer.client.events.length;
+    }
   }
 });

@@ -1,131 +1,176 @@
 /**
  * Who may see whom. A person is visible only to those they allow: as "mutual" to those who allow them back, exactly;
- * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody.
+ * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody. What each connected person
+ * sees is kept in memory and changed by what the others do, so that an answer costs no look into the database.
  */
 import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
-import type { PeerPresence } from '../src/gateway/wire';
 import type { Chores } from './chores';
 import { personDid } from './credentials';
+import type { Disk } from './disk';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Store } from './store';
 
 const MOST_ALLOWED = 5_000;
 /** So many are as much work as another frame. */
 const CHANGES_AS_A_FRAME = 50;
+const TOLD_AS_A_FRAME = 10;
 const ENTRIES_AS_A_FRAME = 200;
 const HOUR_MS = 3_600_000;
+/** Nobody is told about a longer absence. */
+const MOST_HOURS = 72;
+/** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
+const MOST_FUZZY = 2_000;
+const TOUCHED_AT_ONCE = 200;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
-type Row = { mode: PresenceMode; allow: string; last_seen: number };
-type Seen = { did: Did; mode: PresenceMode; last_seen: number; allowed_back: number };
-
-type Deps = { store: Store; chores: Chores; sockets(): Sockets; now(): number };
-
-export function createPresence({ store, chores, sockets, now }: Deps) {
-  const find = store.read<Row>('SELECT * FROM presence WHERE did = ?');
-  const put = store.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?, ?)');
-  const touch = store.write('UPDATE presence SET last_seen = ? WHERE did = ?');
-  const allow = store.write('INSERT OR IGNORE INTO visible VALUES (?, ?)');
-  const disallow = store.write('DELETE FROM visible WHERE viewer = ? AND did = ?');
-  const isAllowed = store.read('SELECT 1 FROM visible WHERE viewer = ? AND did = ?');
-  const seenBy = store.read<Seen>(`
-    SELECT p.did, p.mode, p.last_seen,
-      EXISTS (SELECT 1 FROM visible back WHERE back.viewer = p.did AND back.did = v.viewer) AS allowed_back
-    FROM visible v JOIN presence p ON p.did = v.did WHERE v.viewer = ?`);
+/** How somebody appears who is there, or when they were here last. */
+type Sight = 'online' | '1h' | number;
+type Person = {
+  did: Did;
   /** Connections that said how they want to be seen: before that, somebody who has just hidden would flash up. */
-  const shown = new Set<Connection>();
+  shown: Set<Connection>;
+  sees: Map<Did, Sight>;
+  /** When the database last heard that this person is here. */
+  notedAt: number;
+};
+type Row = { did: Did; mode: PresenceMode; last_seen: number };
 
-  const isShown = (did: Did) => [...sockets().of(did)].some((connection) => shown.has(connection));
+type Deps = { store: Store; disk: Disk; chores: Chores; sockets(): Sockets; now(): number };
 
-  /** Connected people who may know at this moment that this one is online. */
-  function watchers(did: Did): Set<Did> {
-    const row = isShown(did) ? find.one(did) : undefined;
-    if (row?.mode !== 'mutual') return new Set();
-    const allowed: Did[] = JSON.parse(row.allow);
-    return new Set(allowed.filter((other) => sockets().isOnline(other) && isAllowed.one(did, other)));
+export function createPresence({ store, disk, chores, sockets, now }: Deps) {
+  const put = store.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?)');
+  const touch = store.write('UPDATE presence SET last_seen = ? WHERE did = ?');
+  const viewersOf = store.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
+  // A statement for each viewer would cost more than all the rest.
+  const allow = store.take('INSERT OR IGNORE INTO visible SELECT ?, value FROM json_each(?) RETURNING viewer');
+  const disallow = store.take<{ viewer: Did }>(
+    'DELETE FROM visible WHERE did = ? AND viewer NOT IN (SELECT value FROM json_each(?)) RETURNING viewer',
+  );
+  const friendsOf = store.read<Row>(`
+    SELECT p.* FROM visible own
+      CROSS JOIN visible back ON back.did = own.viewer AND back.viewer = own.did
+      CROSS JOIN presence p ON p.did = back.did
+    WHERE own.did = ?`);
+  const fuzzyFor = store.read<Row>(`
+    SELECT p.* FROM (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) p
+      CROSS JOIN visible v ON v.did = p.did AND v.viewer = ?`);
+  /** Those who said or asked something and are still connected. */
+  const people = new Map<Did, Person>();
+
+  const sightOf = ({ did, mode, last_seen }: Row): Sight => {
+    if (!people.get(did)?.shown.size) return last_seen;
+    return mode === 'mutual' ? 'online' : '1h';
+  };
+
+  /** Reads anew whom this person sees, and returns those who allow each other. */
+  function look(person: Person): Set<Did> {
+    const friends = friendsOf.all(person.did);
+    person.sees.clear();
+    for (const row of [...fuzzyFor.all(person.did), ...friends])
+      if (row.mode !== 'hidden') person.sees.set(row.did, sightOf(row));
+    return new Set(friends.map(({ did }) => did));
   }
 
-  function tell(watchers: Iterable<Did>, event: 'PEER_ONLINE' | 'PEER_OFFLINE', did: Did) {
-    for (const watcher of watchers) for (const connection of sockets().of(watcher)) connection.send({ event, did });
+  function enter(did: Did): Person {
+    const known = people.get(did);
+    if (known) return known;
+    const person: Person = { did, shown: new Set(), sees: new Map(), notedAt: now() };
+    people.set(did, person);
+    return person;
+  }
+
+  /** Whether the viewer had to be told. */
+  function appear(did: Did, viewer: Person, sight: Sight | undefined): boolean {
+    const before = viewer.sees.get(did);
+    if (sight === undefined) viewer.sees.delete(did);
+    else viewer.sees.set(did, sight);
+    if ((before === 'online') === (sight === 'online')) return false;
+    const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
+    for (const connection of sockets().of(viewer.did)) connection.send({ event, did });
+    return true;
   }
 
   const set: FrameHandlers['Presence'] = (connection, { mode, allow: wanted }) => {
     if (!MODES.includes(mode)) return;
     const { did } = connection;
-    const before = watchers(did);
-    const old = find.one(did);
     const listed = mode !== 'hidden' && Array.isArray(wanted) ? wanted.slice(0, MOST_ALLOWED) : [];
-    const next = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
-    next.delete(did);
-    const text = JSON.stringify([...next]);
-    if (old?.allow !== text) {
-      const previous = new Set<Did>(JSON.parse(old?.allow ?? '[]'));
-      const gone = [...previous].filter((viewer) => !next.has(viewer));
-      const added = [...next].filter((viewer) => !previous.has(viewer));
-      for (const viewer of gone) disallow(viewer, did);
-      for (const viewer of added) allow(viewer, did);
-      connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME);
+    const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
+    allowed.delete(did);
+    const list = JSON.stringify([...allowed]);
+    const gone = disallow(did, list);
+    const added = disk.hasRoomFor('mail') ? allow(did, list) : [];
+    put(did, mode, now());
+    let told = 0;
+    for (const { viewer: one } of gone) {
+      const viewer = people.get(one);
+      if (viewer && appear(did, viewer, undefined)) told++;
     }
-    put(did, mode, text, now());
-    shown.add(connection);
-    const after = watchers(did);
-    tell(
-      [...after].filter((one) => !before.has(one)),
-      'PEER_ONLINE',
-      did,
-    );
-    tell(
-      [...before].filter((one) => !after.has(one)),
-      'PEER_OFFLINE',
-      did,
+
+    const person = enter(did);
+    person.shown.add(connection);
+    const friends = look(person);
+    for (const one of allowed) {
+      const viewer = people.get(one);
+      if (!viewer) continue;
+      const isFriend = friends.has(one);
+      const sight = mode === 'mutual' ? isFriend && 'online' : (isFriend || viewer.sees.size < MOST_ALLOWED) && '1h';
+      if (appear(did, viewer, sight || undefined)) told++;
+    }
+    connection.spend(
+      (gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME + told / TOLD_AS_A_FRAME,
     );
   };
 
-  function stateOf({ did, mode, last_seen }: Seen): PresenceState | undefined {
-    const online = isShown(did);
-    if (online && mode === 'mutual') return 'online';
-    const hours = online ? 0 : (now() - last_seen) / HOUR_MS;
+  function stateOf(sight: Sight): PresenceState | undefined {
+    if (typeof sight === 'string') return sight;
+    const hours = (now() - sight) / HOUR_MS;
     if (hours < 1) return '1h';
     if (hours < 24) return 'today';
-    return hours < 72 ? '3d' : undefined;
+    return hours < MOST_HOURS ? '3d' : undefined;
   }
 
   const list: FrameHandlers['ListOnline'] = (connection) => {
-    const presence: PeerPresence[] = [];
-    const visible = seenBy.all(connection.did);
-    connection.spend(visible.length / ENTRIES_AS_A_FRAME);
-    for (const seen of visible) {
-      if (seen.mode === 'hidden' || (seen.mode === 'mutual' && !seen.allowed_back)) continue;
-      const state = stateOf(seen);
-      if (state) presence.push({ did: seen.did, state });
+    const { did } = connection;
+    if (!people.has(did)) look(enter(did));
+    const { sees } = people.get(did)!;
+    connection.spend(sees.size / ENTRIES_AS_A_FRAME);
+    // Written by hand, since every app asks every few seconds: as objects it would be twice the work.
+    let peers = '';
+    let presence = '';
+    for (const [other, sight] of sees) {
+      const state = stateOf(sight);
+      if (state) presence += `,{"did":"${other}","state":"${state}"}`;
+      if (state === 'online') peers += `,"${other}"`;
     }
-    const peers = presence.filter(({ state }) => state === 'online').map(({ did }) => did);
-    connection.send({ event: 'ONLINE_PEERS', peers, presence });
+    connection.sendText(`{"event":"ONLINE_PEERS","peers":[${peers.slice(1)}],"presence":[${presence.slice(1)}]}`);
   };
 
   // A gateway that is killed still knows roughly when people were last here.
-  chores.every(HOUR_MS / 4, () => {
-    for (const did of sockets().dids()) touch(now(), did);
+  chores.every(1_000, () => {
+    const due = now() - HOUR_MS / 4;
+    let rest = TOUCHED_AT_ONCE;
+    for (const person of people.values()) {
+      if (person.notedAt > due) continue;
+      touch(now(), person.did);
+      person.notedAt = now();
+      if (!--rest) return;
+    }
   });
 
   return {
     set,
     list,
     left(connection: Connection) {
-      if (!shown.has(connection)) return;
       const { did } = connection;
-      const isLast = !isShown(did);
-      const row = isLast ? find.one(did) : undefined;
-      shown.delete(connection);
-      if (!row) return;
+      const person = people.get(did);
+      if (!person) return;
+      if (!sockets().of(did).size) people.delete(did);
+      if (!person.shown.delete(connection) || person.shown.size) return;
       touch(now(), did);
-      if (row.mode !== 'mutual') return;
-      const allowed: Did[] = JSON.parse(row.allow);
-      tell(
-        allowed.filter((other) => sockets().isOnline(other) && isAllowed.one(did, other)),
-        'PEER_OFFLINE',
-        did,
-      );
+      for (const { viewer: one } of viewersOf.all(did)) {
+        const viewer = people.get(one);
+        if (viewer?.sees.has(did)) appear(did, viewer, now());
+      }
     },
   };
 }

@@ -104,6 +104,21 @@ export const schema: readonly string[] = [
   ) STRICT;
   `,
   `
+  -- Who may see this person. In the order in which it is written: one list at a time touches few pages.
+  CREATE TABLE visible_to (
+    did TEXT NOT NULL,
+    viewer TEXT NOT NULL,
+    PRIMARY KEY (did, viewer)
+  ) STRICT, WITHOUT ROWID;
+  INSERT INTO visible_to SELECT did, viewer FROM visible ORDER BY did, viewer;
+  DROP TABLE visible;
+  ALTER TABLE visible_to RENAME TO visible;
+
+  -- Without the list itself, which every look at a mode or a time had to pass.
+  ALTER TABLE presence DROP COLUMN allow;
+  CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
+  `,
+  `
   -- Whose a file is, and when somebody last asked for it: what nobody wants any more makes room for new ones.
   CREATE TABLE files (
     cid TEXT PRIMARY KEY,

@@ -12,7 +12,6 @@ const LIST_MS = 15_000;
 const SOON_MS = 100;
 /** The gateway lets twenty log in at a time, and there are other processes. */
 const AT_ONCE = 8;
-const LISTS = 300;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
 const ct = 'x'.repeat(800);
@@ -97,14 +96,14 @@ export async function liveOn(perSecond: number, seconds: number) {
   return waits;
 }
 
-/** Milliseconds for one list of all friends, while nobody else asks for anything. */
-export async function listOnline() {
-  const before = lists;
-  const startedAt = performance.now();
-  for (let i = 0; i < LISTS; i++) people[0]!.send({ action: 'ListOnline' });
-  while (lists < before + LISTS) await new Promise(setImmediate);
-  const ms = (performance.now() - startedAt) / LISTS;
+/** One after the other, while nobody else asks for anything. Answers with their number. */
+export async function listOnline(count: number) {
+  for (let i = 0; i < count; i++) {
+    const before = lists;
+    people[0]!.send({ action: 'ListOnline' });
+    while (lists === before) await new Promise(setImmediate);
+  }
   const { length } = JSON.parse(String(lastList)).peers;
   if (length !== FRIENDS) throw new Error(`${length} of ${FRIENDS} friends are online`);
-  return ms;
+  return count;
 }

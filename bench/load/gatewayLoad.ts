@@ -22,8 +22,8 @@ export type LoadCommand =
   | { do: 'gather'; origin: string; count: number }
   /** They live on as people do and write so much; answers with the milliseconds that each message took. */
   | { do: 'live on'; perSecond: number; seconds: number }
-  /** Answers with the milliseconds for one of their lists of who is online. */
-  | { do: 'list online' };
+  /** One of them asks so many times who is online. */
+  | { do: 'list online'; count: number };
 
 const PAIRS = 40;
 const IN_FLIGHT = 25;
@@ -148,7 +148,7 @@ const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number | num
   store: ({ origin, count }) => store(origin, count),
   gather: ({ origin, count }) => gather(origin, count),
   'live on': ({ perSecond, seconds }) => liveOn(perSecond, seconds),
-  'list online': listOnline,
+  'list online': ({ count }) => listOnline(count),
 };
 
 process.on('message', (command: LoadCommand) => {

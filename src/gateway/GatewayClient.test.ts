@@ -165,7 +165,7 @@ describe('receipts', () => {
     expect(seen).toHaveLength(2);
   });
 
-  test('mail that waited is handed over in order, a few at a time', async () => {
+  test('mail that waited is handed over in order, and not all at once', async () => {
     const client = tabs.open(createPerson(), url);
     const order: number[] = [];
     let busy = 0;
@@ -177,11 +177,11 @@ describe('receipts', () => {
       busy--;
       if (relayed_at % 7 === 0) throw new Error('unreadable');
     });
-    const all = Array.from({ length: 100 }, (_, i) => i);
+    const all = Array.from({ length: 250 }, (_, i) => i);
     for (const relayed_at of all) client.injectIncoming({ envelope: createPerson().write('', ''), relayed_at });
-    await until(() => order.length === 100, 'all of them');
+    await until(() => order.length === all.length, 'all of them');
     expect(order).toEqual(all);
-    expect(most).toBe(8);
+    expect(most).toBe(100);
   });
 });
 

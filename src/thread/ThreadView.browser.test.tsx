@@ -5,6 +5,8 @@ import type { AppState } from '../foundation/app';
 import type { ChatMessage, Did } from '../foundation/records';
 import { setLocale } from '../foundation/translate';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
+import { inGroup, withPerson } from './testing/everyRow';
 import { createLiveThread, LiveThreadScreen } from './testing/LiveThread';
 import { BEA, CAL, GROUP, ME, message } from './testing/ThreadFixture';
 
@@ -80,6 +82,24 @@ test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks
   await expect.element(field).not.toHaveFocus();
   await type('i');
   await expect.element(field).toHaveValue('Hi');
+});
+
+test('Arabic begins at the right, in the field and in the bubble', async () => {
+  open();
+  await expect.element(field).toHaveFocus();
+  const text = 'مرحبا، هل سنلتقي يوم السبت في المحطة؟ سأحضر معي الشاي الساخن وبعض الشطائر للجميع.';
+  await userEvent.fill(field, text);
+  await expect.poll(() => getComputedStyle(field.element()).direction).toBe('rtl');
+  await type('{Enter}');
+  const said = page.getByRole('log').getByText(text);
+  await expect.element(said).toBeVisible();
+  const parts = [...said.element().getClientRects()];
+  const lines = new Set(parts.map(({ top }) => top));
+  const starts = [...lines].map((line) =>
+    Math.max(...parts.filter(({ top }) => top === line).map(({ right }) => right)),
+  );
+  expect(starts.length).toBeGreaterThan(1);
+  for (const start of starts) expect(start).toBeCloseTo(starts[0]!, 0);
 });
 
 test('on a touch screen Enter breaks the line, and only the button sends', async () => {
@@ -184,7 +204,7 @@ test('selected messages are forwarded in their order, and deleted', async () => 
     await openMenu(texts[0]!);
     await userEvent.click(button('Select Multiple'));
     await noSheet();
-    for (const text of texts.slice(1)) await userEvent.click(page.getByText(text, { exact: true }));
+    for (const text of texts.slice(1)) await userEvent.click(page.getByRole('checkbox', { name: text }));
     await expect.element(page.getByText(`${texts.length} selected`)).toBeVisible();
     await expect.element(field).not.toBeInTheDocument();
   };
@@ -217,6 +237,34 @@ test('"@" offers the members of a group, to the mouse and to the keyboard', asyn
   await type('{Tab}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea ');
   await expect.element(field).toHaveFocus();
+});
+
+test('every kind of row passes the rules of WCAG in both themes, also while messages are being selected', async () => {
+  await page.viewport(420, 6_000);
+  const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
+  const check = async (what: string) => {
+    for (const theme of ['dark', 'light']) {
+      document.documentElement.dataset.theme = theme;
+      expect(await accessibilityFaults(), `${what}, ${theme}`).toEqual([]);
+    }
+  };
+  for (const [did, rows] of [
+    [BEA, withPerson],
+    [GROUP, inGroup],
+  ] as const) {
+    services.threads.openThread(did);
+    await expect.poll(() => document.querySelectorAll('[data-msg-id]').length).toBe(rows.length);
+    await check(did);
+    store.set('selection', { did, msgIds: new Set([rows[0]!.id]) });
+    await expect.element(page.getByText('1 selected')).toBeVisible();
+    await check(`${did}, selecting`);
+  }
+  services.threads.openThread(BEA);
+  await userEvent.click(page.getByRole('button', { name: 'See how this message is protected' }).last());
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await check('protection');
+  delete document.documentElement.dataset.theme;
+  await page.viewport(414, 896);
 });
 
 test('search goes from hit to hit and round again', async () => {

@@ -35,7 +35,14 @@ export function TextArea({
           data-copy={`${value || rest.placeholder || ''} `}
           style={{ '--min-rows': minRows, '--max-rows': maxRows } as object}
         >
-          <textarea {...rest} {...input} rows={1} value={value} onChange={(event) => onChange(event.target.value)} />
+          <textarea
+            dir="auto"
+            {...rest}
+            {...input}
+            rows={1}
+            value={value}
+            onChange={(event) => onChange(event.target.value)}
+          />
         </div>
       )}
     </Field>

@@ -38,6 +38,7 @@ export function TextField({
           {before}
           <input
             type="text"
+            dir="auto"
             {...rest}
             {...input}
             className={classes(input.className, mono && styles.mono)}

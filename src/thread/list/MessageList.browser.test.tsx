@@ -213,7 +213,7 @@ test('arrows go through the messages and their buttons; Enter opens the menu', a
 test('a press means the row while messages are being selected', async () => {
   const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE, 'text')];
   const { calls } = open(both, {}, { selectedMsgIds: new Set() });
-  await page.getByRole('link').click();
+  await page.getByRole('checkbox').first().click();
   const checks = () =>
     page
       .getByRole('checkbox')

@@ -57,6 +57,8 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: Me
   // One time for a cluster, under its last bubble. What is special about another one is never hidden.
   const hasMeta = !leads || isEdited || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
+  // Then a press anywhere means the row.
+  const isSelecting = isSelected !== undefined;
   const isBare = !forward && !reply && isOnlyEmoji(body);
   const scene = useThreadScene();
   const { contact, contacts, me } = scene;
@@ -75,14 +77,14 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: Me
       tabIndex={-1}
       // Names and times are drawn once for a cluster, but here every message stands for itself.
       {...{
-        role: isSelected === undefined ? 'article' : 'checkbox',
+        role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
         'aria-label': `${sender}: ${text}, ${message.time}`,
       }}
     >
-      {isSelected !== undefined && <span className={styles.check} />}
-      {follows ? <span className={styles.noAvatar} /> : <SenderAvatarSlot message={message} />}
-      <div className={styles.column}>
+      {isSelecting && <span className={styles.check} />}
+      {follows ? <span className={styles.noAvatar} /> : <SenderAvatarSlot message={message} inert={isSelecting} />}
+      <div className={styles.column} inert={isSelecting}>
         {!isSelf && !follows && <SenderLabel message={message} />}
         {isAi && message.thinkingTrace?.length ? <ThinkingTrace lines={message.thinkingTrace} /> : null}
         <div className={classes(styles.bubble, isBare && styles.bare)} data-bubble="">

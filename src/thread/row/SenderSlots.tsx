@@ -24,7 +24,7 @@ function useSender(message: ChatMessage) {
   };
 }
 
-export function SenderAvatarSlot({ message }: { message: ChatMessage }) {
+export function SenderAvatarSlot({ message, inert }: { message: ChatMessage; inert: boolean }) {
   const { visual, mention } = useSender(message);
   const avatar = (
     <Avatar
@@ -36,7 +36,13 @@ export function SenderAvatarSlot({ message }: { message: ChatMessage }) {
     />
   );
   return mention ? (
-    <button type="button" className={styles.slot} aria-label={`${mention.title}: ${visual.name}`} {...mention}>
+    <button
+      type="button"
+      inert={inert}
+      className={styles.slot}
+      aria-label={`${mention.title}: ${visual.name}`}
+      {...mention}
+    >
       {avatar}
     </button>
   ) : (
