@@ -66,7 +66,7 @@ async function measureColdStart(browser: Browser, origin: string, report: Report
     await page.reload();
     starts.push(
       await page.evaluate(async () => {
-        while (!document.querySelector('main li')) await new Promise(requestAnimationFrame);
+        while (!document.querySelector('[role=main] li')) await new Promise(requestAnimationFrame);
         return performance.now();
       }),
     );

@@ -13,7 +13,7 @@ afterAll(() => app?.stop());
 const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety number' });
 const mark = (page: Page) => page.getByRole('img', { name: 'Safety number verified' });
 
-test('both see the same number; comparing it marks the chat until the encryption is set up anew', async () => {
+test('both see the same number; comparing it marks the chat, also when the encryption is set up anew', async () => {
   const [[ada, ben], other] = await Promise.all([app.twoUsers(), app.newUser('ben_k2')]);
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
@@ -53,15 +53,9 @@ test('both see the same number; comparing it marks the chat until the encryption
     .getByRole('log')
     .getByText(/Encrypted session rebuilt/)
     .waitFor();
-  const warning = ada.page.getByRole('alert').filter({ hasText: 'Safety number changed' });
-  await warning.getByRole('button', { name: 'Verify now' }).click();
-  await sheet(ada.page).getByText(number).waitFor();
-  await sheet(ada.page).getByRole('checkbox').check();
-  await confirm.click();
-  await sheet(ada.page).getByRole('button', { name: 'Close' }).click();
-  await warning.waitFor({ state: 'detached' });
-  await mark(ada.page).waitFor();
-
   await write(ada.page, 'still us');
   await expect.poll(() => rowsOf(ben.page)).toContain('still us');
+  // The number is the same, so it need not be compared again.
+  await mark(ada.page).waitFor();
+  expect(await ada.page.getByRole('alert').filter({ hasText: 'Safety number changed' }).count()).toBe(0);
 });

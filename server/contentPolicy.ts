@@ -29,3 +29,6 @@ const sources: Record<string, string[]> = {
 export const contentPolicy = Object.entries(sources)
   .map(([directive, allowed]) => `${directive} ${allowed.join(' ')}`)
   .join('; ');
+
+/** With what only a header may say: no other site shows the signed-in app in a frame of its own. */
+export const headerPolicy = `${contentPolicy}; frame-ancestors 'self'`;

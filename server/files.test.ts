@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { NO_ROOM } from '../src/gateway/wire';
-import { contentPolicy } from './contentPolicy';
+import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
 import { runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, type TestClient } from './testing/testClient';
@@ -143,7 +143,7 @@ test('the page is served compressed, with its policy, and nothing in the place o
     });
 
   const index = await ask('/?source=pwa');
-  expect(index.headers).toMatchObject({ 'cache-control': 'no-cache', 'content-security-policy': contentPolicy });
+  expect(index.headers).toMatchObject({ 'cache-control': 'no-cache', 'content-security-policy': headerPolicy });
   expect(index.body.toString()).toContain('Halvex');
   expect((await ask('/', { 'If-None-Match': String(index.headers.etag) })).status).toBe(304);
   const path = '/assets/main-1a2b.js';

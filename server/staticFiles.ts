@@ -4,7 +4,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, gzip } from 'node:zlib';
-import { contentPolicy } from './contentPolicy';
+import { headerPolicy } from './contentPolicy';
 import { sha256 } from './credentials';
 import type { Answer } from './http';
 
@@ -90,8 +90,12 @@ export function createStaticFiles(appDir: string, best: boolean) {
         'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
       };
       // Workers obey the policy that comes with their own script, not the page's.
-      if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = contentPolicy;
-      if (type.startsWith('text/html')) headers['Referrer-Policy'] = 'no-referrer';
+      if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = headerPolicy;
+      if (type.startsWith('text/html')) {
+        headers['Referrer-Policy'] = 'no-referrer';
+        // For browsers that do not know "frame-ancestors".
+        headers['X-Frame-Options'] = 'SAMEORIGIN';
+      }
       if (knownTag === file.tag) return { status: 304, headers };
       const encoding = (['br', 'gzip'] as const).find((one) => file.packed[one] && accepts.includes(one));
       if (encoding) headers['Content-Encoding'] = encoding;

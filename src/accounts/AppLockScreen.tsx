@@ -31,9 +31,9 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
   }
 
   function whyNot(): string {
-    if (usesPassword) return t('gate.wrongPassword');
     const minutes = Math.ceil(appLockRemainingSeconds() / 60);
-    return minutes ? t('applock.lockedOut', { minutes }) : t('applock.wrong');
+    if (minutes) return t('applock.lockedOut', { minutes });
+    return t(usesPassword ? 'gate.wrongPassword' : 'applock.wrong');
   }
 
   async function unlock(typed: string) {

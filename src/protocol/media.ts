@@ -85,6 +85,13 @@ const parseTyped = (text: string, type: string): Fields | null => {
 export const parseMediaDescriptor = (text: string): MediaDescriptor | null =>
   readMediaDescriptor(parseTyped(text, 'media_v1'));
 
+/** An attachment that cannot be read is one all the same: a file with a name, and no text to look at. */
+export function parseBrokenMedia(text: string): MediaDescriptor | null {
+  const fields = parseTyped(text, 'media_v1');
+  if (fields?.type !== 'media_v1') return null;
+  return { type: 'media_v1', cid: 'broken', mime: '', size: 0, name: readText(fields.name) ?? '', key: '', iv: '' };
+}
+
 export const serializeMediaDescriptor = (descriptor: MediaDescriptor): string => JSON.stringify(descriptor);
 
 export function parsePendingMedia(text: string): PendingMediaDescriptor | null {

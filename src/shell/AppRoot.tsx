@@ -4,7 +4,7 @@ import { BootSplash } from '../accounts/BootSplash';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { lazyScreen, OverlayRoot, QuestionHost } from '../ui';
-import { removeAppLock, unlockAppWithBiometric, verifyAppLockPin } from '../vault/appLock';
+import { removeAppLock, unlockAppWithBiometric, unlockAppWithPassword, verifyAppLockPin } from '../vault/appLock';
 import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
@@ -114,7 +114,7 @@ function Lock() {
     return isOpen;
   };
   async function openByPassword(password: string) {
-    const isOpen = 'data' in (await gateActions.unlock(password));
+    const isOpen = await unlockAppWithPassword(async () => 'data' in (await gateActions.unlock(password)));
     if (!isOpen) return false;
     // Changing a PIN takes the old one, which is forgotten.
     removeAppLock();

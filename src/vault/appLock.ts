@@ -85,6 +85,14 @@ export async function verifyAppLockPin(text: string): Promise<boolean> {
   return false;
 }
 
+/** For who forgot the PIN. A password may be six digits, too, so wrong ones count and wait like wrong PINs. */
+export async function unlockAppWithPassword(isRight: () => Promise<boolean>): Promise<boolean> {
+  if (appLockRemainingSeconds() > 0) return false;
+  if (await isRight()) return accept();
+  appLockPin.attempts.fail();
+  return false;
+}
+
 /** For somebody who has proved by other means whose device it is. The payment PIN stays. */
 export function removeAppLock(): void {
   appLockPin.remove();

@@ -11,6 +11,7 @@ import {
   markAppUnlocked,
   sanitizePinInput,
   setAppLockPin,
+  unlockAppWithPassword,
   verifyAppLockPin,
 } from './appLock';
 import { createAttemptCounter } from './attemptCounter';
@@ -78,6 +79,16 @@ test('after five wrong PINs the right one is refused too, until the lockout ends
   pass(15 * MINUTE);
   expect(await verifyAppLockPin('135790')).toBe(true);
   expect(isAppUnlocked()).toBe(true);
+});
+
+test('a guess by password counts like one by PIN, and waits as long', async () => {
+  lockApp();
+  const guess = (isRight: boolean) => unlockAppWithPassword(async () => isRight);
+  localStorage.setItem('halvex_app_lock_attempts_v1', '3');
+  expect([await verifyAppLockPin('1111'), await guess(false), await guess(true)]).toEqual([false, false, false]);
+  expect([appLockRemainingSeconds(), await verifyAppLockPin('135790')]).toEqual([900, false]);
+  pass(15 * MINUTE);
+  expect([await guess(true), isAppUnlocked()]).toEqual([true, true]);
 });
 
 test('a right PIN opens the app for 15 minutes, in other tabs and after a reload too', async () => {

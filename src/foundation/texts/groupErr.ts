@@ -36,10 +36,7 @@ export const groupErr = {
     'Encrypted session synced — you can keep chatting. (Compare safety numbers from the chat menu if you want.)',
   ],
   sessionRebuiltAuto: ['已自动恢复解密，可以继续聊天。', 'Decrypt recovered automatically — you can keep chatting.'],
-  sessionRebuiltManual: [
-    '🔑 加密会话已重建，安全码已改变。除非对方换了新设备，否则请重新核对。',
-    '🔑 Encrypted session rebuilt — safety number changed. Re-verify unless they got a new device.',
-  ],
+  sessionRebuiltManual: ['🔑 加密会话已重建，可以继续聊天。', '🔑 Encrypted session rebuilt — you can keep chatting.'],
   cannotNotice: ['群聊不可用或已解散，无法发布公告', 'Group unavailable or dissolved; cannot post announcement'],
   cannotTransfer: ['群聊不可用或已解散，无法转让群主', 'Group unavailable or dissolved; cannot transfer ownership'],
   cannotMuteAll: ['群聊不可用或已解散，无法切换全员禁言', 'Group unavailable or dissolved; cannot toggle mute all'],

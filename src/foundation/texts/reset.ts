@@ -14,8 +14,8 @@ export const reset = {
     'The encrypted channel with this peer was auto-repaired too many times today. Confirming will re-encrypt. If neither of you got a new phone, verify the safety number first.',
   ],
   manualAsk: [
-    '你和 {name} 会换用新的加密密钥。聊天记录会保留，安全码需要重新核对。',
-    'You and {name} get new encryption keys. Your messages stay, and the safety number has to be compared again.',
+    '你和 {name} 会换用新的加密密钥。聊天记录和安全码都保持不变。',
+    'You and {name} get new encryption keys. Your messages and the safety number stay as they are.',
   ],
   manualConfirm: ['确认重新连接', 'Confirm reconnect'],
   manualWorking: ['正在重建加密…', 'Rebuilding encryption…'],

@@ -88,7 +88,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       return sendAcceptance(me, request.sender_did);
     },
     accept(request, _me, isKnown) {
-      if (!isKnown) return;
+      // Asked on another device perhaps, or withdrawn here: the user decides.
+      if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did);
       befriend(request);
       services.toast(translate('toast.friendAcceptedPeer', { name: displayNickname(request.nickname) }));

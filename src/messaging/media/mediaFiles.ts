@@ -16,7 +16,8 @@ type Deps = {
 
 /** What others sent may only be shown as what it is. */
 function showable(media: AnyMedia, bytes: Bytes): Blob | 'file' {
-  const type = mediaKind(media) === 'picture' ? pictureType(bytes) : safeMimeType(media.mime);
+  const types = { picture: () => pictureType(bytes), sound: () => safeMimeType(media.mime), file: () => null };
+  const type = types[mediaKind(media)]();
   return type ? new Blob([bytes], { type }) : 'file';
 }
 

@@ -91,11 +91,12 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       void sendWaiting();
     },
 
-    /** After each login. Gateways let go of what nobody asks for, so the own photo is asked for. */
+    /** Resolves when a photo that waited is there, or could not be sent. */
     async afterLogin(): Promise<void> {
       await sendWaiting();
       const { myAvatarPhoto, httpBase } = store.get();
-      if (myAvatarPhoto) await fetchBlob(httpBase, myAvatarPhoto.cid).catch(() => undefined);
+      // Gateways let go of what nobody asks for.
+      if (myAvatarPhoto) void fetchBlob(httpBase, myAvatarPhoto.cid).catch(() => undefined);
     },
   };
 }

@@ -74,6 +74,10 @@ describe('what each kind of envelope does', () => {
     nickname: 'Nick',
   });
 
+  const requested = {
+    told: ['Nick 想加你为好友'],
+    friendReqs: [expect.objectContaining({ did: CAL, name: 'Nick', direction: 'in', status: 'pending' })],
+  };
   const cases: [what: string, from: string, content: string | Partial<RelayEnvelope>, effects: Effects][] = [
     ['a friend’s text', BEA, text(T + 5, 'hi'), { ...shown('hi'), sent: [encodeDeliveredControl(T + 5)] }],
     [
@@ -111,16 +115,8 @@ describe('what each kind of envelope does', () => {
       { ...shown('{"kind":"note"}'), sent: [encodeDeliveredControl(T + 5)] },
     ],
     ['an unencrypted text', BEA, { type: 'CHAT', text: 'hi' } as never, {}],
-    [
-      'a stranger’s friend request',
-      CAL,
-      ask('req', CAL),
-      {
-        told: ['Nick 想加你为好友'],
-        friendReqs: [expect.objectContaining({ did: CAL, name: 'Nick', direction: 'in', status: 'pending' })],
-      },
-    ],
-    ['an acceptance that nobody asked for', CAL, ask('accept', CAL), {}],
+    ['a stranger’s friend request', CAL, ask('req', CAL), requested],
+    ['an acceptance of what this device did not ask', CAL, ask('accept', CAL), requested],
   ];
 
   test.each(cases)('%s', async (_what, from, content, effects) => {
@@ -375,7 +371,7 @@ describe('an unreadable message', () => {
 
   test('begins a new session, at most once a minute, and is done with then', async () => {
     const { store, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
-      verifiedPeers: { [BEA]: { digits: '1', verifiedAt: T } },
+      verifiedPeers: { [BEA]: { digits: '1234567890', verifiedAt: T } },
     });
     await Promise.all([receive(delivery(BEA, broken)), receive(delivery(BEA, broken))]);
     await settle();
@@ -383,15 +379,25 @@ describe('an unreadable message', () => {
     await settle();
     expect(relayed).toMatchObject([{ type: 'SESSION_RESET', recipient_did: BEA, notify: false }]);
     expect(store.get().conversations[BEA]).toMatchObject([
-      { text: encodeSessionNoticeControl('auto'), isSystem: true, needsSafetyCheck: true },
+      { text: encodeSessionNoticeControl('auto'), isSystem: true },
     ]);
-    expect(store.get().verifiedPeers).toEqual({});
+    // The safety number is the same as before.
+    expect(store.get().conversations[BEA]?.[0]?.needsSafetyCheck).toBeUndefined();
+    expect(store.get().verifiedPeers).toHaveProperty(BEA);
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
 
     await vi.advanceTimersByTimeAsync(60_000);
     await receive(delivery(BEA, broken));
     await settle();
     expect(relayed).toHaveLength(2);
+  });
+
+  test('sounds the alarm when the safety number is another one than the user compared', async () => {
+    const { store, receive, delivery, settle } = open({ verifiedPeers: { [BEA]: { digits: '1', verifiedAt: T } } });
+    await receive(delivery(BEA, broken));
+    await settle();
+    expect(store.get().conversations[BEA]).toMatchObject([{ needsSafetyCheck: true }]);
+    expect(store.get().verifiedPeers).toEqual({});
   });
 
   test('changes nothing while the account is in use on another device', async () => {

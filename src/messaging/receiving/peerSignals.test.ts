@@ -156,6 +156,17 @@ describe('the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
+  test('that reached nobody for want of a connection goes out with the next one', async () => {
+    const { signals, world, sentKinds } = open({ blockedPeers: [] });
+    world.isOnline = false;
+    const telling = signals.broadcastProfile();
+    await vi.advanceTimersByTimeAsync(2_000);
+    await telling;
+    world.isOnline = true;
+    await signals.broadcastProfile();
+    expect(sentKinds()).toEqual(['Bea profile']);
+  });
+
   test('is tried three times, and names the user as stored', async () => {
     ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
     const { signals, world } = open();

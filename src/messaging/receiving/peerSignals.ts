@@ -18,6 +18,7 @@ import { decideOnContact, ensureContact, findContact, findGroup, updateContact }
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { updateMessages } from '../conversations';
+import { inTurn } from '../inTurn';
 import { sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import type { MessageOutbox } from '../sending/messageOutbox';
@@ -74,6 +75,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** What all friends were told last, and when. */
   let broadcast = { text: '', at: Number.NEGATIVE_INFINITY };
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
+  const next = inTurn();
   /** What could not be sent, by whom and what it was for: the newest of each will do. */
   const unsent = new Map<string, () => Promise<void>>();
   /** To whom typing was announced, and when. */
@@ -130,31 +132,35 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     return encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
   }
 
-  async function sendProfileTo(peerDid: Did): Promise<void> {
+  /** False when there is no connection. */
+  async function sendProfileTo(peerDid: Did): Promise<boolean> {
     const { myIdentity, blockedPeers } = store.get();
-    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return;
-    if (!isConfirmedPeer(store.get(), peerDid)) return;
+    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return true;
+    if (!isConfirmedPeer(store.get(), peerDid)) return true;
     const text = profileText();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
-      const { outcome } = await services.sendControl(peerDid, text);
-      if (outcome !== 'failed') return;
+      const { outcome, error } = await services.sendControl(peerDid, text);
+      if (outcome !== 'failed' || error) return true;
     }
+    return false;
   }
 
-  /** Not more than every ten minutes. What changes meanwhile is told when they are over. */
-  async function broadcastProfile(): Promise<void> {
-    clearTimeout(nextBroadcast);
-    const text = profileText();
-    const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
-    // A longer wait than the gap itself: the clock was set back.
-    if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
-      if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastProfile, waitMs);
-      return;
-    }
-    broadcast = { text, at: now() };
-    for (const { did } of store.get().contacts) await sendProfileTo(did);
-  }
+  /** Not more than every ten minutes. What changes meanwhile is told when they are over, and what reached nobody by the next call. */
+  const broadcastProfile = (): Promise<void> =>
+    next(async () => {
+      clearTimeout(nextBroadcast);
+      const text = profileText();
+      const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
+      // A longer wait than the gap itself: the clock was set back.
+      if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
+        if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastProfile, waitMs);
+        return;
+      }
+      const { contacts } = store.get();
+      for (const { did } of contacts) if (!(await sendProfileTo(did))) return;
+      if (contacts.length) broadcast = { text, at: now() };
+    });
 
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, noticeId = nextMessageId()): void {
     store.set('contacts', (all) =>

@@ -26,7 +26,7 @@ type Deps = {
   store: Store;
   services: {
     session: {
-      crypto: Pick<Session['crypto'], 'resetSession' | 'evictBundle'>;
+      crypto: Pick<Session['crypto'], 'resetSession' | 'evictBundle' | 'safetyNumber'>;
       gateway: Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
@@ -36,6 +36,7 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
+const digitsOf = (number: string) => number.replace(/\D/g, '');
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
 
 /** The message was read before. */
@@ -57,15 +58,23 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** Another device with the same phrase is connected: each would take the session from the other, for ever. */
   let isShared = false;
 
+  /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
+  async function hasOtherNumber(peerDid: Did): Promise<boolean> {
+    const compared = verifiedRecordFor(store.get().verifiedPeers, peerDid);
+    const number = compared && (await services.session?.crypto.safetyNumber(peerDid).catch(() => undefined));
+    return number !== undefined && digitsOf(number) !== digitsOf(compared!.digits);
+  }
+
   /**
-   * The last row says it already when several messages met the same fault. Whoever had compared the safety number hears that it
-   * has to be done again; nobody else is troubled with it.
+   * The last row says it already when several messages met the same fault. Whoever had compared another safety number hears that
+   * it has to be done again; nobody else is troubled with it.
    */
-  function appendSessionNotice(peerDid: Did, variant: SessionNotice): void {
-    const needsSafetyCheck = verifiedRecordFor(store.get().verifiedPeers, peerDid) !== undefined;
-    unmarkVerified({ store, services }, peerDid).catch((error) =>
-      console.warn('[SessionRecovery] still verified', error),
-    );
+  async function appendSessionNotice(peerDid: Did, variant: SessionNotice): Promise<void> {
+    const needsSafetyCheck = await hasOtherNumber(peerDid);
+    if (needsSafetyCheck)
+      unmarkVerified({ store, services }, peerDid).catch((error) =>
+        console.warn('[SessionRecovery] still verified', error),
+      );
     const text = encodeSessionNoticeControl(variant);
     store.set('conversations', (all) => {
       const last = messagesOf(all, peerDid).at(-1);
@@ -85,7 +94,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
     if (!isSent) throw new Error('The new session was not announced');
     await messageOutbox.forgetEnvelopes(peerDid);
-    appendSessionNotice(peerDid, variant);
+    await appendSessionNotice(peerDid, variant);
   }
 
   async function renewIfAllowed(peerDid: Did): Promise<boolean> {
@@ -158,7 +167,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     async peerRenewedSession(peerDid: Did): Promise<void> {
       const { session, messageOutbox } = services;
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
-      appendSessionNotice(peerDid, 'peer');
+      await appendSessionNotice(peerDid, 'peer');
       await messageOutbox.forgetEnvelopes(peerDid);
       void resendFor(normalizeDid(peerDid));
     },

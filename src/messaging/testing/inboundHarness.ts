@@ -76,6 +76,7 @@ function createTab(state: Partial<AppState>) {
         },
         evictBundle: done,
         prefetchBundles: async () => ({ fetched: 0 }),
+        safetyNumber: async () => '12345 67890',
         resetSession: async (recipient_did: Did) =>
           ({ type: 'SESSION_RESET', id: 'reset', sender_did: '', recipient_did }) as CipherEnvelope,
       },

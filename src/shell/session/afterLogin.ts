@@ -104,8 +104,8 @@ export function createAfterLogin({ store, services }: App, run: Run) {
         session.gateway.requestOnlinePeers();
         void services.friendActions.sendWaitingRequests();
         void services.peerSignals.sendUnsentReceipts();
-        void services.peerSignals.broadcastProfile();
-        void services.profilePhoto.afterLogin();
+        // With the newest photo: what comes after a broadcast has to wait.
+        void services.profilePhoto.afterLogin().then(services.peerSignals.broadcastProfile);
       });
     },
 
