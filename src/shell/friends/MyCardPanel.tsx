@@ -37,7 +37,6 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
       <PersonHead
         name={card.name}
         did={card.did}
-        emoji={card.avatarEmoji}
         quorId={card.quorId}
         action={
           <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>
