@@ -62,7 +62,20 @@ function Screen(): ReactNode {
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
   const status = t(isUnlocked ? 'splash.syncing' : 'common.loading');
   const waiting = <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
-  return <Suspense fallback={waiting}>{isSignedIn ? <Home /> : isUnlocked ? waiting : <Gate />}</Suspense>;
+  return <Suspense fallback={waiting}>{isSignedIn ? <SignedIn /> : isUnlocked ? waiting : <Gate />}</Suspense>;
+}
+
+/** Needed after signing out, which may be where no network is. */
+const WAY_OUT = [VaultGate, accountScripts];
+
+function SignedIn() {
+  const isConnected = useApp((state) => state.gatewayStatus === 'ok');
+  return (
+    <>
+      <Home />
+      {isConnected && <Preload screens={WAY_OUT} />}
+    </>
+  );
 }
 
 const NEXT_SCREENS = [accountScripts, sessionScript, Home, questionDialogs];
