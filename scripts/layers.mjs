@@ -27,13 +27,18 @@ const allowed = {
   [messaging('search')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
-  [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts'].map(messaging)],
+  [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts', 'media'].map(messaging)],
+  // A file is a message like any other: both go the same way, hand in hand.
+  [messaging('media')]: [...beneath, 'src/messaging', ...['stored', 'sending', 'receiving'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,
     'src/messaging',
     ...['wording', 'stored', 'contacts', 'sending'].map(messaging),
   ],
-  [messaging('createMessaging')]: [...beneath, ...['stored', 'contacts', 'sending', 'receiving'].map(messaging)],
+  [messaging('createMessaging')]: [
+    ...beneath,
+    ...['stored', 'contacts', 'sending', 'media', 'receiving'].map(messaging),
+  ],
 
   'src/thread/row': common,
   'src/thread/composer': common,

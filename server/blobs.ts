@@ -1,6 +1,7 @@
 /** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
 import { stat } from 'node:fs/promises';
-import type { GatewayEvent } from '../src/gateway/wire';
+import type { Did } from '../src/foundation/records';
+import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
 import type { DiskFiles } from './diskFiles';
@@ -12,6 +13,9 @@ import type { Switches } from './switches';
 /** One chunk of a file with its authentication tag. */
 const MOST_BYTES = 768_016;
 const MOST_WAITING = 10;
+/** A file that nobody asked for in so long makes room when its owner needs some. */
+const WANTED_DAYS = 90;
+const DAY_MS = 86_400_000;
 
 type Deps = {
   store: Store;
@@ -19,6 +23,7 @@ type Deps = {
   files: DiskFiles;
   settings: Settings;
   switches: Switches;
+  now(): number;
   report(event: string, error: unknown): void;
 };
 
@@ -26,11 +31,16 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, disk, files, settings, switches, report }: Deps) {
-  const usage = store.read<{ bytes: number }>('SELECT bytes FROM file_usage WHERE did = ?');
-  const use = store.write(
-    'INSERT INTO file_usage VALUES (?, ?) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes',
+export function createBlobs({ store, disk, files, settings, switches, now, report }: Deps) {
+  const usage = store.read<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?');
+  const keep = store.write('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?)');
+  const forget = store.write('DELETE FROM files WHERE cid = ?');
+  const unwanted = store.read<{ cid: string; bytes: number }>(
+    'SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on',
   );
+  const lastAsked = store.read<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?');
+  const asked = store.write('UPDATE files SET asked_on = ? WHERE cid = ?');
+  const today = () => Math.floor(now() / DAY_MS);
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
 
@@ -42,6 +52,23 @@ export function createBlobs({ store, disk, files, settings, switches, report }: 
         )
       : undefined;
 
+  /** Lets old files of this person go, if that is enough: the longest unasked first. */
+  async function hasRoomFor(did: Did, bytes: number): Promise<boolean> {
+    let excess = usage.one(did)!.bytes + bytes - settings.blobQuotaBytes;
+    if (excess <= 0) return true;
+    const going = unwanted.all(did, today() - WANTED_DAYS).filter((file) => {
+      if (excess <= 0) return false;
+      excess -= file.bytes;
+      return true;
+    });
+    if (excess > 0) return false;
+    for (const { cid } of going) {
+      await files.remove(pathOf(cid));
+      forget(cid);
+    }
+    return true;
+  }
+
   async function save(connection: Connection, base64: unknown): Promise<GatewayEvent> {
     const bytes = Buffer.from(typeof base64 === 'string' ? base64 : '', 'base64');
     const cid = sha256(bytes).digest('hex');
@@ -51,11 +78,10 @@ export function createBlobs({ store, disk, files, settings, switches, report }: 
     if (bytes.length > MOST_BYTES) return reject('too large');
     if ((await sizeOf(cid)) !== bytes.length) {
       const { did } = connection;
-      const used = usage.one(did)?.bytes ?? 0;
-      if (used + bytes.length > settings.blobQuotaBytes) return reject('your room for files is used up');
-      if (!disk.hasRoomFor('files')) return reject('the gateway has no room left');
+      if (!(await hasRoomFor(did, bytes.length))) return reject(NO_ROOM.ofSender);
+      if (!disk.hasRoomFor('files')) return reject(NO_ROOM.ofGateway);
       await files.write([bytes], () => pathOf(cid));
-      use(did, bytes.length);
+      keep(cid, did, bytes.length, today());
       await store.committed();
     }
     return { event: 'BLOB_STORED', cid, sha256: cid };
@@ -86,10 +112,13 @@ export function createBlobs({ store, disk, files, settings, switches, report }: 
 
   return {
     put,
-    /** Where the bytes lie; undefined for anything that is not here. */
+    /** Where the bytes lie, for somebody who asks for them; undefined for anything that is not here. */
     async find(cid: string): Promise<{ path: string; size: number } | undefined> {
       const size = await sizeOf(cid);
-      return size === undefined ? undefined : { path: files.path(pathOf(cid)), size };
+      if (size === undefined) return undefined;
+      // One note a day is enough, and says less.
+      if ((lastAsked.one(cid)?.asked_on ?? Infinity) < today()) asked(today(), cid);
+      return { path: files.path(pathOf(cid)), size };
     },
   };
 }

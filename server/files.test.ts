@@ -3,6 +3,7 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
+import { NO_ROOM } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
 import { runGateway, temporaryFolder } from './testing/runGateway';
@@ -38,6 +39,34 @@ test('uploads are answered in order, kept once, and never a page of ours', async
   });
   for (const name of ['local_1_abc', 'f'.repeat(64), '..%2f..%2fgateway.db', cid.toUpperCase()])
     expect((await fetch(`${gateway.origin}/blobs/${name}`)).status, name).toBe(404);
+});
+
+test('a full share makes room of files that nobody asked for in 90 days, and of no others', async () => {
+  const gateway = await runGateway({ blobQuotaBytes: 300 });
+  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const days = (count: number) => gateway.advance(count * 86_400_000);
+  const save = async (client: TestClient, letter: string) => {
+    put(client, Buffer.alloc(100, letter));
+    const answer = await client.next('BLOB_STORED').catch(() => client.next('BLOB_REJECTED'));
+    return 'cid' in answer ? answer.cid : answer.reason;
+  };
+  const isThere = async (cid: string) => (await fetch(`${gateway.origin}/blobs/${cid}`)).ok;
+
+  const others = await save(bob, 'o');
+  const [profile, oldest, old] = [await save(ann, 'a'), await save(ann, 'b'), await save(ann, 'c')];
+  days(80);
+  expect([await isThere(profile), await isThere(old)]).toEqual([true, true]);
+  days(20);
+  const fresh = await save(ann, 'd');
+  expect(await Promise.all([profile, oldest, old, fresh, others].map(isThere))).toEqual([
+    true,
+    false,
+    true,
+    true,
+    true,
+  ]);
+  put(ann, Buffer.alloc(100, 'e'));
+  expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: NO_ROOM.ofSender });
 });
 
 test('a test can delay, repeat and replace the answer to an upload', async () => {

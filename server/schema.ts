@@ -118,4 +118,15 @@ export const schema: readonly string[] = [
   ALTER TABLE presence DROP COLUMN allow;
   CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
   `,
+  `
+  -- Whose a file is, and when somebody last asked for it: what nobody wants any more makes room for new ones.
+  CREATE TABLE files (
+    cid TEXT PRIMARY KEY,
+    did TEXT NOT NULL,
+    bytes INTEGER NOT NULL,
+    asked_on INTEGER NOT NULL      -- in days since 1970
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX files_by_owner ON files (did, asked_on, bytes);
+  DROP TABLE file_usage;
+  `,
 ];

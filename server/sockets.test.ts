@@ -1,4 +1,5 @@
 import { createServer } from 'node:http';
+import type { Socket } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
@@ -111,6 +112,23 @@ test('a connection that answers no pings is given up, a quiet one is not', async
   }
   await dead.closed;
   expect(quiet.socket.readyState).toBe(1);
+});
+
+test('a large frame may take minutes, and its sender hears that it is coming in', async () => {
+  const gateway = await runGateway();
+  const slow = await connectTestClient(gateway.origin, { autoPong: false });
+  const line = (slow.socket as unknown as { _socket: Socket })._socket;
+  // A masked text frame of 100 bytes, and then a byte at a time.
+  line.write(Buffer.from([0x81, 0x80 | 100, 0, 0, 0, 0]));
+  for (let i = 1; i <= 20; i++) {
+    line.write(' ');
+    const heardAfter = (ms: number) => {
+      gateway.advance(ms);
+      return slow.events.filter(({ event }) => event === 'RECEIVING').length;
+    };
+    await expect.poll(() => heardAfter(5_000), { interval: 5 }).toBeGreaterThanOrEqual(i);
+  }
+  expect(slow.socket.readyState).toBe(1);
 });
 
 test('odd frames change nothing', async () => {

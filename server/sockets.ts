@@ -1,6 +1,7 @@
 /** Connections: challenge, login, liveness and pace. What a frame means is decided by the handlers. */
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, parseFields, readFields, readText } from '../src/foundation/readers';
@@ -67,13 +68,25 @@ const CHALLENGE_MS = 60_000;
 const LOGIN_MS = 18_000;
 const PING_MS = 20_000;
 const CONFLICT_PING_MS = 3_000;
+/** Less than clients put up with silence. */
+const RECEIVING_MS = 5_000;
 const FAREWELL_MS = 1_000;
+
+type SocketState = {
+  connection?: Connection;
+  openedAt: number;
+  missedPongs: number;
+  stream: Pick<Socket, 'bytesRead'>;
+  /** As of the last look, and whether anything whole has come since. */
+  bytesRead: number;
+  isHeard: boolean;
+};
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, now } = deps;
   const server = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false });
   const online = new Map<Did, Set<Connection>>();
-  const sockets = new Map<WebSocket, { connection?: Connection; openedAt: number; missedPongs: number }>();
+  const sockets = new Map<WebSocket, SocketState>();
   const strangers = new Map<string, number>();
 
   /**
@@ -110,7 +123,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   };
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
-    const state = { connection: undefined as Connection | undefined, openedAt: now(), missedPongs: 0 };
+    const state: SocketState = {
+      openedAt: now(),
+      missedPongs: 0,
+      stream: stream as Socket,
+      bytesRead: 0,
+      isHeard: false,
+    };
     const challenge: Challenge = {
       challenge: randomBytes(32).toString('hex'),
       gateway_did: deps.gatewayDid,
@@ -175,6 +194,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function receive(raw: RawData) {
+      state.isHeard = true;
       spend(1 + (raw as Buffer).length / BYTES_AS_A_FRAME);
       const frame = parseFields(raw.toString());
       if (typeof frame?.action !== 'string') return;
@@ -196,6 +216,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       'pong',
       guard((payload) => {
         state.missedPongs = 0;
+        state.isHeard = true;
         const id = Number(payload.toString());
         while (pings[0] && pings[0].id <= id) pings.shift()!.then();
       }),
@@ -242,6 +263,17 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if (unsent <= MOST_UNSENT_TO_ALL / 2) return;
       unsent -= socket.bufferedAmount;
       socket.terminate();
+    }
+  });
+  // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
+  deps.chores.every(RECEIVING_MS, () => {
+    for (const state of sockets.values()) {
+      const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
+      state.bytesRead = state.stream.bytesRead;
+      state.isHeard = false;
+      if (!isReceiving) continue;
+      state.missedPongs = 0;
+      state.connection?.send({ event: 'RECEIVING' });
     }
   });
   deps.chores.every(PING_MS, () => {

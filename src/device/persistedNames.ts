@@ -39,7 +39,7 @@ export const LOCAL_KEYS = {
   halvex_known_gateways_v1: ['gateway: gateways to roam to', 'clear'],
   halvex_gateway_device_v1: ['gateway: names this browser to its gateway', 'clear'],
   halvex_profile_v1: ['messaging: own nickname and avatar', 'clear'],
-  halvex_pending_profile_avatar_v1: ['messaging: avatar that waits for its upload', 'clear'],
+  halvex_pending_profile_avatar_v1: ['older versions', 'clear'],
   halvex_peer_bundles_v2: ['older versions', 'clear'],
   halvex_peer_bundles_v1: ['older versions', 'clear'],
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
@@ -97,13 +97,22 @@ export const KV_KEYS = {
   halvex_auto_reset_v1: ['messaging: automatic session resets', 'clear'],
   halvex_backup_meta_v1: ['messaging: last backup', 'clear'],
   halvex_msg_outbox_v1: ['messaging: messages that wait to be sent', 'clear'],
+  halvex_media_outbox_v1: ['messaging: files that wait to be sent, and one record with the bytes of each', 'clear'],
+  halvex_media_cache_v1: ['messaging: what lies in the directory below, and small files where there is none', 'clear'],
+  halvex_pending_profile_avatar_v1: ['messaging: profile photo that waits for its upload', 'clear'],
   halvex_groups_v1: ['messaging: groups', 'clear'],
+} as const satisfies Record<string, Row>;
+
+/** Directories of the private file store. */
+export const DIRECTORIES = {
+  'media-cache': ['messaging: pictures, recordings and files that were shown or sent', 'clear'],
 } as const satisfies Record<string, Row>;
 
 export type LocalKey = keyof typeof LOCAL_KEYS;
 export type SessionKey = keyof typeof SESSION_KEYS;
 export type DatabaseName = keyof typeof DATABASES;
 export type KvKey = keyof typeof KV_KEYS;
+export type DirectoryName = keyof typeof DIRECTORIES;
 
 const clearedIn = <K extends string>(table: Record<K, Row>): K[] =>
   (Object.keys(table) as K[]).filter((name) => table[name][1] === 'clear');
@@ -111,3 +120,4 @@ const clearedIn = <K extends string>(table: Record<K, Row>): K[] =>
 export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
 export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KEYS);
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);
+export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(DIRECTORIES);

@@ -11,6 +11,8 @@ const ERROR_TEXT_KEYS: ReadonlyMap<string, TextKey> = new Map([
   ['ENGINE_MISSING', 'cryptoErr.engineMissing'],
   ['NO_SESSION', 'cryptoErr.noSession'],
   ['crypto engine missing', 'cryptoErr.engineMissing'],
+  ['your room for files is used up', 'gatewayErr.ownFilesFull'],
+  ['the gateway has no room left', 'gatewayErr.gatewayFull'],
   ['invalid hex', 'media.loadFail'],
   ['media_v1 cids/ivs length mismatch', 'media.loadFail'],
   ['encryption failure', 'cryptoErr.encryptFail'],

@@ -26,6 +26,9 @@ export type MediaDescriptor = {
   /** One entry per chunk of a large file. */
   cids?: string[];
   ivs?: string[];
+  /** Of a picture, so that its place is kept until it is there. */
+  w?: number;
+  h?: number;
 };
 
 export type Contact = {
@@ -94,7 +97,6 @@ export type ChatMessage = {
   recalledText?: string;
   isAi?: boolean;
   thinkingTrace?: string[];
-  mediaPreviewUrl?: string;
 };
 
 /** Thread key (normalised DID of the peer or group) to messages in order. */

@@ -116,6 +116,13 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
       }, RATE_WAIT_MS);
     },
 
+    /** The answer is awaited from here on anew. */
+    onReceiving() {
+      if (!inFlight) return;
+      stopTimer?.();
+      waitForAnswer(inFlight);
+    },
+
     /** Fails every upload, the one in flight first. */
     onConnectionClosed() {
       stopTimer?.();

@@ -305,7 +305,13 @@ export class GatewayClient {
         this.connection.sendWhenReady(frameOf(request));
         return { ok: true };
       case 'put_blob':
-        return { ok: true, cid: await this.connection.upload(request.dataB64) };
+        try {
+          return { ok: true, cid: await this.connection.upload(request.dataB64) };
+        } catch (error) {
+          // The asking tab has to know whether the file was refused or the line was lost.
+          if (this.connection.isReady()) throw error;
+          return { ok: false, error: NOT_READY };
+        }
       case 'saved':
         this.connection.confirmSaved(request.deliveryIds);
         return { ok: true };

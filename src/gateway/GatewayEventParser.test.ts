@@ -58,6 +58,7 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'BLOB_STORED' }, ['onBlobRejected', '', undefined]],
   [{ event: 'BLOB_REJECTED', reason: 'big' }, ['onBlobRejected', 'big', undefined]],
   [{ event: 'RATE_LIMITED' }, ['onRateLimited', undefined]],
+  [{ event: 'RECEIVING' }, ['onReceiving']],
   [{ event: 'MULTI_SESSION_CONFLICT', active_count: 3 }, ['onMultiSessionConflict', 3]],
   [{ event: 'MULTI_SESSION_CONFLICT', active_count: 0 }, ['onMultiSessionConflict', 2]],
   [

@@ -30,6 +30,8 @@ export type GatewayEventContext = {
   onIncomingMessage(delivery: InboundDelivery): void;
   onBlobStored(cid: string, sha256?: string): void;
   onBlobRejected(reason: string, sha256?: string): void;
+  /** The gateway is still taking in what was written. */
+  onReceiving(): void;
   onRateLimited(sha256?: string): void;
   onMultiSessionConflict(activeCount: number): void;
 };
@@ -114,6 +116,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
   BLOB_REJECTED: ({ reason, sha256 }, context) => context.onBlobRejected(textOf(reason), readText(sha256)),
   RATE_LIMITED: ({ sha256 }, context) => context.onRateLimited(readText(sha256)),
+  RECEIVING: (_, context) => context.onReceiving(),
 
   MULTI_SESSION_CONFLICT: ({ active_count }, context) => context.onMultiSessionConflict(Number(active_count) || 2),
   OFFLINE_QUEUED({ recipient_did, wake_id }, { callbacks }) {

@@ -3,7 +3,7 @@ import { type Gateway, startGateway } from '../../server/gateway';
 import { sha256Hex, toBase64, utf8 } from '../foundation/bytes';
 import type { CipherEnvelope } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import { GATEWAY_RPC_CHANNEL } from './GatewayProxyCoordinator';
+import { GATEWAY_RPC_CHANNEL, type GatewayProxyMessage } from './GatewayProxyCoordinator';
 import { createManualClock } from './testing/manualClock';
 import { createPerson } from './testing/person';
 import { keepQuiet } from './testing/quiet';
@@ -88,6 +88,19 @@ describe('a tab without a connection', () => {
     expect(await Promise.all(uploads)).toEqual([sha256Hex('one'), sha256Hex('two')]);
   });
 
+  test('waits for an upload as long as it takes on a slow line', async () => {
+    const { alice } = await setUp();
+    const clock = createManualClock();
+    const tab = tabs.open(alice, url, { ...clock, role: 'follower' });
+    tab.connect();
+    const picture = toBase64(utf8(`slow ${Math.random()}`));
+    gateway.switches.blobAnswers.push({ delayMs: 300 });
+    const upload = tab.putBlob(picture);
+    await until(() => gateway.frames.some(({ data }) => data.data_b64 === picture), 'the upload');
+    await clock.advance(600_000);
+    expect(await upload).toBe(sha256Hex(utf8(atob(picture))));
+  });
+
   test('hears that the leader is offline, and what the gateway refuses', async () => {
     const { leader, follower, write } = await setUp();
     const tab = follower();
@@ -149,7 +162,7 @@ test('tabs of an older build are served, and ignored where they make no sense', 
   const old = new BroadcastChannel(GATEWAY_RPC_CHANNEL);
   channels.push(old);
   const answers: Record<string, unknown>[] = [];
-  old.onmessage = (event) => void answers.push((event as MessageEvent).data);
+  old.onmessage = ({ data }: { data: GatewayProxyMessage }) => void (data.type === 'gw_result' && answers.push(data));
   const ask = async (request: Record<string, unknown>, count = 1) => {
     answers.length = 0;
     old.postMessage({ type: 'gw_out', id: 'gwp-1-1', ...request });

@@ -216,6 +216,7 @@ export function createGatewayConnection(
       onBlobStored: uploads.onBlobStored,
       onBlobRejected: uploads.onBlobRejected,
       onRateLimited: uploads.onRateLimited,
+      onReceiving: uploads.onReceiving,
       onMultiSessionConflict: (activeCount) => dispatchWindowEvent('halvex:multi-session-conflict', { activeCount }),
     };
     opened.onopen = () => {
@@ -238,6 +239,7 @@ export function createGatewayConnection(
   function forceReconnect() {
     reconnect.clearReconnectTimer();
     dropSocket();
+    uploads.onConnectionClosed();
     connect();
   }
 

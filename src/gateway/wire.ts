@@ -62,6 +62,14 @@ export type GatewayEvent =
   | { event: 'BLOB_STORED'; cid: string; sha256?: string }
   | { event: 'BLOB_REJECTED'; reason: string; sha256?: string }
   | { event: 'RATE_LIMITED'; sha256?: string }
+  /** A large frame is still coming in over a slow line: neither side is gone. */
+  | { event: 'RECEIVING' }
   | { event: 'MULTI_SESSION_CONFLICT'; active_count: number }
   | { event: 'OFFLINE_QUEUED'; recipient_did: Did; wake_id: string }
   | { event: 'MAILBOX_FULL'; recipient_did: Did; dropped: number; stored: boolean };
+
+/** Why an upload is refused for good, word for word: the sender's share of the gateway's disk is full, or the disk itself. */
+export const NO_ROOM = {
+  ofSender: 'your room for files is used up',
+  ofGateway: 'the gateway has no room left',
+} as const;

@@ -1,9 +1,16 @@
 /** All services of messaging, put together once: for the app, and for the people of the tests. */
 import type { Kv } from '../device/kv';
+import { privateFiles } from '../device/privateFiles';
+import { StorageQuota } from '../device/storageQuota';
 import type { Services, Store } from '../foundation/app';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { MessageId } from '../foundation/records';
 import { createQuorIdService } from './contacts/quorIdService';
+import { createAttachments } from './media/attachments';
+import { createMediaCache } from './media/mediaCache';
+import { createMediaFiles } from './media/mediaFiles';
+import { createMediaOutbox } from './media/mediaOutbox';
+import { createProfilePhoto } from './media/profilePhoto';
 import { createInboundDispatcher } from './receiving/inboundDispatcher';
 import { createOtherTabs } from './receiving/otherTabs';
 import { createPeerSignals } from './receiving/peerSignals';
@@ -33,6 +40,9 @@ export type MessagingDeps = {
   locks?: LockManager;
 };
 
+/** Drawing pictures is needed only once one was chosen. */
+const drawing = () => import('./media/prepareFile');
+
 export function createMessaging({ kv, locks, fetch, network, ...common }: MessagingDeps) {
   const { store, services, now } = common;
   const contactStore = createContactStore({ kv });
@@ -56,6 +66,13 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
       stopTyping: () => services.peerSignals.stopTypingSignal(),
       sendEdit: (...edit) => services.messageActions.sendEdit(...edit),
     }),
+
+    // Photos, files and voice.
+    mediaCache: createMediaCache({ kv, now, files: privateFiles('media-cache'), estimate: StorageQuota.estimate }),
+    mediaFiles: createMediaFiles(common),
+    mediaOutbox: createMediaOutbox({ ...common, kv, locks }),
+    attachments: createAttachments({ ...common, prepare: async (file) => (await drawing()).prepareFile(file) }),
+    profilePhoto: createProfilePhoto({ ...common, kv, prepare: async (file) => (await drawing()).prepareAvatar(file) }),
 
     // The way in.
     sessionRecovery: createSessionRecovery(common),

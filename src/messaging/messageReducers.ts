@@ -92,7 +92,6 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
     recalled: true,
     reactions: undefined,
     pinned: false,
-    mediaPreviewUrl: undefined,
     thinkingTrace: undefined,
   }));
 

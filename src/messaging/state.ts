@@ -34,6 +34,8 @@ export interface MessagingState {
   myQuorId: string;
   myAvatar: string;
   myAvatarPhoto: MediaDescriptor | null;
+  /** A newer one, which has yet to reach the gateway: for the user's own eyes. */
+  myWaitingPhoto: MediaDescriptor | null;
   contacts: readonly Contact[];
   conversations: Conversations;
   groups: readonly GroupRecord[];
@@ -46,6 +48,8 @@ export interface MessagingState {
   blockedPeers: readonly BlockedPeer[];
   gatewayStatus: GatewayStatus;
   pendingOutboundCount: number;
+  /** Of the files that this tab is uploading, by the id of their message. */
+  uploadPercent: Readonly<Record<MessageId, number>>;
   /** Who is online or was lately, by normalised DID, as far as the gateway may say it. */
   presenceByDid: Readonly<Record<Did, PresenceState>>;
   /** This tab holds the keys' sessions and the connection. */
@@ -72,6 +76,7 @@ export const emptyMessagingState: MessagingState = {
   myQuorId: '',
   myAvatar: '',
   myAvatarPhoto: null,
+  myWaitingPhoto: null,
   contacts: [],
   conversations: {},
   groups: [],
@@ -82,6 +87,7 @@ export const emptyMessagingState: MessagingState = {
   blockedPeers: [],
   gatewayStatus: 'wait',
   pendingOutboundCount: 0,
+  uploadPercent: {},
   presenceByDid: {},
   isCryptoLeader: true,
   peerTyping: {},

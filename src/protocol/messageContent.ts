@@ -1,7 +1,7 @@
 /** What a message's text holds. Parsed once per message, however often lists and searches ask. */
 import type { MediaDescriptor } from '../foundation/records';
 import { type ControlMessage, parseControlMessage } from './controlMessage';
-import { type PendingMediaDescriptor, parseMediaDescriptor, parsePendingMedia } from './media';
+import { type PendingMediaDescriptor, parseBrokenMedia, parseMediaDescriptor, parsePendingMedia } from './media';
 import { decodeEnvelope, type RichMessage } from './messageEnvelope';
 import { parseStructuredBody, type StructuredBody } from './structuredBody';
 
@@ -20,7 +20,7 @@ function parse(text: string): MessageContent {
   const control = parseControlMessage(text);
   if (control) return { body: text, control };
   const envelope = decodeEnvelope(text);
-  const media = parseMediaDescriptor(envelope.body);
+  const media = parseMediaDescriptor(envelope.body) ?? parseBrokenMedia(envelope.body);
   if (media) return { ...envelope, media };
   const pendingMedia = parsePendingMedia(envelope.body);
   if (pendingMedia) return { ...envelope, pendingMedia };

@@ -13,7 +13,7 @@ import { createMessaging } from '../messaging/createMessaging';
 import { nextMessageId } from '../messaging/messageClock';
 import type { ConnectionInfo } from '../messaging/sending/networkWatchdog';
 import { createMessageActions } from '../thread/row/messageActions';
-import { createOverlays } from '../ui';
+import { createOverlays, createShownMedia } from '../ui';
 import { createAccountServices } from '../vault/accountServices';
 import { createConversationActions } from './actions/conversationActions';
 import { createDrafts } from './actions/drafts';
@@ -62,8 +62,7 @@ export function createServices(store: Store): Services {
       toast: (...line) => services.toast(...line),
     }),
 
-    /** Null while attachments cannot be loaded. */
-    avatarPhotos: null,
+    shownMedia: createShownMedia({ load: (media, isWanted) => services.mediaFiles.load(media, isWanted) }),
 
     ...addServices(app),
     features: addRooms(app),

@@ -1,7 +1,7 @@
 import { contactDisplayName } from '../foundation/displayNames';
 import type { Contact } from '../foundation/records';
 import { Avatar } from './Avatar';
-import { useAvatarPhoto } from './avatarPhotos';
+import { useAvatarPhoto } from './shownMedia';
 
 export type ContactAvatarProps = {
   contact: Contact;

@@ -1,6 +1,5 @@
 /** The shared components: every screen is built from these. They know nothing of chats. */
 export { Avatar, type AvatarProps } from './Avatar';
-export { type AvatarPhotos, createAvatarPhotos, useAvatarPhoto } from './avatarPhotos';
 export { Banner, type BannerProps, type BannerTone } from './Banner';
 export { BottomSheet, type BottomSheetProps } from './BottomSheet';
 export { Button, type ButtonProps } from './Button';
@@ -33,6 +32,14 @@ export { SegmentedControl, type SegmentedControlProps } from './SegmentedControl
 export { SettingsRow, type SettingsRowProps } from './SettingsRow';
 export { Spinner } from './Spinner';
 export { Switch, type SwitchProps } from './Switch';
+export {
+  createShownMedia,
+  type LoadedMedia,
+  type MediaView,
+  type ShownMedia,
+  useAvatarPhoto,
+  useMedia,
+} from './shownMedia';
 export { TabBar, type TabBarProps } from './TabBar';
 export { Tag, type TagProps } from './Tag';
 export { TextArea, type TextAreaProps } from './TextArea';

@@ -3,6 +3,7 @@ import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { kv } from '../device/kv';
 import { SIGN_OUT_DATABASES } from '../device/persistedNames';
+import { privateFiles } from '../device/privateFiles';
 import type { AppState, Services } from '../foundation/app';
 import { createStore } from '../foundation/app';
 import type { Did } from '../foundation/records';
@@ -78,6 +79,7 @@ test('signing out reaches every tab and leaves the vault only; the password brin
   sessionStorage.setItem('halvex_app_unlock_v1', '1');
   localStorage.setItem('halvex_locale_v1', 'en');
   localStorage.setItem('halvex_daemon_tokens_v9', '{}');
+  expect(await privateFiles('media-cache').write('photo', new Uint8Array(9))).toBe(true);
 
   const otherTab = await startClient();
   const told = new Promise<Promise<void>>((resolve) => otherTab.onAccountEnded(resolve));
@@ -87,6 +89,7 @@ test('signing out reaches every tab and leaves the vault only; the password brin
   expect(Object.keys(localStorage).sort()).toEqual(['halvex_locale_v1', 'halvex_vault_v2']);
   expect(sessionStorage).toHaveLength(0);
   expect((await indexedDB.databases()).filter(({ name }) => /halvex|keyval/.test(name ?? ''))).toEqual([]);
+  for await (const name of (await navigator.storage.getDirectory()).keys()) throw new Error(`${name} is left`);
   await expect(startClient()).rejects.toThrow('CRYPTO_STORED_IDENTITY_MISSING');
 
   const reloaded = openPage();

@@ -6,9 +6,11 @@ import { removeLocal } from '../device/localStore';
 import {
   CLEARED_LOCAL_PREFIXES,
   SIGN_OUT_DATABASES,
+  SIGN_OUT_DIRECTORIES,
   SIGN_OUT_LOCAL_KEYS,
   SIGN_OUT_SESSION_KEYS,
 } from '../device/persistedNames';
+import { deleteDirectory } from '../device/privateFiles';
 import { removeSession } from '../device/sessionStore';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -68,6 +70,9 @@ export function createClearAccount({
     await raceWithTimeout(resetStores(), STORES_LIMIT_MS);
     clearLocalStorage();
     closeIdbConnections();
-    await Promise.all(SIGN_OUT_DATABASES.map((name) => deleteIdbDatabase(name, onHeldOpen)));
+    await Promise.all([
+      ...SIGN_OUT_DATABASES.map((name) => deleteIdbDatabase(name, onHeldOpen)),
+      ...SIGN_OUT_DIRECTORIES.map(deleteDirectory),
+    ]);
   };
 }

@@ -31,6 +31,7 @@ import { identity } from './identity';
 import { lang } from './lang';
 import { maintenance } from './maintenance';
 import { media } from './media';
+import { mediaErr } from './mediaErr';
 import { meta } from './meta';
 import { msg } from './msg';
 import { multiSelect } from './multiSelect';
@@ -85,6 +86,7 @@ const namespaces = {
   lang,
   maintenance,
   media,
+  mediaErr,
   meta,
   msg,
   multiSelect,

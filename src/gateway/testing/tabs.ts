@@ -90,6 +90,18 @@ export function createOutbox(client: GatewayClient, onSent: (envelope: CipherEnv
 export async function createLine(port: number) {
   const ends = new Set<Socket>();
   let isCut = false;
+  let bytesPerSecond = Infinity;
+  /** A piece every tenth of a second, and meanwhile no more is taken in. */
+  async function pass(data: Buffer, from: Socket, to: Socket) {
+    if (bytesPerSecond === Infinity) return void to.write(data);
+    from.pause();
+    const size = Math.ceil(bytesPerSecond / 10);
+    for (let at = 0; at < data.length; at += size) {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      to.write(data.subarray(at, at + size));
+    }
+    from.resume();
+  }
   const server = createServer((near) => {
     if (isCut) return void near.destroy();
     const far = connect(port, '127.0.0.1');
@@ -99,7 +111,7 @@ export async function createLine(port: number) {
     ] as const) {
       ends.add(from);
       from.on('error', () => {});
-      from.on('data', (data) => to.write(data));
+      from.on('data', (data: Buffer) => void pass(data, from, to));
       from.on('close', () => to.destroy());
     }
   });
@@ -110,6 +122,10 @@ export async function createLine(port: number) {
     cut() {
       isCut = true;
       for (const end of ends) end.removeAllListeners('data').removeAllListeners('close').resume();
+    },
+    /** In either direction, for each connection. */
+    slowDown(to: number) {
+      bytesPerSecond = to;
     },
     /** For new connections. */
     mend() {

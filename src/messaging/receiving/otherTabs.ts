@@ -99,8 +99,10 @@ export function createOtherTabs({ store, services, now }: Deps) {
       const whenStored = ({ key }: StorageEvent) => {
         if (key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
         if (key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
-        const nickname = key === PROFILE_KEY && ProfileStore.load().nickname;
+        if (key !== PROFILE_KEY) return;
+        const { nickname, avatarRef } = ProfileStore.load();
         if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
+        if (avatarRef) store.set('myAvatarPhoto', avatarRef);
       };
       globalThis.addEventListener?.('storage', whenStored);
       return () => {

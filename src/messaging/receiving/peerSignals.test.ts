@@ -140,6 +140,33 @@ describe('the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
+  test('that changes twice within ten minutes of a broadcast is sent once more, when they are over', async () => {
+    const { signals, world, sentKinds } = open({ blockedPeers: [] });
+    await signals.broadcastProfile();
+    expect(sentKinds()).toEqual(['Bea profile']);
+    for (const nickname of ['One', 'Two']) {
+      await vi.advanceTimersByTimeAsync(60_000);
+      ProfileStore.save({ nickname, avatarEmoji: '🙂' });
+      await signals.broadcastProfile();
+    }
+    expect(sentKinds()).toEqual([]);
+    await vi.advanceTimersByTimeAsync(480_000);
+    expect(world.sent.map(([, text]) => parseControlMessage(text))).toMatchObject([{ nickname: 'Two' }]);
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(sentKinds()).toEqual(['Bea profile']);
+  });
+
+  test('that reached nobody for want of a connection goes out with the next one', async () => {
+    const { signals, world, sentKinds } = open({ blockedPeers: [] });
+    world.isOnline = false;
+    const telling = signals.broadcastProfile();
+    await vi.advanceTimersByTimeAsync(2_000);
+    await telling;
+    world.isOnline = true;
+    await signals.broadcastProfile();
+    expect(sentKinds()).toEqual(['Bea profile']);
+  });
+
   test('is tried three times, and names the user as stored', async () => {
     ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
     const { signals, world } = open();

@@ -18,6 +18,7 @@ import { decideOnContact, ensureContact, findContact, findGroup, updateContact }
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { updateMessages } from '../conversations';
+import { inTurn } from '../inTurn';
 import { sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import type { MessageOutbox } from '../sending/messageOutbox';
@@ -71,7 +72,10 @@ function changeCovered(
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
   const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
-  const isBroadcastDue = atMostEvery(PROFILE_BROADCAST_GAP_MS, now);
+  /** What all friends were told last, and when. */
+  let broadcast = { text: '', at: Number.NEGATIVE_INFINITY };
+  let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
+  const next = inTurn();
   /** What could not be sent, by whom and what it was for: the newest of each will do. */
   const unsent = new Map<string, () => Promise<void>>();
   /** To whom typing was announced, and when. */
@@ -122,18 +126,41 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
   }
 
-  async function sendProfileTo(peerDid: Did): Promise<void> {
-    const { myIdentity, myAvatarPhoto, blockedPeers } = store.get();
-    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return;
-    if (!isConfirmedPeer(store.get(), peerDid)) return;
+  function profileText(): string {
+    const { myIdentity, myAvatarPhoto } = store.get();
     const { nickname, avatarRef } = ProfileStore.load();
-    const text = encodeProfileControl(nickname || myIdentity.nickname, avatarRef ?? myAvatarPhoto ?? undefined);
+    return encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
+  }
+
+  /** False when there is no connection. */
+  async function sendProfileTo(peerDid: Did): Promise<boolean> {
+    const { myIdentity, blockedPeers } = store.get();
+    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return true;
+    if (!isConfirmedPeer(store.get(), peerDid)) return true;
+    const text = profileText();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
-      const { outcome } = await services.sendControl(peerDid, text);
-      if (outcome !== 'failed') return;
+      const { outcome, error } = await services.sendControl(peerDid, text);
+      if (outcome !== 'failed' || error) return true;
     }
+    return false;
   }
+
+  /** Not more than every ten minutes. What changes meanwhile is told when they are over, and what reached nobody by the next call. */
+  const broadcastProfile = (): Promise<void> =>
+    next(async () => {
+      clearTimeout(nextBroadcast);
+      const text = profileText();
+      const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
+      // A longer wait than the gap itself: the clock was set back.
+      if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
+        if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastProfile, waitMs);
+        return;
+      }
+      const { contacts } = store.get();
+      for (const { did } of contacts) if (!(await sendProfileTo(did))) return;
+      if (contacts.length) broadcast = { text, at: now() };
+    });
 
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, noticeId = nextMessageId()): void {
     store.set('contacts', (all) =>
@@ -227,10 +254,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       if (isPerson(key) && (force || isExchangeDue(key))) void sendProfileTo(key);
     },
 
-    async broadcastProfile(): Promise<void> {
-      if (!isBroadcastDue()) return;
-      for (const { did } of store.get().contacts) await sendProfileTo(did);
-    },
+    broadcastProfile,
 
     /** The composer's text changed. */
     notifyTypingActivity(): void {

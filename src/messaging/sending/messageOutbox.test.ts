@@ -151,6 +151,7 @@ test('an unsent message that waits never leaves, even when it is just being encr
   world.encrypt = async () => {};
   world.accepts = () => false;
   await outbox.deliver(text(T + 2));
+  expect([await outbox.takeBack(T + 2, true), await outbox.getPendingCount()]).toEqual([false, 1]);
   expect(await outbox.takeBack(T + 2)).toBe(false);
   expect(await outbox.getPendingCount()).toBe(0);
 });

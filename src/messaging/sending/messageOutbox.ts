@@ -10,6 +10,7 @@ import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus } from '../conversations';
+import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
@@ -40,12 +41,17 @@ export type OutboxFlushResult = { sent: number; failed: number };
 /** "sent": the gateway has it. "parked": it goes out later, by itself. */
 export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
+/** Stores a text that has yet to leave. */
+type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
+
 type Deps = QueueDeps & {
   store: Store;
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save'>;
+    /** Whoever takes a message back need not know whether its file is still on the way. */
+    mediaOutbox: Pick<MediaOutbox, 'takeBack' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -130,10 +136,12 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     return isOver;
   }
 
-  async function attemptFirst(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
+  async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     try {
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const [entry] = await Promise.all([queue.enqueue(job), services.stateSaver.save()]);
+      const [entry] = await Promise.all([keep(job), services.stateSaver.save()]);
+      // Nothing is left to do for a text that was taken back.
+      if (!entry) return { outcome: 'sent' };
       const earlier = (await queue.getAll()).some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
       );
@@ -143,7 +151,6 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
         await queue.resetAttempts(entry.id);
         return { outcome: 'parked' };
       }
-      // Nothing is left to do for a text that was taken back.
       if (handed) await settleSent(entry);
       return { outcome: 'sent' };
     } catch (error) {
@@ -152,6 +159,13 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       report(job, 'failed');
       return { outcome: 'failed', error };
     }
+  }
+
+  async function deliver(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    inFlight.add(job.id);
+    const delivery = await attemptFirst(job, keep).finally(() => inFlight.delete(job.id));
+    if (delivery.outcome === 'parked') void wakeWhenDue();
+    return delivery;
   }
 
   /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
@@ -212,7 +226,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
     enqueue: queue.enqueue,
     dequeue: queue.dequeue,
     getPendingCount: queue.getPendingCount,
-    clear: queue.clear,
+    clear: async (): Promise<void> => void (await Promise.all([queue.clear(), services.mediaOutbox.clear()])),
     resetAttempts: queue.resetAttempts,
     flush,
     /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
@@ -223,17 +237,25 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       (await queue.getAll()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
 
     /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
-    async deliver(job: NewJob<MessageOutboxEntry>): Promise<Delivery> {
-      inFlight.add(job.id);
-      const delivery = await attemptFirst(job).finally(() => inFlight.delete(job.id));
-      if (delivery.outcome === 'parked') void wakeWhenDue();
-      return delivery;
-    },
+    deliver: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> => deliver(job, queue.enqueue),
 
-    /** For a message that is unsent. True when it never left, so that nobody needs to hear of it. */
-    async takeBack(id: MessageId): Promise<boolean> {
-      const entry = await queue.dequeue(id);
-      return entry !== undefined && !entry.handedOver;
+    /** The same for one that speaks of a file, which waited among the uploads until now. */
+    deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
+      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)),
+
+    /**
+     * For a message that is unsent. True when it never left, so that nobody needs to hear of it. One that somebody may have is not
+     * sent again, unless `onlyUnseen` are taken back.
+     */
+    async takeBack(id: MessageId, onlyUnseen = false): Promise<boolean> {
+      // In the order in which it would go: so it is found in one of them.
+      if (await services.mediaOutbox.takeBack(id)) return true;
+      return queue.update((entries) => {
+        const entry = entries[id];
+        const isUnseen = entry !== undefined && !entry.handedOver;
+        if (isUnseen || !onlyUnseen) delete entries[id];
+        return isUnseen;
+      });
     },
 
     /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */
@@ -247,10 +269,12 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       }),
 
     /** When a conversation is deleted or its person blocked. */
-    dropConversation: (did: Did): Promise<void> =>
-      queue.update((entries) => {
+    async dropConversation(did: Did): Promise<void> {
+      await services.mediaOutbox.dropConversation(did);
+      await queue.update((entries) => {
         for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) delete entries[entry.id];
-      }),
+      });
+    },
 
     /** After a new start of the session with a person: what was encrypted for the old one can no longer be read. */
     forgetEnvelopes: (did: Did): Promise<void> =>

@@ -5,7 +5,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { emptyComposer } from '../state';
-import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { Delivery } from './messageOutbox';
 import { createMessageSender } from './messageSender';
@@ -38,7 +38,8 @@ function harness(state: Partial<AppState> = {}) {
     sendEdit,
     services: {
       session: { gateway: { isReady: () => world.isReady } } as never,
-      messageOutbox: { deliver },
+      messageOutbox: { deliver, deliverUploaded: deliver },
+      mediaOutbox: noUploads,
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
       features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never } },

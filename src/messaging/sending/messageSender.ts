@@ -14,13 +14,15 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import {
+  decodeEnvelope,
   encodeRichMessage,
   type QuotedMessage,
   type RichMessage,
   withinEditWindow,
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact } from '../contactList';
-import { appendMessages, setOutgoingStatus } from '../conversations';
+import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
+import type { MediaOutbox } from '../media/mediaOutbox';
 import { sharedIdOf } from '../messageReducers';
 import { ownRow } from '../ownRow';
 import { isConnected, type Session } from '../session';
@@ -45,7 +47,8 @@ type Deps = {
   store: Store;
   services: {
     session: Pick<Session, 'gateway'> | null;
-    messageOutbox: Pick<MessageOutbox, 'deliver'>;
+    messageOutbox: Pick<MessageOutbox, 'deliver' | 'deliverUploaded'>;
+    mediaOutbox: Pick<MediaOutbox, 'resend'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     features: Pick<Rooms, 'outbound'>;
@@ -96,9 +99,11 @@ export function createMessageSender(deps: Deps) {
   const othersIn = (thread: Contact, me: Identity): Did[] =>
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
+  const expiryIn = (thread: Contact) => (thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, now()));
+
   function compose(me: Identity, thread: Contact, { body, reply, forward }: Draft): ChatMessage {
     const id = nextMessageId();
-    const expireAt = thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, now());
+    const expireAt = expiryIn(thread);
     const mentions = thread.isGroup
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, store.get().contacts))
       : undefined;
@@ -109,8 +114,14 @@ export function createMessageSender(deps: Deps) {
     store.set('conversations', (all) => setOutgoingStatus(all, did, id, status));
   }
 
-  async function deliver(me: Identity, thread: Contact, { id, text }: ChatMessage, waits = true): Promise<Delivery> {
+  async function deliver(
+    me: Identity,
+    thread: Contact,
+    { id, text }: Pick<ChatMessage, 'id' | 'text'>,
+    { waits = true, isUploaded = false } = {},
+  ): Promise<Delivery> {
     const { session, features, networkWatchdog, messageOutbox } = services;
+    const hand = isUploaded ? messageOutbox.deliverUploaded : messageOutbox.deliver;
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
       setStatus(did, id, 'sent');
@@ -121,23 +132,28 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, id, 'failed');
       return { outcome: 'failed' };
     }
-    if (!thread.isGroup) return messageOutbox.deliver({ id, conversationId: did, isGroup: false, text });
+    if (!thread.isGroup) return hand({ id, conversationId: did, isGroup: false, text });
 
     const memberDids = othersIn(thread, me);
     // Whoever gets no key now asks for it.
     const shared = features.outbound.groups?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
     if (isReady) await shared;
-    return messageOutbox.deliver({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
+    return hand({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
   }
 
-  /** Shows the message at once and sees it off. Whom the user writes to, the user knows. */
-  async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
-    const message = compose(me, thread, draft);
+  /** Whom the user writes to, the user knows. */
+  function show(thread: Contact, message: ChatMessage) {
     store.set('contacts', (all) =>
       updateContact(all, thread.did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
     );
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
-    const delivery = await deliver(me, thread, message, draft.waits);
+  }
+
+  /** Shows the message at once and sees it off. */
+  async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
+    const message = compose(me, thread, draft);
+    show(thread, message);
+    const delivery = await deliver(me, thread, message, { waits: draft.waits });
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     services.features.outbound.assistant?.hear(thread, draft.body);
     return delivery;
@@ -151,7 +167,54 @@ export function createMessageSender(deps: Deps) {
     if (text) void deps.sendEdit(did, editing.id, text);
   }
 
+  /** The composer's answer to a message goes with the next one that is sent there. */
+  function takeReply(did: Did): QuotedMessage | null {
+    const { composer } = store.get();
+    if (composer.did !== did || !composer.replyTo) return null;
+    store.set('composer', { ...composer, replyTo: null });
+    return composer.replyTo;
+  }
+
   return {
+    refuse,
+
+    /** Whether the user may attach something there; if not, the user was told why. */
+    mayAttach(did: Did): boolean {
+      if (!findContact(store.get().contacts, did)?.isAi) return openFor(did) !== null;
+      refuse(did, translate('sendErr.aiNoAttach'));
+      return false;
+    },
+
+    /**
+     * For an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file. Until then the row
+     * does not expire, however long that takes.
+     */
+    begin(did: Did, bodyOf: (id: MessageId) => string): ChatMessage | null {
+      const open = openFor(did);
+      if (!open) return null;
+      const id = nextMessageId();
+      const text = encodeRichMessage({ body: bodyOf(id), id, reply: takeReply(did) ?? undefined });
+      const message = ownRow(open.me, id, text);
+      show(open.thread, message);
+      return message;
+    },
+
+    /** Who is in a group counts now, and the time of a disappearing message begins. */
+    async complete(did: Did, id: MessageId, body: string): Promise<void> {
+      const { myIdentity: me, contacts, conversations } = store.get();
+      const thread = findContact(contacts, did);
+      const row = messagesOf(conversations, did).find((message) => message.id === id);
+      if (!me || !thread || !row || row.recalled) return;
+      const expireAt = expiryIn(thread);
+      const text = encodeRichMessage({ ...decodeEnvelope(row.text), body, expireAt });
+      store.set('conversations', (all) =>
+        updateMessages(all, did, (messages) =>
+          messages.map((message) => (message.id === id ? { ...message, text, expireAt } : message)),
+        ),
+      );
+      await deliver(me, thread, { id, text }, { isUploaded: true });
+    },
+
     /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */
     async send(did: Did, draft: Draft): Promise<SendOutcome> {
       const open = openFor(did);
@@ -194,13 +257,18 @@ export function createMessageSender(deps: Deps) {
         store.set('composer', (now) => (now.did === did && !now.replyTo ? { ...now, replyTo: reply } : now));
     },
 
-    /** Only a failed text of the user's own; the peer sees it as the message that it was. */
+    /** Only a failed message of the user's own; the peer sees it as the one that it was. */
     async handleResend(message: ChatMessage): Promise<void> {
       const did = store.get().activeContactDid;
-      if (!message.isSelf || message.status !== 'failed' || messageContent(message).pendingMedia) return;
+      if (!message.isSelf || message.status !== 'failed') return;
       const open = openFor(did);
       if (!open || open.thread.isAi) return;
       showError(did, null);
+      if (messageContent(message).pendingMedia) {
+        const isThere = await services.mediaOutbox.resend(did, message.id);
+        if (!isThere) refuse(did, translate('media.loadFail'));
+        return;
+      }
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 

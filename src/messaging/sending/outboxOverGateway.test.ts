@@ -6,7 +6,7 @@ import type { GatewayClient } from '../../gateway/GatewayClient';
 import { createPerson } from '../../gateway/testing/person';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { createLine, openTabs, until } from '../../gateway/testing/tabs';
-import { message, messagingStore, T } from '../testing/fixtures';
+import { message, messagingStore, noUploads, T } from '../testing/fixtures';
 import { createMessageOutbox } from './messageOutbox';
 import { createOutboxSync } from './outboxSync';
 
@@ -40,6 +40,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
       session,
       features: { outbound: {} },
       stateSaver,
+      mediaOutbox: noUploads,
     };
     const messageOutbox = createMessageOutbox({ kv, now: Date.now, store, services });
     const outboxSync = createOutboxSync({ services: { ...services, messageOutbox } });

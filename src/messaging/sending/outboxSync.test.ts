@@ -18,10 +18,11 @@ function harness() {
   const sync = createOutboxSync({
     services: {
       messageOutbox: { flush: stage('texts', 300) as never, stop: () => log.push('stop') },
+      // For ever, as a large file does on a slow line: the next run does not wait for it.
+      mediaOutbox: { flush: stage('media', 1e9) as never, stop: () => {} },
       features: {
         outbound: {
           groups: { flushSenderKeys: stage('keys', 0, true), drainDecryptRetries: stage('retries') } as never,
-          media: { flush: stage('media') },
         },
       },
     },

@@ -3,6 +3,7 @@
  * Whoever has reason to think so asks; requests that come close together make one run, one that comes during a run makes one more.
  */
 import type { Rooms } from '../../foundation/features';
+import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
 const DEBOUNCE_MS = 80;
@@ -13,6 +14,7 @@ const GROUP_RETRY_FOLLOWUP_MS = 1_500;
 type Deps = {
   services: {
     messageOutbox: Pick<MessageOutbox, 'flush' | 'stop'>;
+    mediaOutbox: Pick<MediaOutbox, 'flush' | 'stop'>;
     features: Pick<Rooms, 'outbound'>;
   };
 };
@@ -23,7 +25,8 @@ export function createOutboxSync({ services }: Deps) {
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
     [120, () => services.features.outbound.groups?.drainDecryptRetries()],
-    [180, () => services.features.outbound.media?.flush()],
+    // Nobody waits for these: a file may take minutes, and the next keys and texts must not.
+    [180, async () => void services.mediaOutbox.flush()],
   ];
   let isWanted = false;
   let running: AbortController | null = null;
@@ -73,6 +76,7 @@ export function createOutboxSync({ services }: Deps) {
       clearTimeout(timer);
       clearTimeout(followUp);
       services.messageOutbox.stop();
+      services.mediaOutbox.stop();
       running?.abort();
       running = null;
       isWanted = false;

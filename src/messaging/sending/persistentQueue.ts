@@ -2,7 +2,8 @@
  * Work that waits for the gateway and survives a reload: a stored map from message id to job, shared by all tabs.
  * Jobs are run by one tab at a time.
  */
-import type { Kv, KvRecordKey } from '../../device/kv';
+import type { Kv, KvChanges } from '../../device/kv';
+import type { KvKey } from '../../device/persistedNames';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 
@@ -29,19 +30,24 @@ const isJob = (value: unknown): boolean => {
 const readJobs = <J>(stored: unknown): Jobs<J> =>
   Object.fromEntries(Object.entries(readFields(stored) ?? {}).filter(([, job]) => isJob(job))) as Jobs<J>;
 
-export function createPersistentQueue<J extends QueueJob>(key: KvRecordKey, { kv, now, locks }: QueueDeps) {
+export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now, locks }: QueueDeps) {
   let isRunning = false;
 
-  /** `change` works on the stored jobs themselves. Whatever it does is written whole or not at all. */
-  async function update<T>(change: (jobs: Jobs<J>) => T): Promise<T> {
+  /**
+   * `change` works on the stored jobs themselves. Whatever it does is written whole or not at all, and with it the records
+   * `beside` the queue, to which `change` may add.
+   */
+  async function update<T>(change: (jobs: Jobs<J>) => T, beside: KvChanges = []): Promise<T> {
     let result!: T;
-    await kv.update(key, (stored) => {
-      const jobs = readJobs<J>(stored);
+    await kv.updateMany([key], (records) => {
+      const jobs = readJobs<J>(records.get(key));
       result = change(jobs);
-      return jobs;
+      return [[key, jobs], ...beside];
     });
     return result;
   }
+
+  const newJob = (job: NewJob<J>) => ({ ...job, attempts: 0, createdAt: now() }) as unknown as J;
 
   /** Oldest first. A store that cannot be read looks empty: nothing is sent, and nothing lost. */
   async function getAll(): Promise<J[]> {
@@ -59,20 +65,39 @@ export function createPersistentQueue<J extends QueueJob>(key: KvRecordKey, { kv
     },
 
     /** Takes the place of a job with the same id. */
-    enqueue: (job: NewJob<J>): Promise<J> =>
+    enqueue: (job: NewJob<J>, beside?: KvChanges): Promise<J> =>
       update((jobs) => {
-        const stored = { ...job, attempts: 0, createdAt: now() } as unknown as J;
+        const stored = newJob(job);
         jobs[job.id] = stored;
         return stored;
-      }),
+      }, beside),
+
+    /**
+     * Goes on with a job that was in another queue until now, in one step: whenever the page ends, it is in one of them. What lay
+     * beside it there under its id goes. Null when it was taken back meanwhile.
+     */
+    async takeOver(job: NewJob<J>, from: KvKey): Promise<J | null> {
+      let taken: J | null = null;
+      await kv.updateMany([key, from], (records) => {
+        const { [job.id]: before, ...others } = readJobs(records.get(from));
+        taken = before ? newJob(job) : null;
+        if (!taken) return [];
+        return [
+          [key, { ...readJobs<J>(records.get(key)), [job.id]: taken }],
+          [from, others],
+          [`${from}:${job.id}`, null],
+        ];
+      });
+      return taken;
+    },
 
     /** Answers the job that was removed, if there was one. */
-    dequeue: (id: MessageId): Promise<J | undefined> =>
+    dequeue: (id: MessageId, beside?: KvChanges): Promise<J | undefined> =>
       update((jobs) => {
         const job = jobs[id];
         delete jobs[id];
         return job;
-      }),
+      }, beside),
 
     clear: (): Promise<void> => kv.delete(key),
 
@@ -86,13 +111,13 @@ export function createPersistentQueue<J extends QueueJob>(key: KvRecordKey, { kv
         }
       }),
 
-    /** Nothing when this tab or another one is at it. */
-    async exclusively<T>(work: () => Promise<T>): Promise<T | null> {
+    /** Nothing when this tab is at it, or another one, unless this one `waits` for its turn. */
+    async exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
       if (isRunning) return null;
       isRunning = true;
       try {
         if (!locks) return await work();
-        return await locks.request(key, { ifAvailable: true }, (lock) => (lock ? work() : null));
+        return await locks.request(key, { ifAvailable: !waits }, (lock) => (lock ? work() : null));
       } finally {
         isRunning = false;
       }

@@ -18,13 +18,11 @@ export type GroupSending = {
   drainDecryptRetries(): Promise<unknown>;
 };
 
-export type MediaSending = { flush(): Promise<unknown> };
-
 /** Hears every text that the user sends, answers those that ask it, and leaves the others alone. */
 export type Assistant = { hear(thread: Contact, body: string): void };
 
 declare module '../../foundation/features' {
   interface Rooms {
-    outbound: { groups?: GroupSending; media?: MediaSending; assistant?: Assistant };
+    outbound: { groups?: GroupSending; assistant?: Assistant };
   }
 }

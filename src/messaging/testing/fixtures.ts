@@ -32,3 +32,13 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
     myQuorId: 'me',
     ...state,
   } as AppState);
+
+/** In place of the outbox for files, where none are sent. */
+export const noUploads = {
+  takeBack: async () => false,
+  dropConversation: async () => {},
+  clear: async () => {},
+  resend: async () => false,
+  flush: async () => {},
+  stop: () => {},
+};

@@ -6,7 +6,7 @@ import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { createMessageOutbox } from '../sending/messageOutbox';
-import { BEA, message, messagingStore, T } from './fixtures';
+import { BEA, message, messagingStore, noUploads, T } from './fixtures';
 
 export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   const ids = [T, T + 1, T + 2, T + 3];
@@ -44,6 +44,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     },
     features: { outbound: {} as Rooms['outbound'] },
     stateSaver: { save: async () => {} },
+    mediaOutbox: noUploads,
   };
   const outbox = createMessageOutbox({ kv, locks, now: Date.now, store, services });
   const text = (id: number) => ({ id, conversationId: BEA, isGroup: false, text: `text ${id}` });

@@ -98,6 +98,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     session: null,
     features: { inbound: {}, controls: {}, outbound: {} },
     toast: (text: string) => void toasts.push(text),
+    shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
     offlineCatchUp: { countMessage: () => {} },
     // A script writes faster than a thumb.
@@ -126,6 +127,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
       gateway.onIncomingMessage(services.inboundDispatcher);
+      gateway.onAuthOk(() => void services.mediaOutbox.flush());
       services.session = { crypto: cryptoClient, gateway, identity };
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);

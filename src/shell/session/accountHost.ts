@@ -17,6 +17,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
     async resetStores() {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
+      services.shownMedia.clear();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
     },
     onHeldOpen: () => store.set('leaving', 'held open'),

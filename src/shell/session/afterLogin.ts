@@ -86,6 +86,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       const nickname = myIdentity?.nickname ?? identity.nickname;
       void quorIdService.publishToGateway(myQuorId, identity.did, nickname, profileStore.load().avatarEmoji);
       services.outboxSync.scheduleOutboxFlush();
+      services.shownMedia.retryFailed();
       // The tab with the connection tells the others how it is.
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
@@ -103,7 +104,8 @@ export function createAfterLogin({ store, services }: App, run: Run) {
         session.gateway.requestOnlinePeers();
         void services.friendActions.sendWaitingRequests();
         void services.peerSignals.sendUnsentReceipts();
-        void services.peerSignals.broadcastProfile();
+        // With the newest photo: what comes after a broadcast has to wait.
+        void services.profilePhoto.afterLogin().then(services.peerSignals.broadcastProfile);
       });
     },
 

@@ -22,20 +22,22 @@ function withExpiry(messages: Conversations[string]): Conversations[string] {
 
 /** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
 export async function loadStoredState(
-  { store, services }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox'> },
+  { store, services }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox'> },
   me: Identity,
   signal: AbortSignal,
 ): Promise<void> {
-  const { historyStore, messageOutbox } = services;
-  const [contacts, conversations, verified, unread, drafts, waiting] = await Promise.all([
+  const { historyStore, messageOutbox, mediaOutbox } = services;
+  const [contacts, conversations, verified, unread, drafts, texts, uploads] = await Promise.all([
     historyStore.loadContacts(),
     historyStore.loadConversations(),
     historyStore.loadVerified(),
     historyStore.loadUnread(),
     historyStore.loadDrafts(),
     messageOutbox.getAll(),
+    mediaOutbox.getAll(),
   ]);
   if (signal.aborted) return;
+  const waiting = [...texts, ...uploads];
   const inOutbox = new Set(waiting.map((entry) => entry.id));
   const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
   const stored = failLostSends(withoutExpired(dated, sharedNow()), inOutbox, sharedNow());

@@ -99,6 +99,8 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   const touch = setInterval(() => {
     keepInTouch(app);
     void services.messageOutbox.wakeWhenDue();
+    // The tab that was uploading may have been closed.
+    void services.mediaOutbox.flush();
   }, TOUCH_EVERY_MS);
   undo.push(() => clearInterval(touch));
   if (link) followOpeningLink(app, link);

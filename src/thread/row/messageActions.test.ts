@@ -85,6 +85,12 @@ const changes: [
   ['too late', 'recall', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.recallTooOld' }],
   ['by a clock that was set back', 'recall', { age: -1 }, { isDone: false, tells: false, says: 'toast.recallTooOld' }],
   ['before it left', 'recall', { isParked: true }, { isDone: true, tells: false, says: 'toast.recalled' }],
+  [
+    'that nobody has, days later',
+    'recall',
+    { age: 1e9, isParked: true },
+    { isDone: true, tells: false, says: 'toast.recalled' },
+  ],
   ['offline', 'recall', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.recallFailed' }],
   [
     'in a closed group',
@@ -216,10 +222,11 @@ test('what is deleted before it left never leaves', () => {
     own('a', { status: 'sending' }),
     message(T + 1),
     message(T + 2),
+    message(T + 3, 'a file that was given up, and waits here', { isSelf: true, status: 'failed' }),
   ]);
-  batchDeleteMessages(BEA, new Set([T, T + 2]));
+  batchDeleteMessages(BEA, new Set([T, T + 2, T + 3]));
   expect(store.get().conversations[BEA]!.map(({ id }) => id)).toEqual([T + 1]);
-  expect(takeBack.mock.calls).toEqual([[T]]);
+  expect(takeBack.mock.calls).toEqual([[T], [T + 3]]);
 });
 
 test('what is unsent before it left waits no longer', async () => {

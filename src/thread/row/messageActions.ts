@@ -189,11 +189,13 @@ export function createMessageActions(deps: Deps) {
       if (!open || !message.isSelf || message.isSystem || message.recalled || message.isAi) return;
       const { me, thread } = open;
       const sharedId = sharedIdOf(message);
-      if (!withinRecallWindow(sharedId, now())) return toast('toast.recallTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
+      // The others no longer forget it then, so it goes on unless nobody has it yet.
+      const isLate = !withinRecallWindow(sharedId, now());
+      const neverLeft = await services.messageOutbox.takeBack(message.id, isLate);
+      if (isLate && !neverLeft) return toast('toast.recallTooOld');
       applyOwn(did, me, { kind: 'recall', msgId: sharedId });
-      const neverLeft = await services.messageOutbox.takeBack(message.id);
       const isDone = neverLeft || (await tell(thread, me, encodeRecallControl(sharedId))).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
@@ -226,7 +228,7 @@ export function createMessageActions(deps: Deps) {
       const ids = new Set(msgIds);
       if (!ids.size) return;
       for (const { id, status } of messagesOf(store.get().conversations, did))
-        if (ids.has(id) && status === 'sending') void services.messageOutbox.takeBack(id);
+        if (ids.has(id) && (status === 'sending' || status === 'failed')) void services.messageOutbox.takeBack(id);
       store.set('conversations', (all) =>
         updateMessages(all, did, (messages) => messages.filter(({ id }) => !ids.has(id))),
       );

@@ -7,8 +7,12 @@ import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnve
 
 const isOwn = ({ isSelf, isSystem, isAi, recalled }: ChatMessage) => isSelf && !isSystem && !isAi && !recalled;
 
+/** What nobody has yet can be unsent however long it has waited. */
 export const canRecall = (message: ChatMessage, now: number): boolean =>
-  isOwn(message) && withinRecallWindow(sharedIdOf(message), now);
+  isOwn(message) &&
+  (message.status === 'sending' ||
+    messageContent(message).pendingMedia !== undefined ||
+    withinRecallWindow(sharedIdOf(message), now));
 
 /** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
 export function canEdit(message: ChatMessage, now: number): boolean {

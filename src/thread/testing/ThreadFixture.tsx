@@ -5,7 +5,7 @@ import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { emptyMessagingState } from '../../messaging/state';
 import { emptyViewState } from '../../shell/state/viewState';
-import { createOverlays, OverlayRoot } from '../../ui';
+import { createOverlays, createShownMedia, OverlayRoot } from '../../ui';
 import { MessageList, type MessageListProps } from '../list/MessageList';
 
 export const ME = `did:quor:${'a1'.repeat(16)}`;
@@ -46,7 +46,7 @@ export function createThreadFixture(state: Partial<AppState>) {
   } as AppState) as Store;
   const services = {
     overlays: createOverlays(),
-    avatarPhotos: null,
+    shownMedia: createShownMedia({ load: () => new Promise(() => {}) }),
     features: { bodies: {}, thread: {} },
     session: null,
     messageSender: { handleSend: record('send'), handleResend: record('resend') },

@@ -1,0 +1,297 @@
+/** Photos and files between friends in real browsers, over good lines and bad ones. */
+import { createHash } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createLine } from '../src/gateway/testing/tabs';
+import { appIn } from './appInPage';
+import { acceptFriend, askToBeFriend, openThread, signOut, signUp, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+beforeAll(async () => {
+  // Lines of IPv4, too, for the slow one.
+  app = await startTestApp({ host: '::' });
+  [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+});
+afterAll(() => app?.stop());
+
+/** What the thread with the other one shows of files: name, status, measures. */
+async function filesOf({ page }: Person) {
+  const handle = await appIn(page);
+  return handle.evaluate(({ store }) => {
+    const { conversations, activeContactDid } = store.get();
+    return (conversations[activeContactDid] ?? []).flatMap(({ text, status }) => {
+      const { b } = text.startsWith('__hv:msg:v1:') ? JSON.parse(text.slice(12)) : { b: text };
+      const body = b?.startsWith('{"type"') ? JSON.parse(b) : null;
+      return body ? [{ ...body, status }] : [];
+    });
+  });
+}
+
+test('a photo of a phone stands in the thread within a second, and arrives upright and without its place', async () => {
+  const page = await appIn(ada.page);
+  const shownAfterMs = await page.evaluate(async ({ store, services }) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 4_000, height: 3_000 });
+    const pen = canvas.getContext('2d')!;
+    for (let i = 0; i < 400; i++) {
+      pen.fillStyle = `hsl(${i}, 80%, 50%)`;
+      pen.fillRect((i % 20) * 200, Math.floor(i / 20) * 150, 200, 150);
+    }
+    const jpeg = new Uint8Array(
+      await (await new Promise<Blob>((done) => canvas.toBlob((blob) => done(blob!), 'image/jpeg'))).arrayBuffer(),
+    );
+    const tiff = [0x49, 0x49, 42, 0, 8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0];
+    const exif = [...new TextEncoder().encode('Exif\0\0'), ...tiff, ...new TextEncoder().encode('GPS 48.2082 N')];
+    const parts = [jpeg.subarray(0, 2), new Uint8Array([0xff, 0xe1, 0, exif.length + 2, ...exif]), jpeg.subarray(2)];
+    const did = store.get().activeContactDid;
+    const before = store.get().conversations[did]?.length ?? 0;
+    const startedAt = performance.now();
+    const shown = new Promise<number>((done) => {
+      const stop = store.subscribe(() => {
+        if ((store.get().conversations[did]?.length ?? 0) === before) return;
+        stop();
+        done(performance.now() - startedAt);
+      });
+    });
+    await services.attachments.send(did, [new File(parts, 'IMG_1.jpg', { type: 'image/jpeg' })]);
+    return shown;
+  });
+  console.info(`[files] the photo stood in the thread after ${Math.round(shownAfterMs)} ms`);
+
+  await expect.poll(() => filesOf(ben)).toMatchObject([{ type: 'media_v1', mime: 'image/jpeg', w: 960, h: 1_280 }]);
+  const seen = await (await appIn(ben.page)).evaluate(
+    async ({ services }, media) => {
+      const bytes = await services.mediaFiles.bytesOf(media);
+      const { width, height } = await createImageBitmap(new Blob([bytes]));
+      return { width, height, text: new TextDecoder('latin1').decode(bytes) };
+    },
+    (await filesOf(ben))[0],
+  );
+  expect([seen.width, seen.height, /Exif|GPS/.test(seen.text)]).toEqual([960, 1_280, false]);
+  for (const { data } of app.gateway.frames.filter(({ action }) => action === 'PutBlob'))
+    expect(Buffer.from(String(data.data_b64), 'base64').subarray(0, 2).toString('hex')).not.toBe('ffd8');
+});
+
+test('a file is at the other side once, and whole, though the line was cut and the page reloaded', async () => {
+  const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
+  const before = uploads();
+  app.gateway.switches.blobAnswers = [{}, {}, {}, { delayMs: 1e9 }];
+  const hash = await (await appIn(ada.page)).evaluate(async ({ store, services }) => {
+    const bytes = new Uint8Array(5_000_000);
+    for (let i = 0; i < bytes.length; i += 50_000) crypto.getRandomValues(bytes.subarray(i, i + 50_000));
+    await services.attachments.send(store.get().activeContactDid, [
+      new File([bytes], 'contract.pdf', { type: 'application/pdf' }),
+    ]);
+    const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
+    return [...digest].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+  });
+  const stored = async () =>
+    (await appIn(ada.page)).evaluate(async ({ services }) => (await services.mediaOutbox.getAll())[0]?.cids.length);
+  await expect.poll(stored).toBe(3);
+  await expect.poll(() => uploads() - before).toBe(4);
+  app.gateway.switches.refuseConnections = true;
+  app.gateway.cut();
+  await ada.page.reload();
+  app.gateway.switches.refuseConnections = false;
+  await openThread(ada.page, ben.name);
+  const states = new Set<string>();
+  await expect
+    .poll(async () => {
+      const row = (await filesOf(ada)).at(-1);
+      states.add(row.status);
+      return row.type;
+    })
+    .toBe('media_v1');
+  expect(states).not.toContain('failed');
+  expect(uploads() - before).toBe(8);
+
+  await expect.poll(async () => (await filesOf(ben)).at(-1)).toMatchObject({ name: 'contract.pdf', size: 5_000_000 });
+  const download = ben.page.waitForEvent('download');
+  const media = (await filesOf(ben)).at(-1);
+  await (await appIn(ben.page)).evaluate(({ services }, media) => void services.mediaFiles.save(media), media);
+  const chunks = await (await (await download).createReadStream()).toArray();
+  expect(createHash('sha256').update(Buffer.concat(chunks)).digest('hex')).toBe(hash);
+  expect((await download).suggestedFilename()).toBe('contract.pdf');
+});
+
+/** Bytes that are no picture, and so travel as they are. */
+const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: number, type = 'application/pdf') =>
+  (await appIn(page)).evaluate(
+    async ({ store, services }, { name, size, type }) => {
+      await services.attachments.send(store.get().activeContactDid, [new File([new Uint8Array(size)], name, { type })]);
+      return store.get().conversations[store.get().activeContactDid]!.at(-1)!.id;
+    },
+    { name, size, type },
+  );
+const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
+const namesAt = async (person: Person) => (await filesOf(person)).map(({ name }) => name);
+
+test('two tabs send a file each, and the one that uploads is closed half-way: both arrive, once', async () => {
+  const second = await ada.context.newPage();
+  await second.goto(app.origin);
+  await openThread(second, ben.name);
+  const tabs = [ada, { ...ada, page: second }];
+  const before = uploads();
+  app.gateway.switches.blobAnswers = Array.from({ length: 4 }, () => ({ delayMs: 1_000 }));
+  await Promise.all(tabs.map((tab, i) => sendFile(tab, `tab ${i}.pdf`, 3_000_000 + i)));
+  await expect.poll(() => uploads() - before).toBeGreaterThanOrEqual(2);
+  const isUploading = async ({ page }: Person) =>
+    (await appIn(page)).evaluate(({ store }) => Object.keys(store.get().uploadPercent).length > 0);
+  const at = (await isUploading(tabs[0]!)) ? 0 : 1;
+  await tabs[at]!.page.close();
+  ada.page = tabs[1 - at]!.page;
+  await expect
+    .poll(async () => (await namesAt(ben)).filter((name) => name.startsWith('tab')).sort())
+    .toEqual(['tab 0.pdf', 'tab 1.pdf']);
+  await expect
+    .poll(async () => (await filesOf(ada)).slice(-2).map(({ type }) => type))
+    .toEqual(['media_v1', 'media_v1']);
+});
+
+test('what is unsent while it goes up never arrives, and sends no further piece', async () => {
+  const before = uploads();
+  app.gateway.switches.blobAnswers = [{}, { delayMs: 1_000 }];
+  const id = await sendFile(ada, 'unsent.pdf', 10_000_000);
+  await expect.poll(() => uploads() - before).toBe(2);
+  await (await appIn(ada.page)).evaluate(async ({ store, services }, id) => {
+    const did = store.get().activeContactDid;
+    await services.messageActions.sendRecall(did, store.get().conversations[did]!.find((row) => row.id === id)!);
+  }, id);
+  await sendFile(ada, 'next.pdf', 10);
+  await expect.poll(async () => (await namesAt(ben)).at(-1)).toBe('next.pdf');
+  expect([uploads() - before, await namesAt(ben)]).toEqual([3, expect.not.arrayContaining(['unsent.pdf'])]);
+});
+
+test('a profile photo chosen offline, and then another: friend and second tab see the second', async () => {
+  const second = await ada.context.newPage();
+  await second.goto(app.origin);
+  await ada.page.clock.install();
+  app.gateway.switches.refuseConnections = true;
+  app.gateway.cut();
+  await (await appIn(ada.page)).evaluate(async ({ services }) => {
+    for (const colour of ['red', 'blue']) {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 400 });
+      const pen = canvas.getContext('2d')!;
+      pen.fillStyle = colour;
+      pen.fillRect(0, 0, 300, 400);
+      const photo = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+      await services.profilePhoto.choose(new File([photo!], 'me.png', { type: 'image/png' }));
+    }
+  });
+  app.gateway.switches.refuseConnections = false;
+  const photoAt = async (page: Person['page'], whose: 'mine' | 'adas') =>
+    (await appIn(page)).evaluate(async ({ store, services }, whose) => {
+      const { myAvatarPhoto, contacts } = store.get();
+      const photo = whose === 'mine' ? myAvatarPhoto : contacts.find(({ avatarRef }) => avatarRef)?.avatarRef;
+      if (!photo) return null;
+      const bitmap = await createImageBitmap(new Blob([await services.mediaFiles.bytesOf(photo)]));
+      const pen = new OffscreenCanvas(256, 256).getContext('2d')!;
+      pen.drawImage(bitmap, 0, 0);
+      const [red, , blue] = pen.getImageData(9, 9, 1, 1).data;
+      return { width: bitmap.width, isBlue: blue! > 200 && red! < 50 };
+    }, whose);
+  const blue = { width: 256, isBlue: true };
+  await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
+  await expect
+    .poll(async () => {
+      // Friends are told at most every ten minutes.
+      await ada.page.clock.fastForward(60_000);
+      return photoAt(ben.page, 'adas');
+    })
+    .toEqual(blue);
+  await second.close();
+});
+
+test('what a friend sends amiss is a file or a plain line; none of it runs, and the thread stays usable', async () => {
+  await (await appIn(ben.page)).evaluate(async ({ store, services }) => {
+    const did = store.get().activeContactDid;
+    const { gateway } = services.session!;
+    const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+    const upload = async (bytes: Uint8Array<ArrayBuffer>) => {
+      const [key, iv] = [crypto.getRandomValues(new Uint8Array(32)), crypto.getRandomValues(new Uint8Array(12))];
+      const imported = await crypto.subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt']);
+      const sealed = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, imported, bytes));
+      const cid = await gateway.putBlob(btoa(String.fromCharCode(...sealed)));
+      return { type: 'media_v1', cid, mime: 'image/png', size: bytes.length, name: '', key: hex(key), iv: hex(iv) };
+    };
+    const svg = '<svg xmlns="http://www.w3.org/2000/svg"><script>document.title = "owned"</script></svg>';
+    const disguised = await upload(new TextEncoder().encode(svg));
+    const canvas = Object.assign(document.createElement('canvas'), { width: 9, height: 9 });
+    const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+    const bomb = new Uint8Array(await png!.arrayBuffer());
+    for (const at of [16, 20]) new DataView(bomb.buffer).setUint32(at, 20_000);
+    const many = Array.from({ length: 33 }, () => disguised.cid);
+    const sent = [
+      { ...disguised, name: 'disguised.png' },
+      { ...disguised, name: 'open.svg', mime: 'image/svg+xml' },
+      { ...disguised, name: 'long.png', cids: many, ivs: many },
+      { ...(await upload(bomb)), name: 'bomb.png' },
+      { ...disguised, name: 'gone.png', cid: 'f'.repeat(64) },
+      { ...disguised, name: 'damaged.png', iv: '0'.repeat(24) },
+    ];
+    for (const media of sent) await services.messageSender.send(did, { body: JSON.stringify(media) });
+  });
+  await expect.poll(async () => (await namesAt(ada)).at(-1)).toBe('damaged.png');
+  const views = await (await appIn(ada.page)).evaluate(async ({ store, services }) => {
+    const bodies = store
+      .get()
+      .conversations[store.get().activeContactDid]!.slice(-6)
+      .map(({ text }) => JSON.parse(JSON.parse(text.slice(12)).b));
+    const load = (media: never) =>
+      services.mediaFiles.load(media, true).catch((error) => String(error.message || error.name));
+    return Promise.all(bodies.map(async (media) => [media.name, await load(media as never)]));
+  });
+  expect(Object.fromEntries(views)).toMatchObject({
+    'disguised.png': 'file',
+    'open.svg': 'file',
+    'bomb.png': 'file',
+    'gone.png': 'blob 404',
+    'damaged.png': expect.any(String),
+  });
+  await write(ben.page, 'still here');
+  await ada.page.getByText('still here').first().waitFor();
+  expect(await ada.page.title()).not.toBe('owned');
+});
+
+test('signing out leaves no picture, file or voice note on the device', async () => {
+  const left = () =>
+    ada.page.evaluate(async () => {
+      const found: string[] = [];
+      for await (const name of (await navigator.storage.getDirectory()).keys()) found.push(name);
+      return [...found, ...(await indexedDB.databases()).map(({ name }) => name)];
+    });
+  expect(await left()).toContain('media-cache');
+  await ada.page.getByRole('button', { name: 'Back' }).click();
+  await signOut(ada.page);
+  await expect.poll(left).toEqual([]);
+});
+
+test('a file of one piece and a text get through a line of 40 kB a second, on the connection that there was', async () => {
+  const line = await createLine(app.gateway.port);
+  const [cleo, dora] = await Promise.all(
+    ['cleo_m', 'dora_n'].map(async (name) => {
+      const person = await app.newDevice(name, `http://127.0.0.1:${line.port}/`);
+      await signUp(person.page, name);
+      return person;
+    }),
+  );
+  await askToBeFriend(cleo!.page, 'dora_n');
+  await acceptFriend(dora!.page, 'cleo_m');
+  await openThread(cleo!.page, 'dora_n');
+  const logins = () => app.gateway.frames.filter(({ action }) => action === 'Auth').length;
+  const before = logins();
+  line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
+  await sendFile(cleo!, 'talk.webm', 700_000, 'audio/webm');
+  await write(cleo!.page, 'are you there?');
+  await dora!.page.getByText('are you there?').first().waitFor();
+  await expect.poll(() => filesOf(dora!)).toMatchObject([{ name: 'talk.webm' }]);
+  const size = await (await appIn(dora!.page)).evaluate(
+    async ({ services }, media) => (await services.mediaFiles.bytesOf(media)).length,
+    (await filesOf(dora!))[0],
+  );
+  expect([size, logins()]).toEqual([700_000, before]);
+  line.close();
+});

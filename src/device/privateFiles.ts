@@ -1,0 +1,52 @@
+/** Files that only this app sees: for what is too large for a record. Some browsers let pages read them only, or have none. */
+import type { DirectoryName } from './persistedNames';
+
+export type PrivateFiles = ReturnType<typeof privateFiles>;
+
+const root = async () => navigator.storage.getDirectory();
+
+/** None of the operations fails: what cannot be kept has to be fetched again. */
+export function privateFiles(directory: DirectoryName) {
+  const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
+
+  return {
+    async read(name: string): Promise<Uint8Array<ArrayBuffer> | null> {
+      try {
+        const file = await (await (await open(false)).getFileHandle(name)).getFile();
+        return new Uint8Array(await file.arrayBuffer());
+      } catch {
+        return null;
+      }
+    },
+
+    /** False when nothing was kept. */
+    async write(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<boolean> {
+      try {
+        const file = await (await open(true)).getFileHandle(name, { create: true });
+        const writer = await file.createWritable();
+        // Takes the place of the old content only when it is whole.
+        await writer.write(bytes).catch(async (error) => {
+          await writer.abort().catch(() => undefined);
+          throw error;
+        });
+        await writer.close();
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    async remove(name: string): Promise<void> {
+      await open(false)
+        .then((folder) => folder.removeEntry(name))
+        .catch(() => undefined);
+    },
+  };
+}
+
+/** With all files in it, in one call. */
+export async function deleteDirectory(directory: DirectoryName): Promise<void> {
+  await root()
+    .then((top) => top.removeEntry(directory, { recursive: true }))
+    .catch(() => undefined);
+}

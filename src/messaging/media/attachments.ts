@@ -1,0 +1,50 @@
+/** The way of chosen, dropped, pasted and recorded files into a conversation. */
+import { Haptics } from '../../device/haptics';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import type { Did } from '../../foundation/records';
+import { serializePendingMedia } from '../../protocol/media';
+import type { MessageSender } from '../sending/messageSender';
+import type { MediaOutbox } from './mediaOutbox';
+import type { PreparedFile } from './prepareFile';
+
+type Deps = {
+  services: {
+    messageSender: Pick<MessageSender, 'mayAttach' | 'begin' | 'refuse'>;
+    mediaOutbox: Pick<MediaOutbox, 'add'>;
+  };
+  prepare(file: File): Promise<PreparedFile>;
+};
+
+export function createAttachments({ services, prepare }: Deps) {
+  async function sendOne(did: Did, file: File): Promise<void> {
+    const prepared = await prepare(file);
+    const { bytes, mime, name, w, h } = prepared;
+    const row = services.messageSender.begin(did, (id) =>
+      serializePendingMedia({ type: 'pending_media_v1', id, mime, size: bytes.length, name, w, h, state: 'queued' }),
+    );
+    if (row) await services.mediaOutbox.add(row, did, prepared);
+  }
+
+  return {
+    /**
+     * To the thread in which they were chosen, whichever is open when they are ready, and in their order. One that cannot be sent
+     * is refused in plain words and holds up none of the others.
+     */
+    async send(did: Did, files: readonly File[]): Promise<void> {
+      if (!files.length || !services.messageSender.mayAttach(did)) return;
+      Haptics.trigger('light');
+      for (const file of files)
+        await sendOne(did, file).catch((error) =>
+          services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail')),
+        );
+    },
+  };
+}
+
+export type Attachments = ReturnType<typeof createAttachments>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    attachments: Attachments;
+  }
+}

@@ -1,0 +1,50 @@
+import { afterEach, expect, test } from 'vitest';
+import { deleteDirectory, type PrivateFiles, privateFiles } from '../../device/privateFiles';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { createMediaCache } from './mediaCache';
+
+afterEach(() => deleteDirectory('media-cache'));
+
+const MB = 1_048_576;
+const noFiles: PrivateFiles = { read: async () => null, write: async () => false, remove: async () => {} };
+const bytes = (size: number, fill = 7) => new Uint8Array(size).fill(fill);
+
+function harness(files: PrivateFiles = privateFiles('media-cache')) {
+  const kv = createMemoryKv();
+  const world = { time: 0, usage: 0, quota: 0 };
+  const estimate = async () => ({ ...world, usageRatio: world.quota && world.usage / world.quota });
+  const open = () => createMediaCache({ kv, files, estimate, now: () => ++world.time });
+  return { kv, world, open };
+}
+
+test.each([
+  ['in files', undefined, 3 * MB],
+  ['in records where pages cannot write files', noFiles, MB],
+])('what was seen is there after a restart, %s, for whoever has its key', async (_where, files, size) => {
+  const { open, kv } = harness(files);
+  const photo = { cid: 'c/1', key: 'k' };
+  await open().put(photo, bytes(size));
+  const cache = open();
+  const found = await cache.get({ cid: ' C/1', key: 'k' });
+  expect([found?.length, found?.at(-1)]).toEqual([size, 7]);
+  expect(await cache.get({ cid: 'c/1', key: 'other' })).toBe(null);
+  expect(await cache.stats()).toEqual({ count: 1, bytes: size });
+  await cache.remove(photo);
+  expect([await cache.get(photo), (await kv.getMany({ prefix: 'halvex_media_cache_v1:' })).size]).toEqual([null, 0]);
+});
+
+test('a crowded device lets the files go that were not seen for longest, as many as it takes', async () => {
+  const { open, world } = harness();
+  const cache = open();
+  const names = ['a', 'b', 'c', 'd', 'e'];
+  const put = (key: string) => cache.put({ cid: 'c', key }, bytes(MB));
+  for (const key of names.slice(0, 4)) await put(key);
+  expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
+  // Six hundredths too much, and an estimate that does not fall, whatever is removed.
+  Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
+  await put('e');
+  const isThere = await Promise.all(names.map(async (key) => (await cache.get({ cid: 'c', key })) !== null));
+  expect(isThere).toEqual([false, false, false, true, true]);
+  world.usage = 45 * MB;
+  expect(await cache.hasRoom()).toBe(false);
+});

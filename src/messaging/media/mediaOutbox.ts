@@ -1,0 +1,225 @@
+/**
+ * Files on their way to the gateway, chunk by chunk. What is there already is noted after each chunk, so that neither a tunnel nor
+ * a reload begins anew. The message that speaks of the file then leaves as every other does. What was given up keeps its bytes
+ * until it is sent again, unsent or deleted.
+ */
+import type { KvRecordKey } from '../../device/kv';
+import type { Store } from '../../foundation/app';
+import { type Bytes, toBase64 } from '../../foundation/bytes';
+import { sameDid } from '../../foundation/did';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import type { Did, MediaDescriptor, MessageId } from '../../foundation/records';
+import { NO_ROOM } from '../../gateway/wire';
+import { type PendingMediaDescriptor, serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
+import { messageContent } from '../../protocol/messageContent';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { setOutgoingStatus, updateMessages } from '../conversations';
+import { createPersistentQueue, type QueueDeps, type QueueJob } from '../sending/persistentQueue';
+import { withWaiting } from '../sending/withWaiting';
+import { isConnected, type Session } from '../session';
+import type { StateSaver } from '../stored/stateSaver';
+import type { MediaCache } from './mediaCache';
+import type { PreparedFile } from './prepareFile';
+import { describeMedia, newSealing, type Sealing, sealChunk } from './sealedChunks';
+
+export const MEDIA_OUTBOX_KEY = 'halvex_media_outbox_v1';
+const MOST_ATTEMPTS = 5;
+const RETRY_MS = 3_000;
+
+export type UploadJob = QueueJob &
+  Sealing &
+  Pick<MediaDescriptor, 'mime' | 'name' | 'size' | 'w' | 'h'> & {
+    /** As its row has it while it waits. */
+    text: string;
+    /** Of the chunks that the gateway has. */
+    cids: string[];
+    isGivenUp?: true;
+  };
+
+type Deps = QueueDeps & {
+  store: Store;
+  services: {
+    session: { gateway: Pick<Session['gateway'], 'isReady' | 'putBlob'> } | null;
+    stateSaver: Pick<StateSaver, 'save'>;
+    mediaCache: Pick<MediaCache, 'put'>;
+    messageSender: { complete(did: Did, id: MessageId, body: string): Promise<unknown> };
+    shownMedia: { hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void };
+  };
+};
+
+/** The bytes have a record of their own: in the one with the jobs, each noted chunk would write all files anew. */
+const bytesKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
+
+/** Asking again would bring the same answer. */
+const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
+
+export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
+  const { kv } = queueDeps;
+  const queue = createPersistentQueue<UploadJob>(MEDIA_OUTBOX_KEY, queueDeps);
+  let running: Promise<void> | null = null;
+  let isWanted = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const isReady = () => isConnected(store.get(), services.session);
+
+  /** Nothing when it was taken back, in whichever tab. */
+  const note = (id: MessageId, change: (job: UploadJob) => void): Promise<UploadJob | undefined> =>
+    queue.update((jobs) => {
+      const job = jobs[id];
+      if (job) change(job);
+      return job;
+    });
+
+  async function bytesOf(id: MessageId): Promise<Bytes | null> {
+    const bytes = await kv.get(bytesKey(id));
+    return bytes instanceof Uint8Array ? (bytes as Bytes) : null;
+  }
+
+  function showPercent(id: MessageId, percent?: number) {
+    store.set('uploadPercent', ({ [id]: _, ...others }) =>
+      percent === undefined ? others : { ...others, [id]: percent },
+    );
+  }
+
+  function showState(did: Did, id: MessageId, state: PendingMediaDescriptor['state'], error?: string) {
+    store.set('conversations', (all) =>
+      updateMessages(all, did, (messages) =>
+        messages.map((message) => {
+          const { pendingMedia } = message.id === id ? messageContent(message) : {};
+          if (!pendingMedia) return message;
+          const body = serializePendingMedia({ ...pendingMedia, state, error });
+          return { ...message, text: encodeRichMessage({ ...decodeEnvelope(message.text), body }) };
+        }),
+      ),
+    );
+    store.set('conversations', (all) => setOutgoingStatus(all, did, id, state === 'failed' ? 'failed' : 'sending'));
+  }
+
+  /** Nothing when it was taken back. */
+  async function uploadChunks(job: UploadJob, bytes: Bytes): Promise<UploadJob | undefined> {
+    let current: UploadJob | undefined = job;
+    while (current && current.cids.length < current.ivs.length) {
+      showPercent(job.id, Math.round((100 * current.cids.length) / current.ivs.length));
+      const { session } = services;
+      if (!session) throw new Error('Not connected');
+      const chunk = await sealChunk(bytes, current, current.cids.length);
+      const cid = await session.gateway.putBlob(toBase64(chunk));
+      current = await note(job.id, (job) => {
+        job.cids.push(cid);
+        job.attempts = 0;
+      });
+    }
+    return current;
+  }
+
+  async function send(job: UploadJob): Promise<void> {
+    const { myIdentity: me } = store.get();
+    // Another tab may have written its row a moment ago.
+    await services.stateSaver.save();
+    if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
+    const bytes = await bytesOf(job.id);
+    if (!bytes) throw new Error('The bytes are gone');
+    const uploaded = await uploadChunks(job, bytes);
+    if (!uploaded) return;
+    const media = await describeMedia(uploaded, uploaded, uploaded.cids);
+    await services.mediaCache.put(media, bytes);
+    const { pendingMedia } = messageContent(job);
+    if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
+    await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
+  }
+
+  /** A lost connection costs no attempt: the next one goes on. */
+  async function settleFailed({ id, conversationId }: UploadJob, error: unknown) {
+    if (!isReady()) return;
+    console.warn('[MediaOutbox] attempt failed', error);
+    const job = await note(id, (job) => {
+      job.attempts = isRefused(error) ? MOST_ATTEMPTS : job.attempts + 1;
+      if (job.attempts >= MOST_ATTEMPTS) job.isGivenUp = true;
+    });
+    if (job?.isGivenUp) return showState(conversationId, id, 'failed', errorMessageFor(error, 'media.uploadFailed'));
+    clearTimeout(timer);
+    timer = setTimeout(flush, RETRY_MS);
+  }
+
+  async function pass() {
+    isWanted = false;
+    for (const { id } of await queue.getAll()) {
+      if (!isReady()) return;
+      // As it is now: the one before it may have taken minutes.
+      const job = (await queue.getAll()).find((entry) => entry.id === id);
+      if (!job || job.isGivenUp) continue;
+      await send(job)
+        .catch((error) => settleFailed(job, error))
+        .finally(() => showPercent(id));
+    }
+  }
+
+  /** Sends what waits. One tab at a time is at it; the others wait for their turn, in case it is closed, and then look again. */
+  function flush(): Promise<void> {
+    isWanted = true;
+    running ??= queue
+      .exclusively(async () => {
+        while (isWanted) await pass();
+      }, true)
+      .catch((error) => console.warn('[MediaOutbox] flush failed', error))
+      .then(() => {
+        running = null;
+        if (isWanted) void flush();
+      });
+    return running;
+  }
+
+  return {
+    flush,
+    bytesOf,
+    getAll: queue.getAll,
+
+    /** Nothing is lost from here on. */
+    async add({ id, text }: { id: MessageId; text: string }, did: Did, { bytes, ...file }: PreparedFile) {
+      const size = bytes.length;
+      const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
+      await queue.enqueue(job, [[bytesKey(id), bytes]]);
+      void flush();
+    },
+
+    /** The user wants it sent after all. False when its bytes are gone. Chunks are sent anew: why it failed is not known. */
+    async resend(did: Did, id: MessageId): Promise<boolean> {
+      const job = await note(id, (job) => {
+        job.attempts = 0;
+        job.cids = [];
+        delete job.isGivenUp;
+      });
+      if (!job) return false;
+      showState(did, id, 'queued');
+      void flush();
+      return true;
+    },
+
+    /** True when it was still here. The chunk on its way is the last one. */
+    takeBack: async (id: MessageId): Promise<boolean> =>
+      (await queue.dequeue(id, [[bytesKey(id), null]])) !== undefined,
+
+    dropConversation(did: Did): Promise<void> {
+      const bytes: [KvRecordKey, null][] = [];
+      return queue.update((jobs) => {
+        for (const { id, conversationId } of Object.values(jobs)) {
+          if (!sameDid(conversationId, did)) continue;
+          delete jobs[id];
+          bytes.push([bytesKey(id), null]);
+        }
+      }, bytes);
+    },
+
+    clear: (): Promise<void> => kv.delete({ prefix: MEDIA_OUTBOX_KEY }),
+
+    stop: (): void => clearTimeout(timer),
+  };
+}
+
+export type MediaOutbox = ReturnType<typeof createMediaOutbox>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    mediaOutbox: MediaOutbox;
+  }
+}

@@ -1,0 +1,53 @@
+/**
+ * What a picture from somebody else really is, by its first bytes. A small file may unpack to gigabytes, and end the page: people's
+ * photos come scaled, so whatever is far larger is no photo.
+ */
+import type { Bytes } from '../../foundation/bytes';
+
+const MOST_PIXELS = 4_096 * 4_096;
+
+type Picture = { mime: string; width: number; height: number };
+
+const startsWith = (bytes: Bytes, text: string, at = 0) =>
+  [...text].every((letter, i) => bytes[at + i] === letter.charCodeAt(0));
+
+/** Its measures stand in the first frame header, behind parts of any length. */
+function readJpeg(view: DataView): Picture | null {
+  for (let at = 2; at + 9 <= view.byteLength; at += 2 + view.getUint16(at + 2)) {
+    while (view.getUint8(at + 1) === 0xff && at + 10 <= view.byteLength) at++;
+    const marker = view.getUint8(at + 1);
+    if (view.getUint8(at) !== 0xff) return null;
+    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
+    if (isFrame) return { mime: 'image/jpeg', height: view.getUint16(at + 5), width: view.getUint16(at + 7) };
+  }
+  return null;
+}
+
+function readWebp(bytes: Bytes, view: DataView): Picture | null {
+  const mime = 'image/webp';
+  const size24 = (at: number) => 1 + (view.getUint32(at, true) & 0xffffff);
+  if (startsWith(bytes, 'VP8X', 12)) return { mime, width: size24(24), height: size24(27) };
+  if (startsWith(bytes, 'VP8L', 12)) {
+    const bits = view.getUint32(21, true);
+    return { mime, width: 1 + (bits & 0x3fff), height: 1 + ((bits >> 14) & 0x3fff) };
+  }
+  return startsWith(bytes, 'VP8 ', 12)
+    ? { mime, width: view.getUint16(26, true) & 0x3fff, height: view.getUint16(28, true) & 0x3fff }
+    : null;
+}
+
+function readPicture(bytes: Bytes): Picture | null {
+  if (bytes.length < 32) return null;
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (startsWith(bytes, '\x89PNG')) return { mime: 'image/png', width: view.getUint32(16), height: view.getUint32(20) };
+  if (startsWith(bytes, 'GIF8'))
+    return { mime: 'image/gif', width: view.getUint16(6, true), height: view.getUint16(8, true) };
+  if (startsWith(bytes, '\xff\xd8')) return readJpeg(view);
+  return startsWith(bytes, 'RIFF') && startsWith(bytes, 'WEBP', 8) ? readWebp(bytes, view) : null;
+}
+
+/** The type to show it under; null for whatever is no picture, or none to unpack here. */
+export function pictureType(bytes: Bytes): string | null {
+  const picture = readPicture(bytes);
+  return picture && picture.width * picture.height <= MOST_PIXELS ? picture.mime : null;
+}

@@ -1,0 +1,110 @@
+/**
+ * The user's own photo. The newest choice waits in one place until the gateway has it; an older one that arrives later changes
+ * nothing.
+ */
+import type { Kv } from '../../device/kv';
+import type { Store } from '../../foundation/app';
+import { type Bytes, randomHex, toBase64 } from '../../foundation/bytes';
+import { readFields, readText } from '../../foundation/readers';
+import type { MediaDescriptor } from '../../foundation/records';
+import { inTurn } from '../inTurn';
+import type { PeerSignals } from '../receiving/peerSignals';
+import { isConnected, type Session } from '../session';
+import type { ProfileStore } from '../stored/profileStore';
+import { fetchBlob } from './fetchBlob';
+import type { MediaCache } from './mediaCache';
+import type { PreparedFile } from './prepareFile';
+import { describeMedia, newSealing, sealChunk } from './sealedChunks';
+
+const SLOT_KEY = 'halvex_pending_profile_avatar_v1';
+
+/** `id` tells one choice from the next. */
+type Choice = { id: string; mime: string; bytes: Bytes };
+
+function readChoice(stored: unknown): Choice | null {
+  const fields = readFields(stored);
+  const [id, mime] = [readText(fields?.id), readText(fields?.mime)];
+  return id && mime && fields?.bytes instanceof Uint8Array ? { id, mime, bytes: fields.bytes as Bytes } : null;
+}
+
+type Deps = {
+  store: Store;
+  kv: Kv;
+  services: {
+    session: { gateway: Pick<Session['gateway'], 'isReady' | 'putBlob'> } | null;
+    mediaCache: Pick<MediaCache, 'put' | 'remove'>;
+    profileStore: typeof ProfileStore;
+    peerSignals: Pick<PeerSignals, 'broadcastProfile'>;
+  };
+  prepare(file: File): Promise<PreparedFile>;
+};
+
+/** Only the cache of this device knows it. */
+const waitingPhoto = ({ id, mime, bytes }: Choice): MediaDescriptor => ({
+  ...{ type: 'media_v1', cid: `waiting-${id}`, mime, size: bytes.length, name: '', key: id, iv: id },
+});
+
+export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
+  const next = inTurn();
+
+  async function upload({ mime, bytes }: Choice): Promise<MediaDescriptor> {
+    const { session } = services;
+    if (!session) throw new Error('Not connected');
+    const sealing = newSealing(bytes.length);
+    const cid = await session.gateway.putBlob(toBase64(await sealChunk(bytes, sealing, 0)));
+    return describeMedia({ mime, size: bytes.length, name: 'avatar.jpg' }, sealing, [cid]);
+  }
+
+  /** True when it is still the newest choice, which no longer waits then. */
+  async function settle({ id }: Choice): Promise<boolean> {
+    const left = await kv.update(SLOT_KEY, (stored) => (readChoice(stored)?.id === id ? null : undefined));
+    return left === null;
+  }
+
+  async function flush(): Promise<void> {
+    for (;;) {
+      const choice = readChoice(await kv.get(SLOT_KEY));
+      if (!choice) return store.set('myWaitingPhoto', null);
+      await services.mediaCache.put(waitingPhoto(choice), choice.bytes);
+      store.set('myWaitingPhoto', waitingPhoto(choice));
+      if (!isConnected(store.get(), services.session)) return;
+      const photo = await upload(choice);
+      if (!(await settle(choice))) continue;
+      await services.mediaCache.put(photo, choice.bytes);
+      // Other tabs hear of it by this.
+      services.profileStore.save({ ...services.profileStore.load(), avatarRef: photo });
+      store.set('myAvatarPhoto', photo);
+      void services.mediaCache.remove(waitingPhoto(choice));
+      void services.peerSignals.broadcastProfile();
+    }
+  }
+
+  /** What fails waits for the next login. */
+  const sendWaiting = () =>
+    next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
+
+  return {
+    /** Takes effect here at once. Fails only for what is no usable picture, with a text for the user. */
+    async choose(file: File): Promise<void> {
+      const { bytes, mime } = await prepare(file);
+      await kv.put(SLOT_KEY, { id: randomHex(), mime, bytes } satisfies Choice);
+      void sendWaiting();
+    },
+
+    /** Resolves when a photo that waited is there, or could not be sent. */
+    async afterLogin(): Promise<void> {
+      await sendWaiting();
+      const { myAvatarPhoto, httpBase } = store.get();
+      // Gateways let go of what nobody asks for.
+      if (myAvatarPhoto) void fetchBlob(httpBase, myAvatarPhoto.cid).catch(() => undefined);
+    },
+  };
+}
+
+export type ProfilePhoto = ReturnType<typeof createProfilePhoto>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    profilePhoto: ProfilePhoto;
+  }
+}

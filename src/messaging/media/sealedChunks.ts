@@ -1,0 +1,56 @@
+/** How a file lies at the gateway: in chunks, each encrypted by AES-256-GCM with the file's own key and an IV of its own. */
+import { type Bytes, fromHex, randomHex, sha256HexAsync } from '../../foundation/bytes';
+import type { MediaDescriptor } from '../../foundation/records';
+import { MEDIA_CHUNK_BYTES, MEDIA_MAX_CHUNKS } from '../../protocol/media';
+
+/** In hex, one IV for each chunk. */
+export type Sealing = { key: string; ivs: string[] };
+type Refs = { cids: readonly string[]; ivs: readonly string[] };
+
+/** An empty file has one chunk, too. */
+export const newSealing = (size: number): Sealing => ({
+  key: randomHex(32),
+  ivs: Array.from({ length: Math.max(1, Math.ceil(size / MEDIA_CHUNK_BYTES)) }, () => randomHex(12)),
+});
+
+async function cipher(key: string, iv: string, use: 'encrypt' | 'decrypt') {
+  const [keyBytes, ivBytes] = [fromHex(key), fromHex(iv)];
+  if (!keyBytes || !ivBytes) throw new Error('invalid hex');
+  const imported = await crypto.subtle.importKey('raw', keyBytes, 'AES-GCM', false, [use]);
+  return [{ name: 'AES-GCM', iv: ivBytes }, imported] as const;
+}
+
+/** The chunk with this number, encrypted. */
+export async function sealChunk(file: Bytes, { key, ivs }: Sealing, index: number): Promise<Bytes> {
+  const plain = file.subarray(index * MEDIA_CHUNK_BYTES, (index + 1) * MEDIA_CHUNK_BYTES);
+  return new Uint8Array(await crypto.subtle.encrypt(...(await cipher(key, ivs[index]!, 'encrypt')), plain));
+}
+
+/** Fails for a damaged chunk and for a wrong key. */
+export async function openChunk(sealed: Bytes, key: string, iv: string): Promise<Bytes> {
+  return new Uint8Array(await crypto.subtle.decrypt(...(await cipher(key, iv, 'decrypt')), sealed));
+}
+
+/** Of one chunk its own id, else a hash of all of them in order. */
+const wholeCid = async (cids: readonly string[]): Promise<string> =>
+  cids.length === 1 ? cids[0]! : sha256HexAsync(cids.join(','));
+
+/** What a message says of a file whose chunks lie at the gateway. */
+export async function describeMedia(
+  { mime, size, name, w, h }: Pick<MediaDescriptor, 'mime' | 'size' | 'name' | 'w' | 'h'>,
+  { key, ivs }: Sealing,
+  cids: string[],
+): Promise<MediaDescriptor> {
+  const whole = { type: 'media_v1', cid: await wholeCid(cids), mime, size, name, key, iv: ivs[0]! } as const;
+  return { ...whole, ...(cids.length > 1 && { cids, ivs }), ...(w && h && { w, h }) };
+}
+
+const normalCid = (cid: string) => cid.trim().toLowerCase();
+
+/** The chunks of a file in order. Fails when what the message says of them does not fit together. */
+export async function chunksOf({ cid, iv, cids = [cid], ivs = [iv] }: MediaDescriptor): Promise<Refs> {
+  if (cids.length > MEDIA_MAX_CHUNKS) throw new Error(`media_v1 exceeds max chunk limit (${MEDIA_MAX_CHUNKS})`);
+  if (cids.length !== ivs.length) throw new Error('media_v1 cids/ivs length mismatch');
+  if (normalCid(await wholeCid(cids)) !== normalCid(cid)) throw new Error('media_v1 CID mismatch');
+  return { cids: cids.map(normalCid), ivs };
+}

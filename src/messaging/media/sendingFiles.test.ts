@@ -1,0 +1,146 @@
+/** Files between two people with everything real but the page: crypto, gateway, stores. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../../server/gateway';
+import { stubPage } from '../../device/testing/stubPage';
+import { randomBytes, sha256Hex } from '../../foundation/bytes';
+import { translate } from '../../foundation/translate';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { messageContent } from '../../protocol/messageContent';
+import { person } from '../testing/fixtures';
+import { startTestUser, type TestUser } from '../testing/testUser';
+
+keepQuiet();
+vi.setConfig({ testTimeout: 120_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+
+let gateway: Gateway;
+let users: TestUser[] = [];
+
+beforeEach(async () => {
+  gateway = await startGateway({ recordFrames: true });
+  stubPage(gateway.origin);
+  vi.stubGlobal('document', new EventTarget());
+});
+afterEach(async () => {
+  for (const user of users) user.close();
+  users = [];
+  await gateway.stop();
+  vi.unstubAllGlobals();
+});
+
+async function start(name: string, options: Partial<Parameters<typeof startTestUser>[0]> = {}) {
+  const user = await startTestUser({ name, origin: gateway.origin, ...options });
+  users.push(user);
+  await user.connect();
+  return user;
+}
+
+async function twoFriends(): Promise<[TestUser, TestUser]> {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await ann.services.stateSaver.save();
+  return [ann, bob];
+}
+
+const CHUNK = 768_000;
+const bytesOfSize = (size: number) => randomBytes(size);
+const pdf = (bytes: Uint8Array<ArrayBuffer>, name = 'contract.pdf') =>
+  new File([bytes], name, { type: 'application/pdf' });
+const uploads = () => gateway.frames.filter(({ action }) => action === 'PutBlob').length;
+const rowOf = (user: TestUser, other: TestUser) => user.thread(other.did).at(-1);
+
+test('a file goes on where a lost line and a reload stopped it, and arrives whole', async () => {
+  const [ann, bob] = await twoFriends();
+  const bytes = bytesOfSize(5_000_000);
+  gateway.switches.blobAnswers = [{}, {}, {}, { delayMs: 600_000 }];
+  void ann.services.attachments.send(bob.did, [pdf(bytes)]);
+  await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
+    timeout: 60_000,
+  });
+  await eventually(() => expect(uploads()).toBe(4));
+  ann.close();
+
+  const statuses = new Set<string | undefined>();
+  const back = await start('Ann', { disk: ann.disk });
+  back.store.subscribe(() => statuses.add(rowOf(back, bob)?.status));
+  await eventually(() => expect(rowOf(bob, ann)).toBeDefined());
+  await eventually(() => expect(rowOf(back, bob)?.status).toBe('delivered'));
+  expect(uploads()).toBe(8);
+  expect(statuses).not.toContain('failed');
+  const { media } = messageContent(rowOf(bob, ann)!);
+  expect(media).toMatchObject({ name: 'contract.pdf', mime: 'application/pdf', size: 5_000_000 });
+  expect(sha256Hex(await bob.services.mediaFiles.bytesOf(media!))).toBe(sha256Hex(bytes));
+  // What was sent is shown from here, and takes no more room in the outbox.
+  expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
+});
+
+test('ten lost lines during one upload cost nothing', async () => {
+  const [ann, bob] = await twoFriends();
+  gateway.switches.blobAnswers = Array.from({ length: 10 }, () => ({ delayMs: 600_000 }));
+  void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK))]);
+  for (let i = 1; i <= 10; i++) {
+    await eventually(() => expect(uploads()).toBe(i));
+    gateway.cut(ann.did);
+  }
+  await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.cids).toHaveLength(2));
+});
+
+test('what is unsent, deleted or blocked leaves no further chunk, and nobody hears of it', async () => {
+  const [ann, bob] = await twoFriends();
+  const ways = [
+    (id: number) => ann.services.messageOutbox.takeBack(id),
+    () => ann.services.messageOutbox.dropConversation(bob.did),
+  ];
+  for (const stop of ways) {
+    const before = uploads();
+    gateway.switches.blobAnswers = [{}, { delayMs: 200 }];
+    void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK))]);
+    await eventually(() => expect(uploads()).toBe(before + 2));
+    await stop(rowOf(ann, bob)!.id);
+    // The next file is through: the one before it would have gone first.
+    await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10), 'next.pdf')]);
+    await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.name).toBe('next.pdf'));
+    expect(uploads()).toBe(before + 3);
+    bob.store.set('conversations', {});
+  }
+  expect((await ann.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
+});
+
+test('a file that the gateway refuses says why, keeps its bytes, and is sent again without a new choice', async () => {
+  const [ann, bob] = await twoFriends();
+  ann.store.set('contacts', [person(bob.did, 'Bob', { expireAfterSec: 30 })]);
+  ann.store.set('activeContactDid', bob.did);
+  gateway.settings.blobQuotaBytes = CHUNK;
+  await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK))]);
+  await eventually(() => expect(rowOf(ann, bob)?.status).toBe('failed'));
+  const failed = rowOf(ann, bob)!;
+  const error = translate('gatewayErr.ownFilesFull');
+  expect(messageContent(failed).pendingMedia).toMatchObject({ state: 'failed', error });
+  // Nothing disappears before it was sent.
+  expect(failed.expireAt).toBeUndefined();
+
+  gateway.settings.blobQuotaBytes = 10 * CHUNK;
+  const sentAt = Date.now();
+  await ann.services.messageSender.handleResend(failed);
+  await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * CHUNK));
+  expect(rowOf(ann, bob)).toMatchObject({ id: failed.id, expireAt: expect.any(Number) });
+  expect(rowOf(ann, bob)!.expireAt).toBeGreaterThanOrEqual(sentAt + 30_000);
+});
+
+test('files reach the thread in which they were chosen, in their order; what cannot be sent holds up no other', async () => {
+  const [ann, bob] = await twoFriends();
+  const cleo = await start('Cleo');
+  ann.store.set('contacts', (all) => [...all, person(cleo.did, 'Cleo')]);
+  ann.store.set('activeContactDid', bob.did);
+  const page = new File(['<script>'], 'page.html', { type: 'text/html' });
+  const files = ['a.pdf', 'b.pdf', 'c.pdf'].map((name) => pdf(bytesOfSize(5), name));
+  const sending = ann.services.attachments.send(bob.did, [files[0]!, page, ...files.slice(1)]);
+  ann.store.set('activeContactDid', cleo.did);
+  await sending;
+  await eventually(() =>
+    expect(bob.thread(ann.did).map((row) => messageContent(row).media?.name)).toEqual(['a.pdf', 'b.pdf', 'c.pdf']),
+  );
+  expect(ann.thread(cleo.did)).toEqual([]);
+  expect(ann.toasts).toHaveLength(1);
+});
