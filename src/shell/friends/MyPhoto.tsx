@@ -9,7 +9,7 @@ import styles from './MyPhoto.module.css';
 import type { MyCard } from './useMyCard';
 
 /** The user's own picture. A press chooses another one, which shows at once, with or without a connection. */
-export function MyPhoto({ card: { name, did, avatarEmoji } }: { card: MyCard }) {
+export function MyPhoto({ card: { name, did } }: { card: MyCard }) {
   const t = useT();
   const { profilePhoto, toast } = useServices();
   const src = useAvatarPhoto(useApp((state) => state.myWaitingPhoto ?? state.myAvatarPhoto));
@@ -24,7 +24,7 @@ export function MyPhoto({ card: { name, did, avatarEmoji } }: { card: MyCard }) 
   const label = t('profile.avatarHint');
   return (
     <button type="button" className={styles.photo} aria-label={label} title={label} onClick={() => void choose()}>
-      <Avatar name={name} seed={did} emoji={avatarEmoji} src={src} size={56} />
+      <Avatar name={name} seed={did} src={src} size={56} />
       <span className={styles.mark}>
         <Camera size={13} aria-hidden="true" />
       </span>

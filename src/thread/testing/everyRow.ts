@@ -66,7 +66,7 @@ export const withPerson: ChatMessage[] = [
   ...both(NOON + 12 * MINUTE, 'Try `npm start`:\n```\nnpm ci\nnpm start\n```'),
   message(NOON + 13 * MINUTE, encodeLocationBody({ lat: 46.5, lon: 11.3, label: 'Bus stop' })),
   ...both(NOON + 14 * MINUTE, encodeRichMessage({ body: 'See you there', forward: { senderName: '小雨' } })),
-  ...both(NOON + 15 * MINUTE, 'This one goes soon', { expireAt: Date.now() + 55_000 }),
+  ...both(NOON + 15 * MINUTE, 'This one goes soon', { expireAt: Date.now() + 20 * MINUTE }),
   message(NOON + 15.5 * MINUTE, 'Not gone yet', { ...mine, status: 'failed' }),
   message(NOON + 16 * MINUTE, '[…]', { canResetSession: true }),
   message(NOON + 17 * MINUTE, '😂❤️'),
