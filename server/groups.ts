@@ -5,6 +5,7 @@
 import { parseFields, readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
+import type { Allowances } from './allowances';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
@@ -26,7 +27,7 @@ const TERM = 1;
 type Roll = { founder: Did; latestSeq: number; members: Set<Did>; banned: Map<Did, number> };
 type CommitRow = { seq: number; sender: Did; payload_hex: string };
 
-type Deps = { store: Store; disk: Disk; sockets(): Sockets };
+type Deps = { store: Store; disk: Disk; allowances: Allowances; sockets(): Sockets };
 
 const groupIdOf = (value: unknown): GroupId | undefined => {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
@@ -48,7 +49,7 @@ function readBody(payloadHex: unknown) {
   };
 }
 
-export function createGroups({ store, disk, sockets }: Deps) {
+export function createGroups({ store, disk, allowances, sockets }: Deps) {
   const findLog = store.read<{ latest_seq: number; founder: Did }>('SELECT * FROM group_logs WHERE group_id = ?');
   const findRoll = store.read<{ did: Did; banned_by: number | null }>('SELECT * FROM group_roll WHERE group_id = ?');
   const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?, ?)');
@@ -106,6 +107,8 @@ export function createGroups({ store, disk, sockets }: Deps) {
     const groupId = groupIdOf(group_id);
     const body = readBody(payload_hex);
     if (!groupId || body?.groupId !== groupId || !disk.hasRoomFor('mail')) return;
+    const payload = payload_hex as string;
+    if (!allowances.hasRoom(did, payload.length)) return;
     let roll = rollOf(groupId);
     if (roll ? !roll.members.has(did) : !body.members.includes(did)) return;
     roll ??= remember(groupId, {
@@ -114,7 +117,8 @@ export function createGroups({ store, disk, sockets }: Deps) {
       members: new Set(),
       banned: new Map(),
     });
-    const row = { seq: ++roll.latestSeq, sender: did, payload_hex: payload_hex as string };
+    const row = { seq: ++roll.latestSeq, sender: did, payload_hex: payload };
+    allowances.use(did, payload.length);
     putLog(groupId, row.seq, roll.founder);
     putCommit(groupId, row.seq, did, row.payload_hex);
     // Whoever is banned by this commit still gets it: their own app closes the group by it.

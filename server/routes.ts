@@ -142,7 +142,8 @@ export function createRoutes(deps: Deps): Route[] {
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const passwordSetAt = readNumber(body.password_set_at);
     const filed = vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
-    return filed === 'filed' ? done() : refuse({ taken: 409, unproven: 401, 'another password': 412 }[filed], filed);
+    if (filed === 'filed') return done();
+    return refuse({ taken: 409, unproven: 401, 'another password': 412, 'no room left': 507 }[filed], filed);
   }
 
   function fetchVault({ body, address }: Ask): Answer {
