@@ -106,5 +106,8 @@ export const schema: readonly string[] = [
   -- Without the list itself, which every look at a mode or a time had to pass.
   ALTER TABLE presence DROP COLUMN allow;
   CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
+
+  -- JSON list of those who may ban besides the founder, who names them.
+  ALTER TABLE group_logs ADD COLUMN admins TEXT NOT NULL DEFAULT '[]';
   `,
 ];
