@@ -117,6 +117,9 @@ export const schema: readonly string[] = [
   -- Without the list itself, which every look at a mode or a time had to pass.
   ALTER TABLE presence DROP COLUMN allow;
   CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
+
+  -- JSON list of those who may ban besides the founder, who names them.
+  ALTER TABLE group_logs ADD COLUMN admins TEXT NOT NULL DEFAULT '[]';
   `,
   `
   -- Whose a file is, and when somebody last asked for it: what nobody wants any more makes room for new ones.
