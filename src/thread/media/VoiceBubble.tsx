@@ -27,6 +27,17 @@ export function VoiceBubble({ media, note, view, onForeign }: Props) {
     <span className={styles.voice}>
       {view.status === 'ready' && <audio src={view.url} preload="metadata" onError={onForeign} {...player.audio} />}
       <Start view={view} isPlaying={isPlaying} name={name} onToggle={player.toggle} />
+      <button
+        type="button"
+        className={styles.rate}
+        tabIndex={-1}
+        title={t('media.playbackRate')}
+        aria-label={`${t('media.playbackRate')}: ${rate}x`}
+        onClick={player.nextRate}
+      >
+        {rate}x
+      </button>
+      {/* Last, since the keys that go from control to control seek here. */}
       <span className={styles.track} data-own-touch="">
         <span className={styles.bars} aria-hidden="true">
           {bars.map((height, i) => (
@@ -51,16 +62,6 @@ export function VoiceBubble({ media, note, view, onForeign }: Props) {
           onKeyDown={player.onTrackKey}
         />
       </span>
-      <button
-        type="button"
-        className={styles.rate}
-        tabIndex={-1}
-        title={t('media.playbackRate')}
-        aria-label={`${t('media.playbackRate')}: ${rate}x`}
-        onClick={player.nextRate}
-      >
-        {rate}x
-      </button>
       <span className={styles.second}>
         {formatVoiceTime(isPlaying || position > 0 ? position : total)}
         {note && ` · ${note}`}
