@@ -1,6 +1,6 @@
 /**
  * The texts that the first screens and many rooms need, in Chinese and English. A full key is `namespace.key`. Those of a single
- * feature lie in its folder; files here that this one does not name wait for theirs.
+ * feature lie in its folder; what lies in `waiting` moves there once that feature is built.
  */
 import { account } from './account';
 import { addFriend } from './addFriend';
