@@ -10,22 +10,20 @@ export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
 
   return {
-    async read(name: string): Promise<Uint8Array<ArrayBuffer> | null> {
-      try {
-        const file = await (await (await open(false)).getFileHandle(name)).getFile();
-        return new Uint8Array(await file.arrayBuffer());
-      } catch {
-        return null;
-      }
-    },
+    /** Where it lies: its bytes are read when they are used. */
+    find: (name: string): Promise<Blob | null> =>
+      open(false)
+        .then((folder) => folder.getFileHandle(name))
+        .then((file) => file.getFile())
+        .catch(() => null),
 
     /** False when nothing was kept. */
-    async write(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<boolean> {
+    async write(name: string, content: Blob): Promise<boolean> {
       try {
         const file = await (await open(true)).getFileHandle(name, { create: true });
         const writer = await file.createWritable();
         // Takes the place of the old content only when it is whole.
-        await writer.write(bytes).catch(async (error) => {
+        await writer.write(content).catch(async (error) => {
           await writer.abort().catch(() => undefined);
           throw error;
         });
