@@ -19,6 +19,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*'],
+          setupFiles: ['./scripts/withoutNavigator.mjs'],
           ...patience,
         },
       },

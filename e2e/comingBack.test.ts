@@ -7,6 +7,7 @@ import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
 import { buildEncryptedMigrationPayload } from '../src/vault/migrationLink';
 import { openLongText } from '../src/vault/passwordBox';
 import { deriveKeys, isValidMnemonic } from '../src/vault/seedDerivation';
+import { appIn } from './appInPage';
 import {
   befriend,
   inMenuOf,
@@ -56,6 +57,12 @@ async function waitForCopy(page: Page, words: string, ...names: string[]) {
   await expect.poll(copied, { interval: 300 }).toEqual(expect.arrayContaining(names));
 }
 
+/** New connections fail then, and the one that there is ends. */
+async function loseNetwork({ page, context }: Person) {
+  await context.setOffline(true);
+  app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
+}
+
 /** An empty device, into which the account comes back. */
 async function returnTo(name: string, restore: (page: Page) => Promise<void>): Promise<Person> {
   const device = await app.newDevice(name);
@@ -97,7 +104,7 @@ test('words alone bring all friends to an empty device, and so does every other 
   }
 
   // A new password, and one friend found on each device while the other is away.
-  await ada.context.setOffline(true);
+  await loseNetwork(ada);
   const phone = await returnTo('phone', (page) => restoreByWords(page, words, 'another one'));
   await expectFriends(phone.page, 'words and another password', ben.name, cal!.name);
   phone.name = ada.name;
@@ -149,6 +156,27 @@ test('whom somebody blocked, muted, pinned or gave a timer stays so after signin
     await page.keyboard.press('Escape');
     await page.getByRole('button', { name: entry }).waitFor({ state: 'detached' });
   }
+});
+
+test('without a network one signs out and in, and hears what has not been sent', async () => {
+  const [ada, ben] = await app.twoUsers(['gil_x', 'hal_y']);
+  const { page } = ada;
+  // The last file that the app fetches ahead.
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('/crypto.worker')),
+  );
+  await loseNetwork(ada);
+  await openThread(page, ben.name);
+  await write(page, 'too late');
+  await page.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  const question = page.getByRole('alertdialog');
+  await question.getByText('Messages not sent yet: 1.').waitFor();
+  await question.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
+  await unlock(page);
+  await expectFriends(page, 'without a network', ben.name);
 });
 
 /** Two words in the wrong order that are a phrase all the same: one swap in sixteen is. */

@@ -127,3 +127,15 @@ export async function inMenuOf(page: Page, name: string, entry: string): Promise
   await menu.getByRole('button', { name: entry }).click();
   await menu.waitFor({ state: 'detached' });
 }
+
+/** From the sheet behind the plus button of the open thread. */
+export async function attach(
+  page: Page,
+  tile: 'Photos' | 'Encrypted File',
+  file: { name: string; mimeType: string; buffer: Buffer },
+): Promise<void> {
+  await page.getByRole('button', { name: 'Add attachment' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: tile }).click();
+  await (await chooser).setFiles(file);
+}

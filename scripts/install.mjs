@@ -2,12 +2,27 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
+import nodeModule from 'node:module';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /** In a way that older versions of Node know as well: they are told below what is wrong. */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 const marker = join(root, 'node_modules', '.installed');
+
+/** From 22.13 on Node has SQLite inside: the package for it, the only one that has to be compiled, stays as it came. */
+const hasSqlite = () => nodeModule.isBuiltin('node:sqlite');
+
+function sqliteWorks() {
+  if (hasSqlite()) return true;
+  try {
+    const Database = nodeModule.createRequire(join(root, 'package.json'))('better-sqlite3');
+    new Database(':memory:').close();
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 function giveUp(advice) {
   console.error(advice);
@@ -21,7 +36,7 @@ export function install() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
-  const wanted = `${lock} ${process.versions.modules}`;
+  const wanted = `${lock} ${process.versions.modules} ${hasSqlite()}`;
   try {
     if (readFileSync(marker, 'utf8') === wanted) return;
   } catch {}
@@ -29,10 +44,12 @@ export function install() {
   try {
     // Windows starts npm only through its shell.
     const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
-    execFileSync('npm', ['ci', '--loglevel=error'], options);
+    execFileSync('npm', ['ci', '--loglevel=error', ...(hasSqlite() ? ['--ignore-scripts'] : [])], options);
   } catch {
-    giveUp(`The packages could not be installed. This takes a network the first time, and where SQLite has to be compiled
-also Python, make and a C++ compiler (Debian: apt-get install python3 make g++).`);
+    giveUp('The packages could not be installed. This takes a network the first time.');
   }
+  if (!sqliteWorks())
+    giveUp(`SQLite could not be compiled. Node 22.13 and newer bring it along. This is ${process.version}, which needs Python, make
+and a C++ compiler for it (Debian: apt-get install python3 make g++).`);
   writeFileSync(marker, wanted);
 }

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { schema } from './schema';
+import { openDatabase } from './sqlite';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 
@@ -169,9 +169,9 @@ test('people are written from the newest version alone, and given to whoever pro
 test('a copy that an older version filed still opens, and gives its friends to their owner', async () => {
   const dataDir = temporaryFolder();
   const ann = createTestIdentity();
-  const old = new Database(join(dataDir, 'gateway.db'));
+  const old = openDatabase(join(dataDir, 'gateway.db'));
   old.exec(schema[0]!);
-  old.pragma('user_version = 1');
+  old.exec('PRAGMA user_version = 1');
   const token = createHash('sha256').update('right').digest('hex');
   old
     .prepare('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)')

@@ -34,8 +34,7 @@ export function createBundles({ store, disk, now }: Deps) {
     publish,
     of: (did: string) => bundleOf(personDid(did)),
     /**
-     * One entry per DID as it was asked, JSON text. Most of them are decoys that hide whom somebody wants to write to,
-     * so an odd one is simply not found: an error would make the client ask for the real one alone.
+     * One entry per DID as it was asked, JSON text. Most of them are decoys, so an odd one is simply not found: an error would make the client ask for the real one alone.
      */
     lookup(dids: unknown): string {
       const asked = Array.isArray(dids) ? dids.slice(0, MOST_LOOKED_UP) : [];

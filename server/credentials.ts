@@ -4,6 +4,7 @@ import {
   createHmac,
   createPublicKey,
   generateKeyPairSync,
+  hash,
   randomBytes,
   timingSafeEqual,
   verify,
@@ -17,11 +18,16 @@ const TOKEN_DAYS = 30;
 
 /** A person's DID in its one form, or undefined for anything else. */
 export function personDid(value: unknown): Did | undefined {
-  const did = typeof value === 'string' && value.length < 100 ? normalizeDid(value) : '';
+  if (typeof value !== 'string' || value.length > 100) return undefined;
+  if (PERSON_DID.test(value)) return value;
+  const did = normalizeDid(value);
   return PERSON_DID.test(did) ? did : undefined;
 }
 
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
+
+/** The same in one step, for the many short texts that are only to be recognised. */
+export const fingerprint = (text: string): string => hash('sha256', text, 'base64');
 
 export function secretFrom(store: Store, name: string, make: () => string): string {
   const known = store.read<{ value: string }>('SELECT value FROM secrets WHERE name = ?').one(name);

@@ -1,32 +1,50 @@
 /** What the disk has left, and what may still use it. On a full one not even a delivered letter could be removed. */
 import { statfsSync } from 'node:fs';
+import type { Allowances } from './allowances';
 import type { Settings } from './settings';
+import type { Store } from './store';
 
 /** Of `reservedBytes`, so much has to be left for what comes in. */
 const left = {
   files: 1,
-  /** For people who are away. */
+  /** For people who are away. Room inside the database counts, too: mail that was fetched leaves it there. */
   mail: 1 / 8,
-  /** For people who are there: they take it at once, so it hardly touches the disk. */
+  /** For people who are there: they take it at once, so it hardly touches the disk. The database's journal needs it, too. */
   live: 1 / 16,
 };
 const LOOK_EVERY_MS = 100;
 
 export type Disk = { hasRoomFor(what: keyof typeof left): boolean };
 
-export function createDisk(dataDir: string, settings: Settings, log: (line: string) => void): Disk {
+type Deps = {
+  dataDir: string;
+  settings: Settings;
+  store: Pick<Store, 'spareBytes'>;
+  allowances: Pick<Allowances, 'heaviest'>;
+  say(line: string): void;
+};
+
+export function createDisk({ dataDir, settings, store, allowances, say }: Deps): Disk {
   let lookedAt = 0;
   let freeBytes = 0;
   let isFull = false;
+
+  const has = (what: keyof typeof left, bytes = freeBytes) => bytes >= settings.reservedBytes * left[what];
+  const hasRoomFor = (what: keyof typeof left) =>
+    has(what) || (what === 'mail' && has('live') && has('mail', freeBytes + store.spareBytes()));
 
   function look() {
     lookedAt = performance.now();
     const { bavail, bsize } = statfsSync(dataDir);
     freeBytes = bavail * bsize;
     const wasFull = isFull;
-    isFull = freeBytes < settings.reservedBytes * left.mail;
-    if (isFull && !wasFull) log(`[gateway] the disk under ${dataDir} is full: mail for people who are away is refused`);
-    if (!isFull && wasFull) log('[gateway] the disk has room again');
+    isFull = !hasRoomFor('mail');
+    if (isFull && !wasFull) {
+      const { did = 'nobody', bytes = 0 } = allowances.heaviest() ?? {};
+      say(`the disk under ${dataDir} is full: mail for people who are away is refused`);
+      say(`most of what people left here is from ${did}: ${Math.ceil(bytes / 1024 / 1024)} MB`);
+    }
+    if (!isFull && wasFull) say('the disk has room again');
   }
 
   look();
@@ -34,7 +52,7 @@ export function createDisk(dataDir: string, settings: Settings, log: (line: stri
   return {
     hasRoomFor(what) {
       if (performance.now() - lookedAt > LOOK_EVERY_MS) look();
-      return freeBytes >= settings.reservedBytes * left[what];
+      return hasRoomFor(what);
     },
   };
 }

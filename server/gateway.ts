@@ -13,6 +13,7 @@ import type { Duplex } from 'node:stream';
 import type { Did } from '../src/foundation/records';
 import { createAccountPeople } from './accountPeople';
 import { createAlerts } from './alerts';
+import { createAllowances } from './allowances';
 import { createBackups } from './backups';
 import { createBlobs } from './blobs';
 import { createBundles } from './bundles';
@@ -24,7 +25,7 @@ import { createDisk } from './disk';
 import { createDiskFiles } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
-import { createAddressReader, createQuota, isPrivateAddress, plainAddress } from './limits';
+import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createMailbox } from './mailbox';
 import { createPresence } from './presence';
 import { createPush } from './push';
@@ -76,6 +77,8 @@ export type Gateway = {
 };
 
 const NOTICE_EVERY_MS = 5_000;
+/** So long at most, delivered mail can still be read on the disk. */
+const JOURNAL_MS = 600_000;
 /** The same trouble is reported once in this time. */
 const REPORT_EVERY_MS = 60_000;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
@@ -99,16 +102,15 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const now = () => Date.now() + clockOffset;
   // A full disk must not fill with lines about itself.
   const reports = createQuota(1, REPORT_EVERY_MS, now);
+  /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */
+  const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   const report = (event: string, error: unknown) => {
     const { code, message = String(error) } = error as { code?: string; message?: string };
-    // The name of a file may hold a DID.
-    const discreet = message.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…');
-    if (reports.take(`${event} ${code ?? message}`)) log(`[gateway] ${event}: ${discreet}`);
+    if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message}`);
   };
 
   let sockets!: Sockets;
-  const disk = createDisk(settings.dataDir, settings, log);
-  const common = { settings, disk, now, report, sockets: () => sockets, switches: createSwitches() };
+  const common = { settings, now, report, say, sockets: () => sockets, switches: createSwitches() };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
   const store = createStore({
@@ -119,12 +121,19 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       // Still starting: that fails, and says why.
       if (!sockets) throw error;
       report('changes could not be written', error);
+      allowances.reload();
       mailbox.reload();
       groups.forget();
       sockets.cut();
     },
   });
-  const base = { ...common, store, chores };
+  chores.every(JOURNAL_MS, () => {
+    // On a full disk the journal's own room is the last there is.
+    if (disk.hasRoomFor('files')) store.clearJournal();
+  });
+  const allowances = createAllowances({ ...common, store, chores });
+  const disk = createDisk({ ...common, dataDir: settings.dataDir, store, allowances });
+  const base = { ...common, store, chores, allowances, disk };
   const files = createDiskFiles(settings.dataDir, !temporary);
   const tokens = createTokens(store, now);
   const did = gatewayDid(store);
@@ -137,6 +146,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const bundles = createBundles(base);
   const blobs = createBlobs({ ...base, files });
   const directory = createDirectory(base);
+  const intake = createIntake();
   const frames: ReceivedFrame[] = [];
 
   const { takeRefused, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
@@ -144,6 +154,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   sockets = createSockets(
     {
       ...base,
+      intake,
       tokens,
       gatewayDid: did,
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
@@ -200,7 +211,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }
     return readAddress(remoteAddress, forwardedFor);
   };
-  const handle = createHttp({
+  const { handle, greet, letGo } = createHttp({
     routes: createRoutes({
       ...base,
       gatewayDid: did,
@@ -224,8 +235,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
       return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
+    intake,
     bearerOf: tokens.read,
     addressOf,
+    now,
     report,
   });
 
@@ -233,6 +246,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     handle(request, response).then((answered) => answered || next(), next);
   };
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+    letGo(request.socket);
     if (request.url?.split('?')[0] === '/ws') sockets.accept(request, stream, head, addressOf(request));
     else if (!givenServer) stream.destroy();
   };
@@ -240,6 +254,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const server = givenServer ?? createServer((request, response) => void handle(request, response));
   server.on('upgrade', upgrade);
   if (!givenServer) {
+    server.prependListener('connection', greet);
     // A backup of 100 MB from a slow line.
     server.requestTimeout = 15 * 60_000;
     server.keepAliveTimeout = IDLE_MS;
@@ -282,6 +297,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         server.closeAllConnections();
         await closed;
       }
+      allowances.save();
       store.close();
       if (temporary) rmSync(temporary, { recursive: true, force: true });
     },

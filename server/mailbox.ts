@@ -3,9 +3,11 @@
  * a delivery that is settled by then never touches the disk.
  */
 import type { Did } from '../src/foundation/records';
+import type { Allowances } from './allowances';
 import type { Chores } from './chores';
-import { sha256 } from './credentials';
+import { fingerprint, sha256 } from './credentials';
 import type { Disk } from './disk';
+import { createRepeats } from './repeats';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
 import type { Store } from './store';
@@ -21,9 +23,21 @@ export type Letter = {
   /** While it is held back: who has not saved it yet. */
   readers: number;
 };
-type Box = { count: number; bytes: number; quiet: number };
-type Held = { letter: Letter; recipient: Did; size: number; quiet: boolean };
-type MailRow = { letter: number; size: number; quiet: number };
+/** What waits for one person. `strange` counts the words of strangers, see `writeHeld`. */
+type Box = {
+  count: number;
+  bytes: number;
+  quiet: number;
+  strange: number;
+  /** Has been here. Asked for when it matters. */
+  isKnown?: boolean;
+  /** When it was last searched for expired letters. */
+  searchedAt?: number;
+};
+type Held = { letter: Letter; sender: Did; recipient: Did; size: number; quiet: boolean };
+type MailRow = { letter: number; size: number; quiet: number; strange: number };
+type Weight = Omit<MailRow, 'letter'>;
+type Candidate = Pick<MailRow, 'letter' | 'size'>;
 
 /** A delivery id and the number of its letter. */
 export type Delivered = readonly [id: string, n: number];
@@ -37,14 +51,18 @@ const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
 const FILE_PIECE_BYTES = 32_768;
-const MOST_REMEMBERED = 1_000_000;
+/** For somebody who never was here: perhaps a friend who signed up without a network, more often nobody at all. */
+const MOST_FOR_UNKNOWN = 200;
+const SEARCH_PAUSE_MS = 1_000;
+/** What a letter takes for each reader besides itself. */
+const ROOM_PER_READER = 200;
 const MOST_BOXES = 50_000;
 
 /**
  * Made from sender, envelope and recipient, so that an envelope sent again after a crash keeps its id even if the
  * gateway has no trace of the first one: the recipient's client recognises it. Half of the DID is more than anybody can find
- * a key for, who would take the place of another member in a letter to both. Joined, not added: of hundreds of thousands that
- * are remembered each would keep its parts in memory.
+ * a key for, who would take the place of another member in a letter to both. Joined, not added: a sum would keep its parts in
+ * memory, and cost more to hash.
  */
 export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-16)].join('');
 
@@ -60,69 +78,63 @@ type Deps = {
   store: Store;
   settings: Settings;
   disk: Disk;
+  allowances: Pick<Allowances, 'hasRoom' | 'use'>;
   chores: Chores;
   sockets(): Pick<Sockets, 'isOnline'>;
   now(): number;
 };
 
-export function createMailbox({ store, settings, disk, chores, sockets, now }: Deps) {
-  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?)');
-  const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?)');
-  const insertAccepted = store.write('INSERT INTO accepted VALUES (?, ?)');
+export function createMailbox({ store, settings, disk, allowances, chores, sockets, now }: Deps) {
+  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?)');
+  const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?)');
   // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
   const takeMail = store.take<MailRow>(`
-    DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?)) RETURNING letter, size, quiet`);
-  const takeLast = store.write('DELETE FROM letters WHERE n IN (SELECT value FROM json_each(?)) AND readers <= 1');
-  const countReader = store.write(
-    'UPDATE letters SET readers = readers - 1 WHERE n IN (SELECT value FROM json_each(?))',
+    DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
+    RETURNING letter, size, quiet, strange`);
+  const takeLast = store.take<{ n: number; sender: Did | null }>(
+    'DELETE FROM letters WHERE n IN (SELECT value FROM json_each(?)) AND readers <= 1 RETURNING n, sender',
   );
-  const sumBox = store.read<Box>(
-    'SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet FROM mail WHERE recipient = ?',
+  const countReader = store.take<{ sender: Did | null }>(
+    'UPDATE letters SET readers = readers - 1 WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
+  const sumBox = store.read<Box>(`
+    SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet, total(strange) AS strange
+    FROM mail WHERE recipient = ?`);
   const nextPage = store.read<Letter>(`
     SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
     FROM (
       SELECT letter, sum(size) OVER (ORDER BY letter) - size AS bytes_before
       FROM (SELECT letter, size FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
     ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
-  const quietMail = store.read<MailRow>(`
-    SELECT letter, size, quiet FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
+  const expiredMail = store.read<Candidate>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
+  const quietMail = store.read<Candidate>(`
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
+  const strangeMail = store.read<Candidate>(
+    'SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC',
+  );
   const isFriend = store.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
-  const strangersMail = store.read<MailRow>(`
-    SELECT letter, size, quiet FROM mail JOIN letters ON n = letter WHERE recipient = ? AND NOT EXISTS (
-      SELECT 1 FROM visible WHERE did = recipient AND viewer = lower(trim(envelope ->> 'sender_did')))
-    ORDER BY letter DESC`);
+  const hasKeys = store.read('SELECT 1 FROM bundles WHERE did = ?');
 
-  // Numbers go on after the highest letter, so nothing may still point beyond it. To look for each letter would take many
-  // seconds where a month of mail waits.
-  store.write('DELETE FROM mail WHERE letter > (SELECT coalesce(max(n), 0) FROM letters)')();
   let lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
   const boxes = new Map<Did, Box>();
   const held = new Map<string, Held>();
-  const accepted = new Map<string, number>();
-  let newlyAccepted: string[] = [];
+  const repeats = createRepeats({ store, chores, now });
 
-  function load() {
-    boxes.clear();
-    held.clear();
-    accepted.clear();
-    newlyAccepted = [];
-    const rows = store.read<{ at: number; delivery_ids: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
-    for (const { at, delivery_ids } of rows.all(now() - DAY_MS))
-      for (const id of delivery_ids.split(' ')) accepted.set(id, at);
-  }
-  load();
-
+  /** Whether a letter comes from a stranger is only asked while many wait: whoever fills a mailbox is found all the same. */
   function writeHeld() {
-    for (const { letter, recipient, size, quiet } of held.values()) {
+    for (const { letter, sender, recipient, size, quiet } of held.values()) {
       const { n, key, acceptedAt, expiresAt, readers, envelope } = letter;
-      if (readers) insertLetter(n, key, acceptedAt, expiresAt, readers, envelope);
+      if (readers) {
+        insertLetter(n, key, acceptedAt, expiresAt, readers, envelope, sender);
+        allowances.use(sender, size + readers * ROOM_PER_READER);
+      }
       letter.readers = 0;
-      insertMail(recipient, n, size, Number(quiet));
+      const box = boxOf(recipient);
+      const strange = !quiet && !hasRoom(recipient, box, size, 0.05) && !isFriend.one(recipient, sender);
+      if (strange) box.strange++;
+      insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt);
     }
     held.clear();
-    if (newlyAccepted.length) insertAccepted(now(), newlyAccepted.join(' '));
-    newlyAccepted = [];
   }
   const holding = store.holdBack(writeHeld);
 
@@ -135,25 +147,41 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
     return box;
   }
 
-  function forget(recipient: Did, { size, quiet }: { size: number; quiet: boolean | number }) {
+  function forget(recipient: Did, { size, quiet, strange }: Weight) {
     const box = boxes.get(recipient);
     if (!box) return;
     box.count--;
     box.bytes -= size;
-    box.quiet -= Number(quiet);
+    box.quiet -= quiet;
+    box.strange -= strange;
   }
 
   function remove(recipient: Did, letters: readonly number[]) {
     const rows = takeMail(recipient, JSON.stringify(letters));
     if (!rows.length) return;
     const removed = JSON.stringify(rows.map((row) => row.letter));
-    takeLast(removed);
-    countReader(removed);
+    const sizes = new Map(rows.map((row) => [row.letter, row.size]));
+    const last = takeLast(removed);
+    for (const { n, sender } of last) if (sender) allowances.use(sender, -sizes.get(n)! - ROOM_PER_READER);
+    if (last.length < rows.length)
+      for (const { sender } of countReader(removed)) if (sender) allowances.use(sender, -ROOM_PER_READER);
     for (const row of rows) forget(recipient, row);
   }
 
-  const hasRoom = (box: Box, size: number, share = 1) =>
-    box.count + 1 <= settings.mailboxCount * share && box.bytes + size <= settings.mailboxBytes * share;
+  function hasRoom(recipient: Did, box: Box, size: number, share = 1): boolean {
+    if (box.count >= MOST_FOR_UNKNOWN)
+      box.isKnown ||= sockets().isOnline(recipient) || hasKeys.one(recipient) !== undefined;
+    const most = box.isKnown === false ? MOST_FOR_UNKNOWN : settings.mailboxCount;
+    return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
+  }
+
+  /** At most once a second: a flood into a full mailbox would otherwise have it searched for every letter. */
+  function dropExpired(recipient: Did, box: Box) {
+    if (Math.abs(now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return;
+    box.searchedAt = now();
+    const expired = expiredMail.all(recipient, now()).map(({ letter }) => letter);
+    if (expired.length) remove(recipient, expired);
+  }
 
   /**
    * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers keep
@@ -161,45 +189,40 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
    * search for every single envelope.
    */
   function makeRoom(sender: Did, recipient: Did, box: Box, size: number, quiet: boolean): number {
-    let dropped = 0;
-    const drop = (rows: MailRow[]) => {
+    const mayReplaceStrangers = !quiet && isFriend.one(recipient, sender) !== undefined;
+    if (!box.quiet && !mayReplaceStrangers) return 0;
+    writeHeld();
+    const rest = { ...box };
+    const dropped: number[] = [];
+    const drop = (rows: Candidate[]) => {
       for (const row of rows) {
-        if (hasRoom(box, size, 0.95)) return;
-        remove(recipient, [row.letter]);
-        dropped++;
+        if (hasRoom(recipient, rest, size, 0.95)) return;
+        rest.count--;
+        rest.bytes -= row.size;
+        dropped.push(row.letter);
       }
     };
-    writeHeld();
     if (box.quiet) drop(quietMail.all(recipient));
-    if (!quiet && !hasRoom(box, size) && isFriend.one(recipient, sender)) drop(strangersMail.all(recipient));
-    return dropped;
+    if (mayReplaceStrangers && box.strange && !hasRoom(recipient, rest, size)) drop(strangeMail.all(recipient));
+    if (dropped.length) remove(recipient, dropped);
+    return dropped.length;
   }
 
-  /** When somebody writes to them. */
-  function countAgain() {
+  const nextMail = store.read<{ recipient: Did; letter: number; expiresAt: number }>(`
+    SELECT recipient, letter, expires_at AS expiresAt FROM mail WHERE (recipient, letter) > (?, ?)
+    ORDER BY recipient, letter LIMIT 500`);
+  let swept = { recipient: '', letter: 0 };
+  // Round and round in small helpings, since everybody waits meanwhile. An index would make every letter a fifth dearer.
+  chores.every(500, () => {
+    const rows = nextMail.all(swept.recipient, swept.letter);
+    swept = rows.at(-1) ?? { recipient: '', letter: 0 };
+    for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= now()) remove(recipient, [letter]);
+  });
+  chores.every(10_000, () => {
+    if (boxes.size <= MOST_BOXES) return;
+    // They are counted again when somebody writes to them.
     writeHeld();
     boxes.clear();
-  }
-
-  const oldest = (table: string) => `SELECT rowid FROM ${table} ORDER BY rowid LIMIT 1000`;
-  const forgetLetters = store.write(`DELETE FROM letters WHERE n IN (${oldest('letters')}) AND expires_at <= ?`);
-  const forgetAccepted = store.write(`DELETE FROM accepted WHERE rowid IN (${oldest('accepted')}) AND at <= ?`);
-  const forgetMail = store.write('DELETE FROM mail WHERE letter < (SELECT min(n) FROM letters)');
-  // In small helpings, since everybody waits meanwhile.
-  chores.every(10_000, () => {
-    forgetLetters(now());
-    let forgotten = now() - DAY_MS;
-    for (const [id, at] of accepted) {
-      if (at > forgotten && accepted.size <= MOST_REMEMBERED) break;
-      accepted.delete(id);
-      forgotten = Math.max(forgotten, at);
-    }
-    forgetAccepted(forgotten);
-    if (boxes.size > MOST_BOXES) countAgain();
-  });
-  chores.every(3_600_000, () => {
-    forgetMail();
-    countAgain();
   });
 
   return {
@@ -214,28 +237,29 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
 
     file(letter: Letter, sender: Did, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
       const size = letter.envelope.length;
-      const taken: [id: string, recipient: Did][] = [];
+      const taken: [id: string, hash: string, recipient: Did][] = [];
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         const id = deliveryId(letter, recipient);
-        if (accepted.has(id)) return [recipient, 'repeat'];
-        if (!disk.hasRoomFor(sockets().isOnline(recipient) ? 'live' : 'mail'))
+        const hash = fingerprint(id);
+        if (repeats.has(hash)) return [recipient, 'repeat'];
+        if (!disk.hasRoomFor(sockets().isOnline(recipient) ? 'live' : 'mail') || !allowances.hasRoom(sender, size))
           return [recipient, { stored: false, dropped: 0 }];
         const box = boxOf(recipient);
-        const dropped = hasRoom(box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
-        const stored = hasRoom(box, size);
-        if (stored) taken.push([id, recipient]);
+        if (!hasRoom(recipient, box, size)) dropExpired(recipient, box);
+        const dropped = hasRoom(recipient, box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
+        const stored = hasRoom(recipient, box, size);
+        if (stored) taken.push([id, hash, recipient]);
         return [recipient, { stored, dropped }];
       });
       // Held back all together, since a letter is written with the number of its readers.
-      for (const [id, recipient] of taken) {
+      for (const [id, hash, recipient] of taken) {
         const box = boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
         letter.readers++;
-        held.set(id, { letter, recipient, size, quiet });
-        accepted.set(id, letter.acceptedAt);
-        newlyAccepted.push(id);
+        held.set(id, { letter, sender, recipient, size, quiet });
+        repeats.add(hash);
       }
       holding.mark();
       return filed;
@@ -258,13 +282,17 @@ export function createMailbox({ store, settings, disk, chores, sockets, now }: D
         }
         held.delete(id);
         waiting.letter.readers--;
-        forget(recipient, waiting);
+        forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       if (written.length) remove(recipient, written);
     },
 
     /** After a lost commit the disk holds the truth. */
-    reload: load,
+    reload() {
+      repeats.undo();
+      held.clear();
+      boxes.clear();
+    },
   };
 }
 export type Mailbox = ReturnType<typeof createMailbox>;

@@ -6,7 +6,7 @@ import { personDid } from './credentials';
 import type { Delivery } from './delivery';
 import type { Groups } from './groups';
 import { createQuota } from './limits';
-import { letterKey, type Mailbox } from './mailbox';
+import { type Filed, letterKey, type Mailbox } from './mailbox';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 
 const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
@@ -14,11 +14,14 @@ const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'G
 const MOST_RECIPIENTS = 250;
 /** So many are as much work as another frame. */
 const RECIPIENTS_AS_A_FRAME = 10;
+/** Real envelopes have four. Whatever reads JSON has a limit, and not everything says so politely. */
+const MOST_LEVELS = 32;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_REFUSED = 10_000;
+const RETRY_MS = 3_600_000;
 
 type Deps = {
   mailbox: Mailbox;
@@ -27,7 +30,17 @@ type Deps = {
   groups: Groups;
   sockets(): Sockets;
   now(): number;
+  report(event: string, error: unknown): void;
 };
+
+function isWithin(levels: number, value: object): boolean {
+  if (!levels) return false;
+  for (const key in value) {
+    const inner = value[key as never] as unknown;
+    if (typeof inner === 'object' && inner && !isWithin(levels - 1, inner)) return false;
+  }
+  return true;
+}
 
 /** The plain fields by which the sender marks a call. */
 function callOf(envelope: Fields): Call | undefined {
@@ -36,28 +49,32 @@ function callOf(envelope: Fields): Call | undefined {
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
-export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
+  const failures = createQuota(1, RETRY_MS, now);
   const refused = new WeakMap<Connection, string[]>();
 
-  function noteRefused(from: Connection, id: string) {
+  function noteRefused(from: Connection, id: unknown) {
+    if (typeof id !== 'string') return;
     const ids = refused.get(from) ?? [];
     refused.set(from, ids);
     if (ids.length < MOST_REFUSED) ids.push(id);
   }
 
-  /** No answer exists for a refused envelope, so it is dropped silently. */
   function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
     const envelope = readFields(data.envelope);
-    if (!envelope || !KINDS.has(envelope.type)) return;
+    if (!envelope) return;
+    const refuse = () => noteRefused(from, envelope.id);
+    if (!KINDS.has(envelope.type) || !isWithin(MOST_LEVELS, envelope)) return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
-    if (personDid(envelope.sender_did) !== from.did) return;
+    if (personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;
-    if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return;
+    if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return refuse();
     const named = recipientsOf(envelope);
-    if (named.length > MOST_RECIPIENTS) return;
+    if (named.length > MOST_RECIPIENTS) return refuse();
     const recipients = new Set(named.map(personDid));
     recipients.delete(undefined);
+    if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
     if (envelope.type === 'GROUP_FANOUT') groups.noteMembers(from.did, envelope.group_id, envelope.members);
 
@@ -67,17 +84,25 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     const text = JSON.stringify(envelope);
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
 
-    const results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
+    let results: ReturnType<Mailbox['file']>;
+    try {
+      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
+    } catch (error) {
+      report('a message could not be filed', error);
+      // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
+      if (failures.take(letter.key)) from.cut();
+      else refuse();
+      return;
+    }
     // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
     // long queue would never get further than this.
-    const news = results.filter(([, filed]) => filed !== 'repeat').length;
-    if (news) from.spend((news - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
+    const news = results.filter((result): result is [Did, Exclude<Filed, 'repeat'>] => result[1] !== 'repeat');
+    if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
     else from.giveBack();
-    for (const [recipient, filed] of results) {
-      if (filed === 'repeat') continue;
+    if (news.length && news.length === results.length && !news.some(([, { stored }]) => stored)) refuse();
+    for (const [recipient, filed] of news) {
       const isOnline = sockets().isOnline(recipient);
       if (isOnline) delivery.deliver(letter, recipient);
-      if (single && !filed.stored && typeof envelope.id === 'string') noteRefused(from, envelope.id);
       const isNews = !filed.stored || (filed.dropped && !isOnline);
       if (isNews && fullNotices.take(`${from.did} ${recipient}`))
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
@@ -93,7 +118,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now }:
     Relay: (from, data) => accept(from, data, (envelope) => [envelope.recipient_did], true),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
-    /** Ids of the envelopes to one person that found no room since the last call. */
+    /** Ids of the envelopes that nobody will get, since the last call. */
     takeRefused(connection: Connection): string[] | undefined {
       const ids = refused.get(connection);
       refused.delete(connection);

@@ -74,13 +74,7 @@ export function createRoutes(deps: Deps): Route[] {
     answer,
   });
   /** Each lookup has its own count per address, so that one busy screen does not block another. */
-  const limited = (route: Route): Route => {
-    const quota = createQuota(settings.lookupsPerMinute, 60_000, now);
-    return {
-      ...route,
-      answer: (ask) => (quota.take(ask.address) ? route.answer(ask) : refuse(429, 'too many requests')),
-    };
-  };
+  const limited = (route: Route): Route => ({ ...route, quota: createQuota(settings.lookupsPerMinute, 60_000, now) });
   /** For requests that name a DID: the token has to prove that very one. */
   const proven = (ask: Ask, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
@@ -142,7 +136,8 @@ export function createRoutes(deps: Deps): Route[] {
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const passwordSetAt = readNumber(body.password_set_at);
     const filed = vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
-    return filed === 'filed' ? done() : refuse({ taken: 409, unproven: 401, 'another password': 412 }[filed], filed);
+    if (filed === 'filed') return done();
+    return refuse({ taken: 409, unproven: 401, 'another password': 412, 'no room left': 507 }[filed], filed);
   }
 
   function fetchVault({ body, address }: Ask): Answer {

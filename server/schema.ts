@@ -117,6 +117,9 @@ export const schema: readonly string[] = [
   -- Without the list itself, which every look at a mode or a time had to pass.
   ALTER TABLE presence DROP COLUMN allow;
   CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
+
+  -- JSON list of those who may ban besides the founder, who names them.
+  ALTER TABLE group_logs ADD COLUMN admins TEXT NOT NULL DEFAULT '[]';
   `,
   `
   -- Whose a file is, and when somebody last asked for it: what nobody wants any more makes room for new ones.
@@ -128,5 +131,44 @@ export const schema: readonly string[] = [
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX files_by_owner ON files (did, asked_on, bytes);
   DROP TABLE file_usage;
+  `,
+  `
+  -- A full mailbox asks about each of its letters who gives way, so that stands here and not with the envelope.
+  CREATE TABLE new_mail (
+    recipient TEXT NOT NULL,
+    letter INTEGER NOT NULL,
+    size INTEGER NOT NULL,
+    quiet INTEGER NOT NULL,        -- sent with "notify" false
+    strange INTEGER NOT NULL,      -- words of somebody whom the recipient does not let see them
+    expires_at INTEGER NOT NULL,
+    PRIMARY KEY (recipient, letter)
+  ) STRICT, WITHOUT ROWID;
+  -- Letters are read in their order, since to look for each one would take minutes where a month of mail waits. A key of 38
+  -- characters begins with the end of its sender's DID; the others are nearly all friend requests.
+  CREATE TEMP TABLE old_letters (n INTEGER PRIMARY KEY, expires_at INTEGER, sender TEXT);
+  INSERT INTO old_letters SELECT n, expires_at, iif(length(key) = 38, substr(key, 1, 16), '') FROM letters;
+  CREATE TEMP TABLE friends (did TEXT, friend TEXT, PRIMARY KEY (did, friend)) WITHOUT ROWID;
+  INSERT OR IGNORE INTO friends SELECT did, substr(viewer, -16) FROM visible;
+  INSERT INTO new_mail
+    SELECT recipient, letter, size, quiet,
+      quiet = 0 AND NOT EXISTS (SELECT 1 FROM friends WHERE did = recipient AND friend = sender), expires_at
+    FROM mail JOIN old_letters ON n = letter ORDER BY recipient, letter;
+  DROP TABLE old_letters;
+  DROP TABLE friends;
+  DROP TABLE mail;
+  ALTER TABLE new_mail RENAME TO mail;
+
+  -- What each person has left here besides files: letters that wait, commits, copies of the account.
+  CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+  INSERT INTO text_usage SELECT did, sum(bytes) FROM (
+    SELECT sender AS did, octet_length(payload_hex) AS bytes FROM commits
+    UNION ALL SELECT did, octet_length(encrypted_blob) FROM vault_copies
+  ) GROUP BY did;
+  -- Whose room a letter takes. Those from before take nobody's.
+  ALTER TABLE letters ADD COLUMN sender TEXT;
+
+  -- It told who wrote to whom. The random id of each envelope keeps its hash from being guessed.
+  ALTER TABLE accepted RENAME COLUMN delivery_ids TO hashes;
+  UPDATE accepted SET hashes = hash_each(hashes);
   `,
 ];

@@ -25,6 +25,8 @@ export type Settings = {
   mailboxDays: number;
   /** Uploaded files per person. */
   blobQuotaBytes: number;
+  /** What a person may leave here besides files: letters that wait for others, commits of groups, copies of their account. */
+  textQuotaBytes: number;
   backupBytes: number;
   /** Frames a second that one connection may send for long; ten times as many at once. */
   framesPerSecond: number;
@@ -56,6 +58,7 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   mailboxBytes: 64 * MB,
   mailboxDays: 30,
   blobQuotaBytes: 2_048 * MB,
+  textQuotaBytes: 512 * MB,
   backupBytes: 100 * MB,
   framesPerSecond: 200,
   lookupsPerMinute: 300,
@@ -102,6 +105,7 @@ export function settingsFromEnvironment(
     mailboxBytes: number('HALVEX_MAILBOX_MB', usual.mailboxBytes, MB),
     mailboxDays: number('HALVEX_MAILBOX_DAYS', usual.mailboxDays),
     blobQuotaBytes: number('HALVEX_FILES_MB', usual.blobQuotaBytes, MB),
+    textQuotaBytes: number('HALVEX_TEXTS_MB', usual.textQuotaBytes, MB),
     backupBytes: number('HALVEX_BACKUP_MB', usual.backupBytes, MB),
     framesPerSecond: number('HALVEX_FRAMES_PER_SECOND', usual.framesPerSecond),
     lookupsPerMinute: number('HALVEX_LOOKUPS_PER_MINUTE', usual.lookupsPerMinute),

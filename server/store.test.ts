@@ -23,6 +23,7 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     chores,
     settings: defaultSettings(),
     disk: { hasRoomFor: () => true },
+    allowances: { hasRoom: () => true, use: () => {} },
     sockets,
     now,
   });
@@ -116,5 +117,5 @@ test('a damaged database stops the start, which says so', async () => {
   store.close();
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill(0xff, (page - 1) * 4_096, page * 4_096));
-  await expect(startGateway({ dataDir })).rejects.toThrow('malformed');
+  await expect(startGateway({ dataDir })).rejects.toThrow('page');
 });

@@ -3,8 +3,8 @@
  * written for all of them together: one wait for the disk serves every client that wrote meanwhile. Whoever promises
  * something to a client does so in `afterCommit`, so that no promise outlives a kill or a power cut.
  */
-import Database from 'better-sqlite3';
-import { schema } from './schema';
+import { openDatabaseFile, readNumber } from './databaseFile';
+import { sqliteProblem } from './sqlite';
 
 export type Store = {
   /** A statement that changes something. */
@@ -18,6 +18,10 @@ export type Store = {
   holdBack(write: () => void): { mark(): void };
   committed(): Promise<void>;
   commit(): void;
+  /** Room inside the file that new rows take before it grows. */
+  spareBytes(): number;
+  /** Removes from the journal what was written and deleted since. */
+  clearJournal(): void;
   close(): void;
 };
 
@@ -31,20 +35,20 @@ type Deps = {
 const PAUSE_MS = 20;
 
 export function createStore({ path, durable = true, onLost }: Deps): Store {
-  const db = new Database(path, { timeout: 1_000 });
-  // A second gateway on the same data would number its mail like this one: it must not start.
-  db.pragma('locking_mode = EXCLUSIVE');
-  db.pragma('journal_mode = WAL');
+  const db = openDatabaseFile(path);
   // A pong tells a sender that the gateway has the mail, which must still hold after a power cut: NORMAL would not
   // wait for the disk. Commits are few, since each carries whatever came in the last milliseconds.
-  db.pragma(`synchronous = ${durable ? 'FULL' : 'OFF'}`);
+  db.exec(`PRAGMA synchronous = ${durable ? 'FULL' : 'OFF'}`);
   // Most mail is gone again within seconds: the later the journal is carried over, the less of it there is to carry.
-  db.pragma('wal_autocheckpoint = 10000');
-  migrate(db);
+  db.exec('PRAGMA wal_autocheckpoint = 10000');
+  const pageBytes = readNumber(db, 'page_size');
 
   const begin = db.prepare('BEGIN IMMEDIATE');
   const end = db.prepare('COMMIT');
   const heldBack: (() => void)[] = [];
+  /** A transaction. */
+  let isOpen = false;
+  let isClosed = false;
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
   let lastLoss: unknown;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -54,16 +58,26 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
     timer ??= setTimeout(commit, pauseMs);
   };
   const open = () => {
-    if (!db.inTransaction) begin.run();
+    if (!isOpen) begin.run();
+    isOpen = true;
     plan();
   };
+
+  function rollBack() {
+    isOpen = false;
+    try {
+      db.exec('ROLLBACK');
+    } catch {
+      // After some errors SQLite has done so already.
+    }
+  }
 
   /** A full or broken disk: nothing since the last commit counts, and whoever waited for it must not hear otherwise. */
   function lose(error: unknown) {
     // A held-back writer that failed has said so already.
     if (error === lastLoss) return;
     lastLoss = error;
-    if (db.inTransaction) db.exec('ROLLBACK');
+    if (isOpen) rollBack();
     const unheard = waiting;
     waiting = [];
     for (const { lost } of unheard) lost?.(error);
@@ -75,7 +89,8 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
     const startedAt = performance.now();
     try {
       for (const write of heldBack) write();
-      if (db.inTransaction) end.run();
+      if (isOpen) end.run();
+      isOpen = false;
     } catch (error) {
       timer = undefined;
       return lose(error);
@@ -93,25 +108,34 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
     else done();
   };
 
-  function change<T>(run: () => T): T {
-    open();
-    try {
-      return run();
-    } catch (error) {
-      // After a refused value the others still count; after a full or broken disk nothing does.
-      if (error instanceof Database.SqliteError && !error.code.startsWith('SQLITE_CONSTRAINT')) lose(error);
-      throw error;
-    }
+  /** After a refused value the others still count; after a full or broken disk nothing does. */
+  function fail(error: unknown): never {
+    if ((sqliteProblem(error) ?? 'CONSTRAINT') !== 'CONSTRAINT') lose(error);
+    throw error;
   }
 
   return {
     write(sql) {
       const statement = db.prepare(sql);
-      return (...values) => void change(() => statement.run(...values));
+      return (...values) => {
+        open();
+        try {
+          statement.run(...values);
+        } catch (error) {
+          fail(error);
+        }
+      };
     },
     take(sql) {
       const statement = db.prepare(sql);
-      return (...values) => change(() => statement.all(...values) as never);
+      return (...values) => {
+        open();
+        try {
+          return statement.all(...values) as never;
+        } catch (error) {
+          return fail(error);
+        }
+      };
     },
     read(sql) {
       const statement = db.prepare(sql);
@@ -127,19 +151,16 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
     },
     committed: () => new Promise((resolve, reject) => whenCommitted(resolve, reject)),
     commit,
+    spareBytes: () => readNumber(db, 'freelist_count') * pageBytes,
+    clearJournal() {
+      commit();
+      db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    },
     close() {
+      if (isClosed) return;
       commit();
       db.close();
+      isClosed = true;
     },
   };
-}
-
-function migrate(db: Database.Database) {
-  const version = db.pragma('user_version', { simple: true }) as number;
-  if (version > schema.length) throw new Error('The data directory belongs to a newer version of the gateway');
-  for (let step = version; step < schema.length; step++)
-    db.transaction(() => {
-      db.exec(schema[step]!);
-      db.pragma(`user_version = ${step + 1}`);
-    })();
 }

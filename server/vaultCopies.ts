@@ -4,6 +4,7 @@
  */
 import { timingSafeEqual } from 'node:crypto';
 import type { Did } from '../src/foundation/records';
+import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import { sha256 } from './credentials';
 import { type Directory, plainText } from './directory';
@@ -32,9 +33,11 @@ const MOST_WRONG = 10;
 const MOST_WRONG_FROM_ALL = 50;
 const WRONG_WINDOW_MS = 15 * 60_000;
 
-type Deps = { store: Store; directory: Directory; chores: Chores; now(): number };
+type Gone = { did: Did; bytes: number };
 
-export function createVaultCopies({ store, directory, chores, now }: Deps) {
+type Deps = { store: Store; allowances: Allowances; directory: Directory; chores: Chores; now(): number };
+
+export function createVaultCopies({ store, allowances, directory, chores, now }: Deps) {
   const copies = 'SELECT rowid, did, nickname, token_hash, password_set_at FROM vault_copies WHERE quor_id = ?';
   const current = store.read<Copy>(`${copies} AND replaced_at IS NULL`);
   const replaced = store.read<Copy>(`${copies} AND replaced_at > ? ORDER BY replaced_at DESC`);
@@ -43,15 +46,21 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
     'SELECT count(DISTINCT did) AS people, max(did = ?) AS known FROM vault_copies WHERE quor_id = ?',
   );
   // One per owner: the account is uploaded again at every change of its contacts.
-  const forgetOlder = store.write('DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL');
+  const gone = 'RETURNING did, octet_length(encrypted_blob) AS bytes';
+  const forgetOlder = store.take<Gone>(
+    `DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL ${gone}`,
+  );
   const retire = store.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
   const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL, ?)');
   const withFriends = store.read<{ encrypted_blob: string }>(
     'SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL ORDER BY filed_at DESC LIMIT 1',
   );
-  const forget = store.write(
-    'DELETE FROM vault_copies WHERE rowid IN (SELECT rowid FROM vault_copies WHERE replaced_at <= ? LIMIT 10)',
+  const forget = store.take<Gone>(
+    `DELETE FROM vault_copies WHERE rowid IN (SELECT rowid FROM vault_copies WHERE replaced_at <= ? LIMIT 10) ${gone}`,
   );
+  const giveBack = (copies: Gone[]) => {
+    for (const { did, bytes } of copies) allowances.use(did, -bytes);
+  };
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
@@ -67,14 +76,14 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
   }
 
   // In small helpings, since everybody waits meanwhile.
-  chores.every(10_000, () => forget(now() - KEPT_MS));
+  chores.every(10_000, () => giveBack(forget(now() - KEPT_MS)));
 
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
     put(
       { handle, did, nickname, authToken, blob, passwordSetAt }: VaultUpload,
       bearer: Did | undefined,
-    ): 'filed' | 'unproven' | 'taken' | 'another password' {
+    ): 'filed' | 'unproven' | 'taken' | 'another password' | 'no room left' {
       const old = current.one(handle);
       const owner = directory.find(handle)?.did;
       if (bearer !== undefined) {
@@ -86,8 +95,13 @@ export function createVaultCopies({ store, directory, chores, now }: Deps) {
       const setAt = Math.min(passwordSetAt ?? 0, now());
       const knownSetAt = (old?.did === did && old.password_set_at) || 0;
       if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
+      if (bearer !== undefined) {
+        // Nobody fills another one's room: without a proof the address has a limit.
+        if (!allowances.hasRoom(did, blob.length)) return 'no room left';
+        allowances.use(did, blob.length);
+      }
       if (old) {
-        forgetOlder(handle, old.did);
+        giveBack(forgetOlder(handle, old.did));
         retire(now(), old.rowid);
       }
       insert(

@@ -1,14 +1,13 @@
 import { ArrowLeft, CircleCheck } from 'lucide-react';
 import { useT } from '../foundation/LocaleProvider';
-import { Banner, Button, Tag, TextField } from '../ui';
+import { Button, Tag, TextField } from '../ui';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
 import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePassword';
-import styles from './VaultGate.module.css';
 
 export function CreatePasswordForm({ gate }: GateFormProps) {
   const t = useT();
-  const { quorIdInput, nickname, password, isLoading, vaultHints: former, change } = gate;
+  const { quorIdInput, nickname, password, isLoading, change } = gate;
   const isReady = password.trim().length >= MIN_PASSWORD_LETTERS && password === gate.confirmPassword;
   return (
     <GateForm onSubmit={gate.handleCompleteCreate}>
@@ -37,11 +36,6 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
         autoFocus
       />
       <ConfirmPassword gate={gate} />
-      {former && (
-        <div className={styles.banner}>
-          <Banner tone="warning">{t('gate.replacesAccount', { id: former.quorId })}</Banner>
-        </div>
-      )}
       <Button
         submit
         variant="primary"

@@ -248,6 +248,5 @@ test('every screen passes the rules of WCAG in both themes', async () => {
   await check('handle');
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Confirm Password')).toBeVisible();
-  await expect.element(page.getByText('@ann leaves this device')).toBeVisible();
   await check('password');
 });

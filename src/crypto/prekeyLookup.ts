@@ -1,6 +1,7 @@
 /**
- * Fetches the key bundles of peers. The gateway is asked for four people at once, so that it does not learn who is
- * about to be written to; only when it cannot answer that is the one person asked for.
+ * Fetches the key bundles of peers. The gateway is asked for four people at once, three of whom nobody is. That hides the fourth
+ * from a glance at its log and no more: the gateway itself sees whose bundle it finds. When it cannot answer that, the one person
+ * is asked for alone.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';

@@ -57,7 +57,7 @@ function Screen(): ReactNode {
 
   if (leaving) return <BootSplash statusText={t(leaving === 'clearing' ? 'profile.wiping' : 'profile.heldOpen')} />;
   if (!isSignedIn && !hasEntered && !hasAccountTrace(services)) return <Welcome />;
-  if (isSignedIn && hasHome) return <Home />;
+  if (isSignedIn && hasHome) return <SignedIn />;
   return isSignedIn || isUnlocked ? <Waiting /> : <Gate />;
 }
 
@@ -91,6 +91,18 @@ const Gate = lazyScreen(async () => {
 
 const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost];
 const AFTER_WELCOME = [Gate];
+/** Needed after signing out, which may be where no network is. */
+const WAY_OUT = [Gate, accountScripts];
+
+function SignedIn() {
+  const isConnected = useApp((state) => state.gatewayStatus === 'ok');
+  return (
+    <>
+      <Home />
+      {isConnected && <Preload screens={WAY_OUT} />}
+    </>
+  );
+}
 
 function Welcome() {
   const t = useT();

@@ -8,6 +8,7 @@ import { AppRoot } from './AppRoot';
 import { BootErrorBoundary } from './BootErrorBoundary';
 import { installBootReloadGuard } from './bootReloadGuard';
 import { startEffects } from './effects/startEffects';
+import { refuseDroppedFiles } from './refuseDroppedFiles';
 import { createServices } from './services';
 import { createAppStore } from './state/createAppStore';
 import { followTheme } from './theme';
@@ -15,6 +16,7 @@ import { followTheme } from './theme';
 followTheme();
 applyDocumentLanguage();
 installBootReloadGuard();
+refuseDroppedFiles();
 
 const root = createRoot(document.getElementById('root')!);
 let starts = 0;

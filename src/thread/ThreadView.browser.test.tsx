@@ -2,11 +2,12 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { AppState } from '../foundation/app';
+import { fromBase64 } from '../foundation/bytes';
 import type { ChatMessage, Did } from '../foundation/records';
 import { setLocale } from '../foundation/translate';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
-import { inGroup, withPerson } from './testing/everyRow';
+import { inGroup, PHOTO, VOICE, withPerson } from './testing/everyRow';
 import { createLiveThread, LiveThreadScreen } from './testing/LiveThread';
 import { BEA, CAL, GROUP, ME, message } from './testing/ThreadFixture';
 
@@ -239,9 +240,16 @@ test('"@" offers the members of a group, to the mouse and to the keyboard', asyn
   await expect.element(field).toHaveFocus();
 });
 
+/** A moment of it, as a WAV file. */
+const SILENCE = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
+
 test('every kind of row passes the rules of WCAG in both themes, also while messages are being selected', async () => {
   await page.viewport(420, 6_000);
   const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
+  const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });
+  const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+  await services.mediaCache.put(PHOTO, new Uint8Array(await png!.arrayBuffer()));
+  await services.mediaCache.put(VOICE, fromBase64(SILENCE)!);
   const check = async (what: string) => {
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;

@@ -2,15 +2,18 @@
 import { useCallback, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { normalizeDid, sameDid } from '../foundation/did';
+import { useT } from '../foundation/LocaleProvider';
 import type { Did, MessageId } from '../foundation/records';
 import { Composer } from './composer/Composer';
 import { createComposerActions } from './composer/composerActions';
 import { hasKeyboard } from './composer/hasKeyboard';
+import { useThreadContact } from './composer/useThreadContact';
 import { FriendRequestStrip } from './FriendRequestStrip';
 import { MessageList } from './list/MessageList';
 import { MultiSelectBar } from './MultiSelectBar';
 import { ThreadHeader } from './ThreadHeader';
 import styles from './ThreadView.module.css';
+import { useFileDrop } from './useFileDrop';
 
 export function ThreadView() {
   const did = useApp((state) => state.activeContactDid);
@@ -19,6 +22,7 @@ export function ThreadView() {
 }
 
 function OpenThread({ did }: { did: Did }) {
+  const t = useT();
   const store = useStore();
   const services = useServices();
   const [query, setQuery] = useState<string | null>(null);
@@ -26,6 +30,8 @@ function OpenThread({ did }: { did: Did }) {
   const selected = useApp((state) => (sameDid(state.selection?.did, did) ? state.selection!.msgIds : null));
   const field = useRef<HTMLTextAreaElement>(null);
   const actions = useMemo(() => createComposerActions({ store, services }, did), [store, services, did]);
+
+  const drop = useFileDrop(useThreadContact(did));
 
   useEffect(
     () => () => {
@@ -64,7 +70,7 @@ function OpenThread({ did }: { did: Did }) {
   );
 
   return (
-    <main className={styles.thread}>
+    <main className={styles.thread} {...drop.handlers}>
       <ThreadHeader did={did} query={query} onQuery={search} />
       <FriendRequestStrip did={did} />
       <MessageList
@@ -80,6 +86,7 @@ function OpenThread({ did }: { did: Did }) {
       ) : (
         <Composer did={did} actions={actions} field={field} />
       )}
+      {drop.isOver && <p className={styles.drop}>{t('thread.dropSend')}</p>}
     </main>
   );
 }

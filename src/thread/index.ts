@@ -1,5 +1,7 @@
 import type { Feature } from '../foundation/features';
 import type { ChatMessage, Did } from '../foundation/records';
+import type { AnyMedia } from '../protocol/media';
+import { GalleryMenuEntry } from './media/GalleryMenuEntry';
 
 declare module '../foundation/sheets' {
   interface Sheets {
@@ -7,6 +9,9 @@ declare module '../foundation/sheets' {
     /** Messages of a conversation that the user is about to forward. */
     forward: { did: Did; messages: readonly ChatMessage[] };
     remark: { did: Did };
+    attach: { did: Did };
+    picture: { media: AnyMedia };
+    gallery: { did: Did };
   }
 }
 
@@ -16,5 +21,9 @@ export const conversation = {
     messageMenu: () => import('./sheets/MessageActionSheet').then((module) => module.MessageActionSheet),
     forward: () => import('./sheets/ForwardPickerSheet').then((module) => module.ForwardPickerSheet),
     remark: () => import('./sheets/ContactRemarkSheet').then((module) => module.ContactRemarkSheet),
+    attach: () => import('./composer/AttachSheet').then((module) => module.AttachSheet),
+    picture: () => import('./media/PictureViewer').then((module) => module.PictureViewer),
+    gallery: () => import('./media/GallerySheet').then((module) => module.GallerySheet),
   },
+  chatMenu: () => ({ gallery: GalleryMenuEntry }),
 } satisfies Feature;

@@ -12,10 +12,6 @@ export type ThreadPorts = {
   openGroupNotice?(groupId: GroupId): void;
   /** Under the header: a running meeting, the timer of disappearing messages. */
   Banners?: InThread;
-  /** At the left of the text field. */
-  AttachButton?: InThread;
-  /** In place of the send button while nothing is written. */
-  VoiceButton?: InThread;
 };
 
 declare module '../foundation/features' {

@@ -11,11 +11,13 @@ export type FullScreenLayerProps = {
   onClose?(): void;
   /** The whole window, always dark: pictures, camera, calls. Otherwise it is as wide as the app's column. */
   stage?: boolean;
+  /** What lies below shows through: the content brings a ground of its own. */
+  clear?: boolean;
   children: ReactNode;
 };
 
 /** Covers the app: viewers, scanner, calls, feed. It is open as long as it is mounted. */
-export function FullScreenLayer({ label, onClose, stage, children }: FullScreenLayerProps) {
+export function FullScreenLayer({ label, onClose, stage, clear, children }: FullScreenLayerProps) {
   const layer = useLayer('fullScreen', onClose);
   return (
     <CloseLayerContext value={layer.close}>
@@ -23,7 +25,7 @@ export function FullScreenLayer({ label, onClose, stage, children }: FullScreenL
         <Base.Portal {...layer.portal}>
           <Base.Popup
             ref={layer.popup}
-            className={classes(styles.popup, stage && styles.stage)}
+            className={classes(styles.popup, stage && styles.stage, clear && styles.clear)}
             data-theme={stage ? 'dark' : undefined}
             aria-label={label}
             finalFocus={false}

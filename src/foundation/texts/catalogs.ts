@@ -1,6 +1,6 @@
 /**
  * The texts that the first screens and many rooms need, in Chinese and English. A full key is `namespace.key`. Those of a single
- * feature lie in its folder; files here that this one does not name wait for theirs.
+ * feature lie in its folder; what lies in `waiting` moves there once that feature is built.
  */
 import { account } from './account';
 import { addFriend } from './addFriend';
@@ -9,6 +9,7 @@ import { applock } from './applock';
 import { bubble } from './bubble';
 import { call } from './call';
 import { channel } from './channel';
+import { chatActions } from './chatActions';
 import { chats } from './chats';
 import { common } from './common';
 import { confirm } from './confirm';
@@ -54,6 +55,7 @@ import { time } from './time';
 import { toast } from './toast';
 import { ui } from './ui';
 import { vault } from './vault';
+import { voice } from './voice';
 import { wallet } from './wallet';
 
 const namespaces = {
@@ -64,6 +66,7 @@ const namespaces = {
   bubble,
   call,
   channel,
+  chatActions,
   chats,
   common,
   confirm,
@@ -107,6 +110,7 @@ const namespaces = {
   toast,
   ui,
   vault,
+  voice,
   wallet,
 };
 

@@ -24,7 +24,7 @@ export const thread = {
   aiHelper: ['AI 助手', 'AI assistant'],
   typing: ['对方正在输入…', 'Typing…'],
   lastSeenPrefix: ['上次在线 · {when}', 'Last seen · {when}'],
-  noneOpen: ['选择一个聊天，继续对话', 'Choose a chat to go on with'],
+  noneOpen: ['选择一个聊天', 'Choose a chat'],
   emptyTitle: ['还没有消息', 'No messages yet'],
   emptyGroup: ['跟大家打个招呼吧', 'Say hello to everyone'],
   emptyAi: ['有什么想问的，直接说吧', 'Ask me anything'],

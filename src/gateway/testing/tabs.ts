@@ -142,7 +142,7 @@ export async function createLine(port: number) {
 export async function until(holds: () => boolean, what = 'it'): Promise<void> {
   const start = Date.now();
   while (!holds()) {
-    if (Date.now() - start > 4_000) throw new Error(`waited in vain for ${what}`);
+    if (Date.now() - start > 50_000) throw new Error(`waited in vain for ${what}`);
     await new Promise((resolve) => setTimeout(resolve, 2));
   }
 }

@@ -129,7 +129,8 @@ test('a text to a group goes to the others and names those it mentions', async (
   );
 });
 
-test('too fast, and twice the same, are refused with the text kept', async () => {
+test('too fast, and twice the same, are refused with the text kept, and for as long as the pause lasts', async () => {
+  vi.useFakeTimers();
   const { handleSend, write, store, world, toast, rows } = harness();
   for (const text of ['1', '2', '3', '4', '5', '6']) {
     write(text);
@@ -137,11 +138,15 @@ test('too fast, and twice the same, are refused with the text kept', async () =>
   }
   expect([rows().length, store.get().composer.text]).toEqual([5, '6']);
   expect(toast).toHaveBeenLastCalledWith('Sending too fast, please slow down');
+  expect(store.get().sendError).toBe('Sending too fast, please slow down');
+  vi.advanceTimersByTime(2_000);
+  expect(store.get().sendError).toBeNull();
   world.time += 3_000;
   await handleSend('again');
   await handleSend(' again ');
   expect(toast).toHaveBeenLastCalledWith('Duplicate message blocked');
   expect(rows()).toHaveLength(6);
+  vi.useRealTimers();
 });
 
 test('a failure shows at its message, and in the error line only while its thread is open', async () => {

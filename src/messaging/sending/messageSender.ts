@@ -238,7 +238,13 @@ export function createMessageSender(deps: Deps) {
       if (!body.trim()) return;
       if (!thread.isAi) {
         const check = services.sendRateLimiter.canSendMessage(did, body, pendingOutboundCount, now());
-        if (!check.allowed) return refuse(did, translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited'));
+        if (!check.allowed) {
+          const why = translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited');
+          refuse(did, why);
+          // After the pause it is no longer true.
+          setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
+          return;
+        }
         services.sendRateLimiter.recordSentMessage(did, body, now());
       }
       Haptics.trigger('light');

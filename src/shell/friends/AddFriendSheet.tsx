@@ -17,7 +17,7 @@ const PAUSE_MS = 280;
 export function AddFriendSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   return (
-    <BottomSheet title={t('addFriend.title')} onClose={onClose}>
+    <BottomSheet title={t('addFriend.title')} tall onClose={onClose}>
       <div className={styles.content}>
         <Finder />
         <MyCardPanel />
@@ -137,7 +137,7 @@ function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
       <PersonHead
         name={nickname}
         did={did}
-        emoji={avatarEmoji}
+        emoji={isGroup ? avatarEmoji : undefined}
         group={isGroup}
         quorId={quorId}
         detail={<code>{did}</code>}

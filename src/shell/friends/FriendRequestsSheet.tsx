@@ -85,9 +85,9 @@ function useHandle({ did }: FriendRequest): string | null {
 
 type RowProps = { request: FriendRequest; second: ReactNode; actions: ReactNode };
 
-const RequestRow = ({ request: { did, name, avatarEmoji }, second, actions }: RowProps) => (
+const RequestRow = ({ request: { did, name }, second, actions }: RowProps) => (
   <ListRow
-    avatar={<Avatar name={formatDisplayName(name, did)} seed={did} emoji={avatarEmoji} size={44} />}
+    avatar={<Avatar name={formatDisplayName(name, did)} seed={did} size={44} />}
     title={formatDisplayName(name, did)}
     second={second}
     actions={actions}

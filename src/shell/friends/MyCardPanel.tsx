@@ -6,6 +6,7 @@ import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, IconButton, QrImage, useBriefly } from '../../ui';
 import styles from './MyCardPanel.module.css';
+import { MyPhoto } from './MyPhoto';
 import { PersonHead } from './PersonHead';
 import { shareInvite } from './shareInvite';
 import { useMyCard } from './useMyCard';
@@ -37,7 +38,7 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
       <PersonHead
         name={card.name}
         did={card.did}
-        emoji={card.avatarEmoji}
+        picture={<MyPhoto card={card} />}
         quorId={card.quorId}
         action={
           <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>

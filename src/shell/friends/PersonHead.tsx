@@ -7,6 +7,8 @@ type Props = {
   did: string;
   emoji?: string;
   group?: boolean;
+  /** In place of the picture that name and emoji give. */
+  picture?: ReactNode;
   quorId?: string;
   /** A third line. */
   detail?: ReactNode;
@@ -15,10 +17,10 @@ type Props = {
 };
 
 /** Somebody as others find them: picture, name and handle. */
-export function PersonHead({ name, did, emoji, group, quorId, detail, action }: Props) {
+export function PersonHead({ name, did, emoji, group, picture, quorId, detail, action }: Props) {
   return (
     <div className={styles.who}>
-      <Avatar name={name} seed={did} emoji={emoji} group={group} size={48} />
+      {picture ?? <Avatar name={name} seed={did} emoji={emoji} group={group} size={48} />}
       <div className={styles.names}>
         <strong>{name}</strong>
         {quorId && <span className={styles.handle}>@{quorId}</span>}

@@ -9,11 +9,10 @@ export function useMyCard() {
   const did = useApp((state) => state.myIdentity?.did ?? '');
   const nickname = useApp((state) => state.myIdentity?.nickname ?? '');
   const quorId = useApp((state) => state.myQuorId);
-  const avatarEmoji = useApp((state) => state.myAvatar);
   return useMemo(() => {
     const inviteUrl = buildInviteUrl(resolvePublicOrigin(), did, nickname, quorId);
-    return { did, name: displayNickname(nickname), avatarEmoji, quorId, inviteUrl };
-  }, [did, nickname, quorId, avatarEmoji]);
+    return { did, name: displayNickname(nickname), quorId, inviteUrl };
+  }, [did, nickname, quorId]);
 }
 
 export type MyCard = ReturnType<typeof useMyCard>;

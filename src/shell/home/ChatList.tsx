@@ -8,6 +8,7 @@ import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
+import { removeDidEntry } from '../../messaging/conversations';
 import { Button, EmptyState, ListRow, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
@@ -18,13 +19,15 @@ import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasAsked, hasNobody } from './friends';
 import { LongList } from './LongList';
 
-function useChatRows(showArchived: boolean): readonly ChatRowModel[] {
+function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel[] {
   const { locale } = useLocale();
   const today = useToday();
   const contacts = useApp((state) => state.contacts);
   const conversations = useApp((state) => state.conversations);
   const unreadByDid = useApp((state) => state.unreadByDid);
-  const drafts = useApp((state) => state.drafts);
+  const allDrafts = useApp((state) => state.drafts);
+  // What is being written beside the list stands there already.
+  const drafts = useMemo(() => removeDidEntry(allDrafts, openDid), [allDrafts, openDid]);
   const blockedPeers = useApp((state) => state.blockedPeers);
   const myIdentity = useApp((state) => state.myIdentity);
   return useMemo(
@@ -42,12 +45,12 @@ export function ChatList() {
   const store = useStore();
   const { threads } = useServices();
   const showArchived = useApp((state) => state.showArchived);
-  const rows = useChatRows(showArchived);
+  const openDid = useApp((state) => (state.inThread ? normalizeDid(state.activeContactDid) : ''));
+  const rows = useChatRows(showArchived, openDid);
   const [onlyUnread, setOnlyUnread] = useState(false);
   const archived = useApp(archivedCount);
   const isAlone = useApp(hasNobody);
 
-  const openDid = useApp((state) => (state.inThread ? normalizeDid(state.activeContactDid) : ''));
   const isOpen = ({ contact }: ChatRowModel) => normalizeDid(contact.did) === openDid;
 
   const unreadRows = rows.filter((row) => row.unread > 0);

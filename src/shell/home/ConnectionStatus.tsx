@@ -14,7 +14,14 @@ const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
   load_fail: 'bad',
 };
 
-/** A dot while all is well; otherwise the state in words, and how many messages wait for it to end. */
+/** Beside the title: how the connection is, in one colour. */
+export function ConnectionMark() {
+  const t = useT();
+  const kind = useApp((state) => KINDS[state.gatewayStatus]);
+  return <ConnectionDot state={kind} label={t(`conn.${kind}`)} />;
+}
+
+/** Under the title: what is wrong while something is, and how many messages wait for it to end. */
 export function ConnectionStatus() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);
@@ -22,14 +29,9 @@ export function ConnectionStatus() {
   const kind = KINDS[status];
   const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
   return (
-    <span className={styles.status} role="status">
-      <ConnectionDot state={kind} label={t(`conn.${kind}`)} />
-      {words && (
-        <span className={styles.words}>
-          {words}
-          {waiting > 0 && t('thread.connQueued', { n: waiting })}
-        </span>
-      )}
+    <span className={styles.words} role="status">
+      {words}
+      {words && waiting > 0 && t('thread.connQueued', { n: waiting })}
     </span>
   );
 }

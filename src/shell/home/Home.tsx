@@ -9,7 +9,7 @@ import { SheetHost, sheetScreens } from '../SheetHost';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
-import { countRequests } from './friends';
+import { countRequests, hasNobody } from './friends';
 import styles from './Home.module.css';
 import { MaintenanceBanner } from './MaintenanceBanner';
 import { useIsWide } from './useIsWide';
@@ -59,11 +59,13 @@ export function Home() {
   );
 }
 
+/** Whoever has no chat yet is told beside it what to do. */
 function NoThread() {
   const t = useT();
+  const isAlone = useApp(hasNobody);
   return (
     <main className={styles.none}>
-      <EmptyState icon={<MessageCircle size={30} />} title={t('thread.noneOpen')} />
+      {!isAlone && <EmptyState icon={<MessageCircle size={30} />} title={t('thread.noneOpen')} />}
     </main>
   );
 }

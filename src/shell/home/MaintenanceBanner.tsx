@@ -1,5 +1,6 @@
 import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
+import styles from './MaintenanceBanner.module.css';
 import { useSystemFeatureFlags } from './useSystemFeatureFlags';
 
 /** Stands above every tab while the server announces maintenance. */
@@ -8,8 +9,10 @@ export function MaintenanceBanner() {
   const features = useSystemFeatureFlags();
   if (!features?.isMaintenanceMode) return null;
   return (
-    <Banner tone="warning" title={t('maintenance.title')}>
-      {features.maintenanceNotice || t('maintenance.body')}
-    </Banner>
+    <div className={styles.notice}>
+      <Banner tone="warning" title={t('maintenance.title')}>
+        {features.maintenanceNotice || t('maintenance.body')}
+      </Banner>
+    </div>
   );
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { PageHeader } from '../../ui';
-import { ConnectionStatus } from './ConnectionStatus';
+import { ConnectionMark, ConnectionStatus } from './ConnectionStatus';
 import styles from './TabScreen.module.css';
 import { useIsWide } from './useIsWide';
 
@@ -22,7 +22,7 @@ export function TabScreen({ title, actions, search, page, cards, children }: Tab
   const role = useIsWide() ? 'region' : 'main';
   return (
     <div className={styles.tab}>
-      <PageHeader title={title} marks={<ConnectionStatus />} actions={actions}>
+      <PageHeader title={title} marks={<ConnectionMark />} second={<ConnectionStatus />} actions={actions}>
         {search && <div className={styles.search}>{search}</div>}
       </PageHeader>
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both are landmarks, which have a name */}

@@ -3,7 +3,7 @@ import type { AppState } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
-import { encodeExpireControl, encodeTypingControl } from '../../protocol/controlMessage';
+import { encodeExpireControl, encodeSessionNoticeControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { shellStore } from '../testing/shellStore';
 import { archivedCount, type ChatListView, chatRows } from './chatRows';
@@ -16,17 +16,23 @@ const rowsOf = (state: Partial<AppState>, more: Partial<ChatListView> = {}) =>
   chatRows(shellStore({ contacts: [person(BEA, 'Bea')], ...state }).get(), { ...view, ...more });
 
 const own = { isSelf: true };
+const system = { isSystem: true };
 const forward = { senderName: 'Cal' };
 
 test.each<[string, ChatMessage[], string]>([
   ['nothing', [], 'Tap to start chatting'],
   ['a signal after a text', [message(T, 'tea?'), message(T + 1, encodeTypingControl(true))], 'tea?'],
+  [
+    'renewed keys after a text',
+    [message(T, 'tea?'), message(T + 1, encodeSessionNoticeControl('auto'), system)],
+    'tea?',
+  ],
   ['43 letters', [message(T, 'x'.repeat(43))], `${'x'.repeat(42)}…`],
   ['an unsent message', [message(T, '', { recalled: true })], 'Message unsent'],
   ['an own unsent message', [message(T, '', { recalled: true, ...own })], 'You unsent a message'],
   ['a call by name', [message(T, encodeRichMessage({ body: 'you', mentions: [ME] }))], '[@me] you'],
   ['a forwarded message', [message(T, encodeRichMessage({ body: 'look', forward }))], '[Fwd] look'],
-  ['a timer', [message(T, encodeExpireControl(0), { isSystem: true })], 'They turned off disappearing messages. Lat…'],
+  ['a timer', [message(T, encodeExpireControl(0), system)], 'They turned off disappearing messages. Lat…'],
 ])('the preview of %s', (_what, messages, preview) => {
   expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);
 });

@@ -33,14 +33,17 @@ export type ChatListState = Pick<
 
 const cut = (text: string) => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text);
 
-/** The newest message that says something: signals between the apps do not. */
-function previewMessage(messages: readonly ChatMessage[], reader: Reader): ChatMessage | undefined {
-  return (
-    messages.findLast(
-      (message) => message.recalled || !messageContent(message).control || systemMessageText(message, reader),
-    ) ?? messages.at(-1)
-  );
+/** Signals between the apps say nothing, and that keys were renewed is no word of the friend's, unless it asks for a check. */
+function saysSomething(message: ChatMessage, reader: Reader): boolean {
+  const { control } = messageContent(message);
+  if (message.recalled || !control) return true;
+  return control.kind === 'session_notice'
+    ? message.needsSafetyCheck === true
+    : Boolean(systemMessageText(message, reader));
 }
+
+const previewMessage = (messages: readonly ChatMessage[], reader: Reader): ChatMessage | undefined =>
+  messages.findLast((message) => saysSomething(message, reader)) ?? messages.at(-1);
 
 function previewOf(message: ChatMessage | undefined, reader: Reader, isTagged: boolean): string {
   if (!message) return translate('chats.startChat');

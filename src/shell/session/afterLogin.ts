@@ -66,7 +66,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
     else warnUnlessConfirmed();
   }
 
-  /** So that the first message to each friend leaves at once. Spread over time: the gateway learns little from it. */
+  /** So that the first message to each friend leaves at once. Spread over time, since they may be many. */
   function prefetchBundles() {
     const { session } = services;
     if (document.hidden || !session?.crypto.isLeader) return;

@@ -1,5 +1,5 @@
 /** Where a message is written: the text field, and above it what the text answers or changes. */
-import { Check, SendHorizontal } from 'lucide-react';
+import { Check, Plus, SendHorizontal } from 'lucide-react';
 import {
   type ClipboardEvent,
   type KeyboardEvent,
@@ -10,11 +10,13 @@ import {
   useRef,
   useState,
 } from 'react';
-import { useApp, useServices } from '../../foundation/app';
+import { Haptics } from '../../device/haptics';
+import { useApp, useServices, useStore } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { includesDid, sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did, Identity, MessageId } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findGroup } from '../../messaging/contactList';
 import { mayPost } from '../../messaging/sending/mayPost';
@@ -28,6 +30,7 @@ import { asksForMention, type ComposerActions } from './composerActions';
 import { hasKeyboard } from './hasKeyboard';
 import { MentionPopover } from './MentionPopover';
 import { useThreadContact } from './useThreadContact';
+import { VoiceButton } from './VoiceButton';
 
 /** A closing sheet first gives the focus back to where it was. */
 const FOCUS_DELAY_MS = 50;
@@ -53,13 +56,13 @@ function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
-  const { messageSender, features, toast } = useServices();
+  const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
-  const { AttachButton, VoiceButton } = features.thread;
+  const mayAttach = !contact.isAi && !isMuted;
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
   useFieldFocus(field, replyTo?.id ?? editing?.id);
@@ -87,8 +90,15 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
     send();
   }
 
-  /** The browser cuts a long text without a word, and the end of it lies out of sight. */
-  function onPaste({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) {
+  function onPaste(event: ClipboardEvent<HTMLTextAreaElement>) {
+    const { clipboardData, currentTarget } = event;
+    const picture = mayAttach && pastedPicture(clipboardData);
+    if (picture) {
+      event.preventDefault();
+      toast(t('toast.sendingPasteImage'));
+      return void attachments.send(did, [picture]);
+    }
+    // The browser cuts a long text without a word, and the end of it lies out of sight.
     const { value, selectionStart, selectionEnd } = currentTarget;
     const length = value.length - (selectionEnd - selectionStart) + clipboardData.getData('text').length;
     if (length > maxLength) toast(t('sendErr.textCut', { n: maxLength }));
@@ -110,7 +120,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       {replyTo && <ReplyBar replyTo={replyTo} onCancel={actions.cancelReply} />}
       {editing && <EditBar message={editing} onCancel={actions.cancelEdit} />}
       <div className={styles.row}>
-        {AttachButton && !contact.isAi && !isMuted && <AttachButton did={did} />}
+        {mayAttach && <AttachButton did={did} />}
         <TextArea
           ref={field}
           className={styles.field}
@@ -126,8 +136,8 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           onPaste={onPaste}
           onBlur={actions.pause}
         />
-        {VoiceButton && !contact.isAi && !isMuted && !text.trim() ? (
-          <VoiceButton did={did} />
+        {mayAttach && !editing && !text.trim() ? (
+          <VoiceButton did={did} className={styles.send} />
         ) : (
           <IconButton
             label={t(editing ? 'common.save' : 'thread.send')}
@@ -144,6 +154,26 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       </div>
     </div>
   );
+}
+
+function AttachButton({ did }: { did: Did }) {
+  const t = useT();
+  const store = useStore();
+  function open() {
+    Haptics.light();
+    openSheet(store, 'attach', { did });
+  }
+  return (
+    <IconButton label={t('thread.moreAttach')} className={styles.attach} onClick={open}>
+      <Plus size={24} />
+    </IconButton>
+  );
+}
+
+/** Not the one that office programs lay beside the text that was copied. */
+function pastedPicture({ types, files }: DataTransfer): File | undefined {
+  if (types.includes('text/plain') && types.includes('text/html')) return undefined;
+  return [...files].find(({ type }) => type.startsWith('image/'));
 }
 
 function useIsMuted(contact: Contact): boolean {

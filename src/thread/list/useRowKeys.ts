@@ -7,7 +7,7 @@ type Options = {
 };
 
 const rowsOf = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElement>('[data-msg-id][tabindex]')];
-const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('a, button, summary')];
+const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('a, button, summary, input:enabled')];
 
 /**
  * The list is one stop of the Tab key. Inside it the arrows go from message to message, and sideways through the links and

@@ -7,7 +7,8 @@ import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { systemMessageText } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
 import type { QuotedMessage } from '../../protocol/messageEnvelope';
-import { type BodyProps, specialBody } from './bodyRenderers';
+import { MediaBubble } from '../media/MediaBubble';
+import type { BodyProps } from './bodyRenderers';
 import styles from './MessageBody.module.css';
 import { TextBubble } from './TextBubble';
 import { useThreadScene } from './threadScene';
@@ -21,7 +22,8 @@ export function MessageBody({ message, query }: { message: ChatMessage; query: s
   const reader = { isGroup: contact.isGroup, contacts, me };
   if (content.control) return <span className={styles.text}>{systemMessageText(message, reader)}</span>;
 
-  const special = specialBody(content);
+  const media = content.media ?? content.pendingMedia;
+  const special = content.card;
   const Renderer = special && (features.bodies[special.type] as ComponentType<BodyProps> | undefined);
   return (
     <>
@@ -31,7 +33,9 @@ export function MessageBody({ message, query }: { message: ChatMessage; query: s
         </span>
       )}
       {content.reply && <Quote reply={content.reply} />}
-      {special && Renderer ? (
+      {media ? (
+        <MediaBubble media={media} message={message} />
+      ) : special && Renderer ? (
         <Renderer body={special} message={message} />
       ) : (
         <TextBubble text={special ? messagePreviewText(message, reader) : content.body} query={query} />

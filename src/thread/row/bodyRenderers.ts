@@ -1,14 +1,12 @@
 /**
- * How bodies are drawn that are no text: attachments and cards. A kind that no feature draws shows the line that the chat list
- * shows, too, so that a message is always something a person can read.
+ * How cards are drawn. A kind that no feature draws shows the line that the chat list shows, too, so that a message is always
+ * something a person can read.
  */
 import type { ComponentType } from 'react';
-import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
-import type { PendingMediaDescriptor } from '../../protocol/media';
-import type { MessageContent } from '../../protocol/messageContent';
+import type { ChatMessage } from '../../foundation/records';
 import type { StructuredBody } from '../../protocol/structuredBody';
 
-type Bodies = { media_v1: MediaDescriptor; pending_media_v1: PendingMediaDescriptor } & {
+type Bodies = {
   [K in StructuredBody['type']]: Extract<StructuredBody, { type: K }>;
 };
 export type BodyKind = keyof Bodies;
@@ -19,7 +17,3 @@ declare module '../../foundation/features' {
     bodies: { readonly [K in BodyKind]?: ComponentType<BodyProps<K>> };
   }
 }
-
-/** Null for plain text. */
-export const specialBody = ({ media, pendingMedia, card }: Readonly<MessageContent>): Bodies[BodyKind] | null =>
-  media ?? pendingMedia ?? card ?? null;

@@ -1,5 +1,6 @@
 /** A row of every kind that a conversation may show, to look at and to check. */
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
+import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
 import { BEA, CAL, ME, message } from './ThreadFixture';
@@ -43,6 +44,31 @@ const LIKED = [
   { emoji: '🎉', dids: [BEA, CAL] },
 ];
 
+const file = (name: string, mime: string, more: Partial<MediaDescriptor> = {}): MediaDescriptor => ({
+  ...{ type: 'media_v1', cid: name, mime, name, size: 40_000, key: '0', iv: '0' },
+  ...more,
+});
+/** Drawn once their bytes are in the cache; nobody has the others. */
+export const PHOTO = file('trail.jpg', 'image/jpeg', { w: 960, h: 1_280 });
+export const VOICE = file('voice-1.wav', 'audio/wav');
+const pieces = { cids: ['a', 'b'], ivs: ['0', '0'] };
+const givenUp = {
+  id: 1,
+  mime: 'application/pdf',
+  size: 9e6,
+  name: 'route.pdf',
+  error: 'Your room for files is used up',
+};
+
+const withFiles: ChatMessage[] = [
+  PHOTO,
+  VOICE,
+  file('gone.jpg', 'image/jpeg'),
+  file('large.jpg', 'image/jpeg', pieces),
+  file('song.mp3', 'audio/mpeg', pieces),
+  file('route.pdf', 'application/pdf'),
+].flatMap((media, i) => both(NOON + (20 + i) * MINUTE, serializeMediaDescriptor(media)));
+
 export const withPerson: ChatMessage[] = [
   message(yesterday, 'Are we still on for Saturday? 天气预报说会下雨 🌧️'),
   message(yesterday + MINUTE, 'The trail closes at five.'),
@@ -66,11 +92,16 @@ export const withPerson: ChatMessage[] = [
   ...both(NOON + 12 * MINUTE, 'Try `npm start`:\n```\nnpm ci\nnpm start\n```'),
   message(NOON + 13 * MINUTE, encodeLocationBody({ lat: 46.5, lon: 11.3, label: 'Bus stop' })),
   ...both(NOON + 14 * MINUTE, encodeRichMessage({ body: 'See you there', forward: { senderName: '小雨' } })),
-  ...both(NOON + 15 * MINUTE, 'This one goes soon', { expireAt: Date.now() + 55_000 }),
+  ...both(NOON + 15 * MINUTE, 'This one goes soon', { expireAt: Date.now() + 20 * MINUTE }),
   message(NOON + 15.5 * MINUTE, 'Not gone yet', { ...mine, status: 'failed' }),
   message(NOON + 16 * MINUTE, '[…]', { canResetSession: true }),
   message(NOON + 17 * MINUTE, '😂❤️'),
   message(NOON + 18 * MINUTE, 'ok', { ...mine, status: 'sending' }),
+  ...withFiles,
+  message(NOON + 30 * MINUTE, serializePendingMedia({ type: 'pending_media_v1', state: 'failed', ...givenUp }), {
+    ...mine,
+    status: 'failed',
+  }),
 ];
 
 export const inGroup: ChatMessage[] = [

@@ -15,9 +15,8 @@ import { storedBlocklist } from '../../messaging/contacts/blocklist';
 import { createContactStore } from '../../messaging/stored/contactStore';
 import { ProfileStore } from '../../messaging/stored/profileStore';
 import { messagingStore } from '../../messaging/testing/fixtures';
-import { createAccountServices } from '../accountServices';
+import { type AccountHost, createAccountServices } from '../accountServices';
 import { deriveDidFromSeedHex } from '../seedDerivation';
-import { waitingCopy } from '../vaultRecord';
 
 const CHATS_KEY = 'halvex_history_v1:test';
 
@@ -90,7 +89,7 @@ export function createLastingDevice(origin: string, now: () => number) {
   };
 
   /** A page as it starts, on what earlier ones have left. It dies before its `writesLeft`-th write from now on. */
-  async function start(writesLeft = Number.POSITIVE_INFINITY) {
+  async function start(writesLeft = Number.POSITIVE_INFINITY, host: Partial<AccountHost> = {}) {
     const own = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
     page = own;
     vi.stubGlobal('location', new URL(origin));
@@ -134,6 +133,7 @@ export function createLastingDevice(origin: string, now: () => number) {
         },
         terminate() {},
       }),
+      ...host,
     });
 
     const { accountVault } = account;
@@ -197,7 +197,6 @@ export function createLastingDevice(origin: string, now: () => number) {
       const local = Array.from({ length: disk.local.length }, (_, i) => disk.local.key(i)!);
       return [...records.keys(), ...local.filter((key) => key !== 'halvex_vault_v2'), ...(disk.keys ? ['keys'] : [])];
     },
-    waitingCopy,
   };
 }
 

@@ -1,0 +1,175 @@
+/** Photos, files and voice notes as people send, see and find them. */
+import { readFile } from 'node:fs/promises';
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { attach, befriend, openThread } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let photo: Buffer;
+beforeAll(async () => {
+  app = await startTestApp();
+  [ada, ben] = await app.twoUsers();
+  const cal = await app.newUser('cal_m');
+  await befriend(ada, cal);
+  // List and conversation side by side.
+  await ada.page.setViewportSize({ width: 1_280, height: 800 });
+  await goTo(ben.name);
+  await openThread(ben.page, ada.name);
+  photo = await ada.page.screenshot();
+});
+afterAll(() => app?.stop());
+
+/** Ada's list stays beside the conversation. */
+const goTo = (name: string) => ada.page.locator('[data-row]', { hasText: name }).first().click();
+
+const textFile = (name: string) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) });
+/** What stands there of files, in order. */
+const filesAt = (page: Page) =>
+  page
+    .getByRole('log')
+    .evaluate((log) =>
+      [...log.querySelectorAll('button')].flatMap((button) => button.textContent.match(/^\S+?\.txt/)?.[0] ?? []),
+    );
+const sends = (page: Page) =>
+  page
+    .getByRole('log')
+    .getByText(/^(Waiting to send|Uploading)/)
+    .count();
+
+test('a photo and a file are chosen, seen, opened and saved', async () => {
+  await attach(ada.page, 'Photos', { name: 'beach.png', mimeType: 'image/png', buffer: photo });
+  await attach(ada.page, 'Encrypted File', textFile('list.txt'));
+  await ben.page.getByRole('img', { name: 'beach.jpg' }).click();
+  const viewer = ben.page.getByRole('dialog', { name: 'beach.jpg' });
+  const [saved] = await Promise.all([
+    ben.page.waitForEvent('download'),
+    viewer.getByRole('button', { name: 'Save' }).click(),
+  ]);
+  expect(saved.suggestedFilename()).toBe('beach.jpg');
+  await ben.page.keyboard.press('Escape');
+  await viewer.waitFor({ state: 'detached' });
+  const [file] = await Promise.all([
+    ben.page.waitForEvent('download'),
+    ben.page.getByRole('button', { name: /list\.txt/ }).click(),
+  ]);
+  expect(await readFile(await file.path(), 'utf8')).toBe('list.txt');
+});
+
+/** False when nothing there took them. */
+const drop = (page: Page, onto: string, names: string[]) =>
+  page.evaluate(
+    ({ onto, names }) => {
+      const dataTransfer = new DataTransfer();
+      for (const name of names) dataTransfer.items.add(new File([name], name, { type: 'text/plain' }));
+      const target = document.querySelector(onto)!;
+      return ['dragenter', 'dragover', 'drop'].map(
+        (type) => !target.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer })),
+      );
+    },
+    { onto, names },
+  );
+
+test('of seven dropped files the first five go where they were dropped, and none from beside a conversation', async () => {
+  const names = Array.from({ length: 7 }, (_, i) => `note${i}.txt`);
+  await drop(ada.page, '[role=log]', names);
+  await goTo('cal_m');
+  await expect.poll(() => filesAt(ben.page)).toEqual(['list.txt', ...names.slice(0, 5)]);
+  expect(await drop(ada.page, '[role=tablist], nav, h1', ['stray.txt'])).toEqual([false, true, true]);
+  expect(await filesAt(ada.page)).toEqual([]);
+  await goTo(ben.name);
+  expect(await filesAt(ada.page)).toEqual(['list.txt', ...names.slice(0, 5)]);
+});
+
+test('a pasted picture is sent, and copied cells are pasted as text', async () => {
+  const paste = (types: string[]) =>
+    ada.page.getByLabel('Message…').evaluate(
+      (field, { types, png }) => {
+        const clipboardData = new DataTransfer();
+        for (const type of types) clipboardData.setData(type, 'cells');
+        const bytes = Uint8Array.from(atob(png), (char) => char.charCodeAt(0));
+        clipboardData.items.add(new File([bytes], 'pasted.png', { type: 'image/png' }));
+        return !field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+      },
+      { types, png: photo.toString('base64') },
+    );
+  expect(await paste(['text/plain', 'text/html'])).toBe(false);
+  expect(await paste(['text/html'])).toBe(true);
+  await expect.poll(() => ben.page.getByRole('img', { name: 'pasted.jpg' }).count()).toBe(1);
+});
+
+test('a voice note reaches the one it was spoken to, whatever is open when it ends; slid up, it is gone', async () => {
+  const { page } = ada;
+  const talk = page.getByRole('button', { name: 'Hold to talk' });
+  const press = async () => {
+    const { x, y } = (await talk.boundingBox())!;
+    await page.mouse.move(x + 9, y + 9);
+    await page.mouse.down();
+    await page.getByText(/^0:0[1-9]$/).waitFor();
+    return { x, y };
+  };
+  const { x, y } = await press();
+  await page.mouse.move(x + 9, y - 90);
+  await page.getByText('Release to cancel').waitFor();
+  await page.mouse.up();
+  await page.getByText('Release to cancel').waitFor({ state: 'detached' });
+
+  await press();
+  await (await appIn(page)).evaluate(({ store, services }) => {
+    const { contacts, activeContactDid } = store.get();
+    services.threads.openThread(contacts.find(({ did }) => did !== activeContactDid)!.did);
+  });
+  await page.mouse.up();
+  const play = ben.page.getByRole('button', { name: 'Play', exact: true });
+  await play.waitFor();
+  expect([await play.count(), await page.getByRole('button', { name: 'Play', exact: true }).count()]).toEqual([1, 0]);
+
+  const audio = ben.page.locator('audio');
+  await expect.poll(() => audio.evaluate((element: HTMLAudioElement) => element.duration)).toBeLessThan(60);
+  await play.click();
+  await expect.poll(() => audio.evaluate((element: HTMLAudioElement) => element.played.length)).toBeGreaterThan(0);
+  await goTo(ben.name);
+});
+
+test('the gallery counts what was shared and fetches a film at its tap; the lock covers an open picture', async () => {
+  await (await appIn(ada.page)).evaluate(async ({ store, services }) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 30 });
+    const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+    const photos = Array.from({ length: 38 }, (_, i) => new File([png!], `p${i}.png`, { type: 'image/png' }));
+    const film = new File([new Uint8Array(900_000)], 'film.mp4', { type: 'video/mp4' });
+    await services.attachments.send(store.get().activeContactDid, [...photos, film]);
+  });
+  await expect.poll(() => ben.page.getByRole('button', { name: /film\.mp4/ }).count()).toBe(1);
+  await expect.poll(() => sends(ada.page)).toBe(0);
+
+  const { page } = ben;
+  await page.getByRole('button', { name: 'More', exact: true }).click();
+  await page.getByRole('button', { name: 'Media & Files' }).click();
+  const gallery = page.getByRole('dialog', { name: 'Media & Files' });
+  await gallery.getByRole('tab', { name: /Photos & Videos\s*41/ }).waitFor();
+  await gallery.getByRole('tab', { name: /Files\s*6/ }).waitFor();
+  await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
+  let fetched = 0;
+  page.on('request', (request) => {
+    if (request.url().includes('/blobs/')) fetched++;
+  });
+  await Promise.all([page.waitForEvent('download'), gallery.getByRole('button', { name: /film\.mp4/ }).click()]);
+  expect(fetched).toBe(2);
+
+  await gallery.getByRole('button', { name: /^p37\.jpg/ }).click();
+  const viewer = page.getByRole('dialog', { name: 'p37.jpg' });
+  await viewer.getByRole('img').waitFor();
+  const handle = await appIn(page);
+  const isOnTop = () =>
+    viewer.evaluate((layer) => layer.contains(document.elementFromPoint(innerWidth / 2, innerHeight / 2)));
+  expect(await isOnTop()).toBe(true);
+  await handle.evaluate(({ store }) => store.set('appLocked', true));
+  await expect.poll(isOnTop).toBe(false);
+  await handle.evaluate(({ store }) => store.set('appLocked', false));
+  await page.keyboard.press('Escape');
+  await viewer.waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+});

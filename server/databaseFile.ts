@@ -1,0 +1,58 @@
+/** What happens to the database's file before anybody uses it: it is checked, brought to today's tables, and made smaller. */
+import { existsSync, statfsSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fingerprint } from './credentials';
+import { schema } from './schema';
+import { type Database, openDatabase } from './sqlite';
+
+/** Less than this is not worth a copy of the rest. */
+const WORTH_GIVING_BACK_BYTES = 64 * 1024 * 1024;
+
+/** The one number that a pragma answers. */
+export const readNumber = (db: Database, pragma: string): number =>
+  Number(Object.values(db.prepare(`PRAGMA ${pragma}`).get() as object)[0]);
+
+export function openDatabaseFile(path: string): Database {
+  // SQLite would begin a new database in it, with a new key and without a word.
+  if (existsSync(path) && statSync(path).size === 0)
+    throw new Error(`${path} is empty. Put back your last copy of that folder, or delete the file to begin anew.`);
+  const db = openDatabase(path);
+  try {
+    // A second gateway on the same data would number its mail like this one: it must not start.
+    db.exec('PRAGMA busy_timeout = 1000; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL');
+    check(db);
+    // Whatever is deleted is overwritten, too.
+    db.exec('PRAGMA secure_delete = ON; PRAGMA cache_size = -16000');
+    migrate(db);
+    giveBack(db, dirname(path));
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+/** On a damaged file mail would be lost later, one by one. */
+function check(db: Database) {
+  const [found] = Object.values(db.prepare('PRAGMA quick_check(1)').get() as object);
+  if (found !== 'ok') throw Object.assign(new Error(String(found).replace(/^.*\n/, '')), { code: 'SQLITE_CORRUPT' });
+}
+
+function migrate(db: Database) {
+  const version = readNumber(db, 'user_version');
+  if (version > schema.length) throw new Error('The data directory belongs to a newer version of the gateway');
+  db.function('hash_each', (ids: string) => ids.split(' ').map(fingerprint).join(' '));
+  for (let step = version; step < schema.length; step++)
+    db.exec(`BEGIN IMMEDIATE; ${schema[step]}; PRAGMA user_version = ${step + 1}; COMMIT`);
+}
+
+/** What was deleted leaves room for mail only, until the rest is written anew. */
+function giveBack(db: Database, folder: string) {
+  const [pageBytes, pages, free] = ['page_size', 'page_count', 'freelist_count'].map((name) =>
+    readNumber(db, name),
+  ) as [number, number, number];
+  const { bavail, bsize } = statfsSync(folder);
+  // The copy passes the journal, too.
+  const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
+  if (free > pages / 2 && free * pageBytes > WORTH_GIVING_BACK_BYTES && hasRoom) db.exec('VACUUM');
+}

@@ -1,0 +1,123 @@
+import type { Rows } from '../rows';
+
+/** Taking the account to another phone, and exporting or importing its keys. */
+export const account = {
+  migrateTab: ['迁移', 'Transfer'],
+  advancedTab: ['高级', 'Advanced'],
+  migrateQrHint: [
+    '用新手机扫码即可恢复账号。请勿在公共屏幕上展示。',
+    'Scan with your new phone to restore the number. Do not leave this on a public screen.',
+  ],
+  scanMigrate: ['扫描换机二维码', 'Scan migrate QR'],
+  includeHistory: ['同时迁移聊天记录', 'Also migrate chat history'],
+  includeHistoryHint: [
+    '文件会更大，消息在其中同样加密保存。',
+    'The file gets larger. Messages are encrypted in it, too.',
+  ],
+  exportSocial: ['导出好友快照', 'Export friends snapshot'],
+  importSocial: ['导入好友快照', 'Import friends snapshot'],
+  exportedSocial: [
+    '好友快照已下载（账号 {code}），请在新手机上导入。聊天记录：{history}。',
+    'Friends snapshot downloaded (number {code}). Import on the new phone. Chat history: {history}.',
+  ],
+  exportedSocialWithHistory: ['已包含', 'included'],
+  exportedSocialNoHistory: ['未包含', 'not included'],
+  confirmImportSocial: [
+    '这会替换本设备上的账号，并恢复好友（以及聊天记录，如有）。继续吗？',
+    'This replaces the number on this device and restores friends (and chat history if present). Continue?',
+  ],
+  restoredSocial: ['已恢复账号 {code} 和好友，正在重新加载…', 'Restored number {code} and friends. Reloading…'],
+  restoredSocialWithHistory: [
+    '已恢复账号 {code}、好友和聊天记录，正在重新加载…',
+    'Restored number {code}, friends, and chat history. Reloading…',
+  ],
+  password: ['密码（至少 8 个字符）', 'Password (min 8 characters)'],
+  passwordPlaceholder: ['导出和导入用同一个密码', 'Same password for export and import'],
+  random: ['随机生成', 'Random'],
+  ack: [
+    '我明白：丢失密码就无法打开这个文件。我只把它保存在自己的网盘或电脑里。',
+    'I understand: if I lose this password I cannot open the file. Keep it in my own drive/computer only.',
+  ],
+  processing: ['处理中…', 'Working…'],
+  generated: [
+    '已生成随机密码，请立即复制保存，丢失后无法找回。',
+    'Random password generated. Copy it now — there is no recovery if lost.',
+  ],
+  needPassword: ['请输入导出时使用的密码', 'Enter the password used when exporting'],
+  confirmImport: [
+    '这是旧版的账号密钥文件，不含好友列表。本设备上的聊天会被清空。继续吗？',
+    'This is a legacy account-key-only file (no friends list). Local chats on this device will be cleared. Continue?',
+  ],
+  looksLikeBackup: [
+    '这看起来是单独的聊天备份，不是迁移包。',
+    'This looks like a standalone chat backup, not a transfer pack.',
+  ],
+  wrongFile: [
+    '无法识别的文件。请选择好友快照 / 迁移包（或旧版账号密钥）。',
+    'Unrecognized file. Choose a friends snapshot / transfer pack (or a legacy account key).',
+  ],
+  restored: ['已恢复账号 {code}，正在重新加载…', 'Restored number {code}. Reloading…'],
+  badPassword: ['密码错误或文件已损坏', 'Wrong password or damaged file'],
+  exportFail: ['导出失败', 'Export failed'],
+  privkeyTitle: ['原始私钥（高级）', 'Raw private key (advanced)'],
+  privkeyWarning: [
+    '谁拿到私钥，谁就能完全控制你的账号。不要截图，也不要发给任何人。',
+    'Whoever has this key controls your account. Do not take a screenshot and never send it to anyone.',
+  ],
+  privkeyConfirmAck: [
+    '我了解风险，并已确认周围没有旁人',
+    'I understand the risk and have confirmed my surroundings are private',
+  ],
+  clearExportedPrivkey: ['立即清除私钥', 'Clear private key now'],
+  privkeyAutoCleared: ['私钥已从内存中清除', 'Private key cleared from memory'],
+  exportPrivkey: ['导出私钥', 'Export Private Key'],
+  copyPrivkey: ['复制私钥', 'Copy Private Key'],
+  privkeyCopied: ['私钥已复制', 'Private key copied'],
+  importPrivkey: ['导入助记词 / 私钥', 'Import Mnemonic / Key'],
+  pastePrivkeyPlaceholder: [
+    '粘贴 12 个英文单词（空格隔开）或 0x 私钥',
+    'Paste 12 English words (space separated) or 0x private key',
+  ],
+  nicknamePlaceholder: ['设备昵称（可选）', 'Device nickname (optional)'],
+  confirmImportPrivkey: [
+    '导入这个助记词或私钥？同一账号会保留本地好友并重新连接；不同账号会更新本地数据。在新手机上请用好友快照恢复联系人。',
+    'Import this mnemonic or private key? Same number keeps local friends and reconnects. A different number updates local data. On a new phone, use a friends snapshot to restore contacts.',
+  ],
+  privkeyRestored: [
+    '账号和主权钱包已恢复（{code}），正在连接…',
+    'Account and sovereign wallet restored ({code}), connecting…',
+  ],
+  faceToFaceTitle: ['面对面换机', 'Face-to-Face Migration'],
+  contactsCount: ['{n} 位联系人', '{n} contact(s)'],
+  faceToFaceDesc: [
+    '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
+    'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
+  ],
+  showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
+  vaultPasswordPlaceholder: ['输入本地保险箱密码', 'Enter local vault password'],
+  viewMnemonic: ['查看 12 位恢复助记词', 'View 12-word recovery mnemonic'],
+  legacyBackupTitle: ['文件迁移', 'Transfer by file'],
+  legacyBackupDesc: [
+    '把账号和好友导出为加密文件，再到新手机上导入。',
+    'Export your account and friends as an encrypted file, then import it on the new phone.',
+  ],
+  migrateDetectedExtra: ['，含联系人', ', with contacts'],
+  migrateDetected: ['已识别换机信息', 'Migration beacon detected'],
+  vaultPasswordMin6: [
+    '请在下方设置至少 6 位的保险箱密码以安全存储恢复的密钥',
+    'Set a vault password of at least 6 characters below to keep the restored key safe',
+  ],
+  qrPassphraseMin6: [
+    '请先在下方输入至少 6 位的换机加密密码以保护二维码数据',
+    'First enter a transfer password of at least 6 characters below to protect the QR code',
+  ],
+  migrationCancelled: [
+    '密码至少需要 6 个字符，迁移已取消',
+    'The password needs at least 6 characters. The transfer was cancelled',
+  ],
+  passphrasePh: ['输入换机配对密码', 'Enter the pairing password'],
+  scannedMigratePassphrase: [
+    '检测到加密换机二维码，请输入配对解密密码：',
+    'This migration QR is encrypted. Enter its pairing password:',
+  ],
+} satisfies Rows;

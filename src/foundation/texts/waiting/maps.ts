@@ -1,0 +1,18 @@
+import type { Rows } from '../rows';
+
+/** Choosing an app that shows a place. */
+export const maps = {
+  title: ['选择地图导航', 'Open with'],
+  place: ['目标位置', 'Destination'],
+  amap: ['高德地图', 'Amap'],
+  amapHint: ['精准导航 · 推荐', 'Precise directions · recommended in China'],
+  baidu: ['百度地图', 'Baidu Maps'],
+  baiduHint: ['路线规划 · 全景探索', 'Routes and street views'],
+  qqmap: ['腾讯地图', 'Tencent Maps'],
+  qqmapHint: ['实时路况 · 导航', 'Live traffic and directions'],
+  apple: ['Apple 地图', 'Apple Maps'],
+  appleHint: ['iOS 原生地图', 'Built into your device'],
+  web: ['网页版地图 (OpenStreetMap)', 'Web map (OpenStreetMap)'],
+  webHint: ['在浏览器中直接查看', 'Opens in the browser'],
+  notOpened: ['未打开「{name}」App？点此在网页中查看', '{name} did not open? View it on the web'],
+} satisfies Rows;

@@ -1,0 +1,11 @@
+import type { Rows } from '../rows';
+
+/** Notifications that tell nothing of who wrote or what. The service worker imports them straight from here. */
+export const notif = {
+  newMessage: ['你有一条新消息', 'You have a new message'],
+  videoCall: ['📹 收到视频通话邀请...', '📹 Incoming video call...'],
+  voiceCall: ['📞 收到语音通话邀请...', '📞 Incoming voice call...'],
+  call: ['📞 收到通话邀请...', '📞 Incoming call...'],
+  accept: ['📞 接听', '📞 Accept'],
+  decline: ['挂断', 'Decline'],
+} satisfies Rows;

@@ -1,0 +1,24 @@
+import type { Rows } from '../rows';
+
+/** Messages that are sent later. */
+export const scheduleSend = {
+  title: ['定时发送', 'Schedule Send'],
+  timeMustBeFuture: ['发送时间必须晚于现在', 'Scheduled time must be in the future'],
+  scheduledToast: ['已加入定时发送', 'Added to schedule queue'],
+  sentToast: ['定时消息已发送', 'Scheduled message sent'],
+  cancelledToast: ['定时消息已取消', 'Scheduled message cancelled'],
+  tonight20: ['今晚 20:00', 'Tonight 20:00'],
+  tomorrow09: ['明早 9:00', 'Tomorrow 09:00'],
+  queueTitle: ['待发送', 'Pending Queue'],
+  previewPlaceholder: ['输入消息…', 'Enter message…'],
+  sendAt: ['发送时间', 'Send at'],
+  in30m: ['30 分钟后', 'In 30m'],
+  in1h: ['1 小时后', 'In 1h'],
+  customTime: ['自定义时间', 'Custom time'],
+  emptyQueue: ['没有待发送的消息', 'No pending messages'],
+  sendNow: ['立即发送', 'Send Now'],
+  cancelBtn: ['取消', 'Cancel'],
+  confirmBtn: ['定时发送', 'Schedule'],
+  pendingBanner: ['{n} 条消息定时发送', 'Scheduled messages: {n}'],
+  viewQueue: ['查看', 'View'],
+} satisfies Rows;

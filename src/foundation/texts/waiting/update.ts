@@ -1,0 +1,31 @@
+import type { Rows } from '../rows';
+
+/** The card that offers a new version. */
+export const update = {
+  available: ['有新版本', 'Update Available'],
+  readyToReload: ['刷新即可使用最新版本', 'Reload to use the latest version'],
+  updating: ['正在更新…', 'Updating…'],
+  action: ['立即更新', 'Update Now'],
+  native: ['客户端直接更新', 'Update in the app'],
+  downloading: ['正在客户端内下载更新包...', 'Downloading the update…'],
+  needPermission: [
+    '系统需要授予“允许安装未知应用”权限，以便客户端直接完成无缝安装。',
+    'Allow “Install unknown apps” in the system settings, so that the app can install the update itself.',
+  ],
+  openSettings: ['前往系统设置授权', 'Open system settings'],
+  download: ['直接下载', 'Download anyway'],
+  ready: ['安装包已就绪，请在系统弹窗中确认安装', 'The update is ready. Confirm the installation when the system asks'],
+  reinstall: ['重新安装', 'Install again'],
+  trouble: [
+    '下载更新遇到问题，您可重试或使用浏览器直接下载。',
+    'The download did not work. Try again, or download in the browser.',
+  ],
+  retryDownload: ['重试下载', 'Try again'],
+  browserDownload: ['浏览器下载', 'Download in browser'],
+  digestInvalid: [
+    '安装包校验摘要缺失或格式非法，已拒绝自动安装',
+    'The update has no valid checksum, so it was not installed',
+  ],
+  startFailed: ['下载启动失败', 'The download did not start'],
+  downloadFailed: ['下载更新包失败', 'The download failed'],
+} satisfies Rows;

@@ -1,0 +1,125 @@
+/** Hold to talk, let go to send, slide up to cancel. Who cannot hold a button begins and ends with Enter. */
+import { Mic, SendHorizontal } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useServices } from '../../foundation/app';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Did } from '../../foundation/records';
+import { classes, IconButton, useEscape } from '../../ui';
+import { formatVoiceTime } from '../media/waveform';
+import type { Ending } from './recordVoice';
+import styles from './VoiceButton.module.css';
+
+const CANCEL_SLIDE_PX = 72;
+const BARS = 12;
+
+type Talk = {
+  readonly end: AbortController;
+  /** Null when it was begun by key. */
+  readonly pointer: { id: number; startY: number } | null;
+};
+
+export function VoiceButton({ did, className }: { did: Did; className?: string }) {
+  const t = useT();
+  const { attachments, messageSender } = useServices();
+  const talk = useRef<Talk | null>(null);
+  const [phase, setPhase] = useState<'idle' | 'held' | 'cancelling' | 'free'>('idle');
+  const isRecording = phase !== 'idle';
+
+  /** What was said belongs to this conversation, whichever is open when it is ready. */
+  async function begin(pointer: Talk['pointer']) {
+    if (talk.current) return;
+    const mine: Talk = { end: new AbortController(), pointer };
+    talk.current = mine;
+    try {
+      const { recordVoice } = await import('./recordVoice');
+      const file = await recordVoice(mine.end.signal, () => setPhase(pointer ? 'held' : 'free'));
+      if (file) void attachments.send(did, [file]);
+    } catch (error) {
+      messageSender.refuse(did, errorMessageFor(error, 'voice.noMic'), false);
+    } finally {
+      talk.current = null;
+      setPhase('idle');
+    }
+  }
+
+  const end = (how: Ending) => talk.current?.end.abort(how);
+  useEscape(() => end('discard'), isRecording);
+  // Leaving the conversation is like letting go.
+  useEffect(() => () => talk.current?.end.abort('send' satisfies Ending), []);
+
+  const pointerOf = (event: PointerEvent) =>
+    talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;
+
+  const handlers = {
+    onPointerDown(event: PointerEvent) {
+      if (event.button !== 0) return;
+      // The field keeps the focus, and with it the keyboard on the screen.
+      event.preventDefault();
+      if (talk.current) return end('send');
+      event.currentTarget.setPointerCapture(event.pointerId);
+      void begin({ id: event.pointerId, startY: event.clientY });
+    },
+    onPointerMove(event: PointerEvent) {
+      const pointer = pointerOf(event);
+      if (!pointer || !isRecording) return;
+      const next = pointer.startY - event.clientY >= CANCEL_SLIDE_PX ? 'cancelling' : 'held';
+      if (next === 'cancelling' && phase !== next) Haptics.light();
+      setPhase(next);
+    },
+    onPointerUp(event: PointerEvent) {
+      const pointer = pointerOf(event);
+      if (pointer) end(pointer.startY - event.clientY >= CANCEL_SLIDE_PX ? 'discard' : 'send');
+    },
+    // Its position says nothing: the last one that was real counts.
+    onPointerCancel: (event: PointerEvent) => pointerOf(event) && end(phase === 'cancelling' ? 'discard' : 'send'),
+    onMouseDown: (event: MouseEvent) => event.preventDefault(),
+    onContextMenu: (event: MouseEvent) => event.preventDefault(),
+    onKeyDown: (event: KeyboardEvent) => event.repeat && event.preventDefault(),
+    onClick({ detail }: MouseEvent) {
+      // A pointer has had its say.
+      if (detail !== 0) return;
+      if (talk.current) end('send');
+      else void begin(null);
+    },
+  };
+
+  return (
+    <>
+      {isRecording && <Recording phase={phase} />}
+      <IconButton
+        label={t(phase === 'free' ? 'voice.stopSend' : 'voice.holdAria')}
+        className={classes(className, styles.button, isRecording && styles.recording)}
+        data-cancelling={phase === 'cancelling' || undefined}
+        {...handlers}
+      >
+        {phase === 'free' ? <SendHorizontal size={20} /> : <Mic size={22} />}
+      </IconButton>
+    </>
+  );
+}
+
+function Recording({ phase }: { phase: 'held' | 'cancelling' | 'free' }) {
+  const t = useT();
+  const [seconds, setSeconds] = useState(0);
+  useEffect(() => {
+    const timer = setInterval(() => setSeconds((count) => count + 1), 1_000);
+    return () => clearInterval(timer);
+  }, []);
+  return (
+    <div className={styles.card} data-cancelling={phase === 'cancelling' || undefined}>
+      {phase === 'free' ? (
+        <span>{t('voice.tapSend', { n: seconds })}</span>
+      ) : (
+        <span role="status">{t(phase === 'held' ? 'voice.releaseSend' : 'voice.releaseCancel')}</span>
+      )}
+      <span className={styles.bars} aria-hidden="true">
+        {Array.from({ length: BARS }, (_, i) => (
+          <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
+        ))}
+      </span>
+      {phase !== 'free' && <span className={styles.time}>{formatVoiceTime(seconds)}</span>}
+    </div>
+  );
+}

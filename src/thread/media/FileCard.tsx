@@ -1,0 +1,33 @@
+import { FileText, Film } from 'lucide-react';
+import { StorageQuota } from '../../device/storageQuota';
+import { useT } from '../../foundation/LocaleProvider';
+import { Spinner } from '../../ui';
+import styles from './FileCard.module.css';
+import type { BubbleProps } from './MediaBubble';
+import { useSaveMedia } from './useSaveMedia';
+
+/** Whatever is not shown here: a press fetches it, and hands it on. */
+export function FileCard({ media, note }: BubbleProps) {
+  const t = useT();
+  const { isSaving, problem, save } = useSaveMedia(media);
+  const Icon = media.mime.startsWith('video/') ? Film : FileText;
+  const state = note ?? t(isSaving ? 'media.downloading' : 'media.tapDownload');
+  return (
+    <button type="button" className={styles.card} tabIndex={-1} aria-busy={isSaving} onClick={save}>
+      <span className={styles.icon}>{isSaving ? <Spinner size={20} /> : <Icon size={22} aria-hidden="true" />}</span>
+      <span className={styles.text}>
+        <span className={styles.name} dir="auto">
+          {media.name || t('media.file')}
+        </span>
+        <span className={styles.second}>
+          {StorageQuota.formatBytes(media.size)} · {state}
+        </span>
+        {problem && (
+          <span className={styles.problem} role="alert">
+            {problem}
+          </span>
+        )}
+      </span>
+    </button>
+  );
+}

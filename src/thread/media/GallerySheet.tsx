@@ -1,0 +1,227 @@
+import { Check, Copy, Download, FileText, Film, Image, Images, Link } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { StorageQuota } from '../../device/storageQuota';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import { contactDisplayName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
+import { findContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
+import {
+  BottomSheet,
+  EmptyState,
+  IconButton,
+  ListRow,
+  PillTabs,
+  SearchField,
+  Spinner,
+  useCloseLayer,
+  useCopy,
+  useMedia,
+} from '../../ui';
+import styles from './GallerySheet.module.css';
+import { galleryItems, type SharedLink, type SharedMedia } from './galleryItems';
+import { useSaveMedia } from './useSaveMedia';
+
+/** Drawn, and so fetched, at a time. */
+const PAGE = 30;
+const COPIED_MS = 2_000;
+
+type Tab = 'media' | 'files' | 'links';
+
+/** What a conversation has shared: pictures and films, files, and links. */
+export function GallerySheet({ did, onClose }: { did: Did; onClose(): void }) {
+  const t = useT();
+  const contact = useApp((state) => findContact(state.contacts, did));
+  return (
+    <BottomSheet
+      title={t('media.galleryTitle')}
+      second={contact && contactDisplayName(contact)}
+      tall
+      flush
+      onClose={onClose}
+    >
+      <Gallery did={did} />
+    </BottomSheet>
+  );
+}
+
+function Gallery({ did }: { did: Did }) {
+  const t = useT();
+  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const { media, files, links } = useMemo(() => galleryItems(messages), [messages]);
+  const [tab, setTab] = useState<Tab>('media');
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLowerCase();
+  const has = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(wanted));
+
+  const lists = {
+    media: () => (
+      <Pages
+        key="media"
+        className={styles.grid}
+        items={media}
+        empty={<EmptyState icon={<Images size={28} />} title={t('media.noMedia')} />}
+        draw={(item) => <Tile key={item.message.id} {...item} />}
+      />
+    ),
+    files: () => (
+      <Pages
+        key="files"
+        items={files.filter((item) => has(item.media.name || 'file'))}
+        empty={<EmptyState icon={<FileText size={28} />} title={t('media.noFiles')} />}
+        draw={(item) => <FileRow key={item.message.id} did={did} {...item} />}
+      />
+    ),
+    links: () => (
+      <Pages
+        key="links"
+        items={links.filter(({ url, domain, context }) => has(url, domain, context))}
+        empty={<EmptyState icon={<Link size={28} />} title={t('media.noLinks')} />}
+        draw={(item, index) => <LinkRow key={`${item.message.id} ${index}`} {...item} />}
+      />
+    ),
+  };
+
+  return (
+    <>
+      <div className={styles.head}>
+        <PillTabs
+          label={t('media.galleryTitle')}
+          tabs={[
+            { id: 'media', label: t('media.tabPhotos'), icon: <Image size={16} />, count: media.length },
+            { id: 'files', label: t('media.tabFiles'), icon: <FileText size={16} />, count: files.length },
+            { id: 'links', label: t('media.tabLinks'), icon: <Link size={16} />, count: links.length },
+          ]}
+          active={tab}
+          onSelect={(id) => {
+            Haptics.light();
+            setTab(id);
+          }}
+        />
+        {tab !== 'media' && (
+          <SearchField className={styles.search} label={t('common.search')} value={query} onChange={setQuery} />
+        )}
+      </div>
+      {lists[tab]()}
+    </>
+  );
+}
+
+type PagesProps<T> = {
+  items: readonly T[];
+  empty: ReactNode;
+  className?: string;
+  draw(item: T, index: number): ReactNode;
+};
+
+/** Goes on as its end comes into sight. */
+function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
+  const [count, setCount] = useState(PAGE);
+  const end = useRef<HTMLSpanElement>(null);
+  const hasMore = count < items.length;
+  useEffect(() => {
+    if (!hasMore || !end.current) return;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && setCount((old) => old + PAGE));
+    observer.observe(end.current);
+    return () => observer.disconnect();
+    // Once more after each page: it may end in sight, too.
+  }, [hasMore, count]);
+  if (!items.length) return empty;
+  return (
+    <div className={className}>
+      {items.slice(0, count).map(draw)}
+      {hasMore && <span ref={end} className={styles.end} />}
+    </div>
+  );
+}
+
+const whenOf = ({ id, time }: ChatMessage) => chatListTimeLabel(id, time);
+
+function Tile({ media, message }: SharedMedia) {
+  const t = useT();
+  const store = useStore();
+  const view = useMedia(media);
+  const { isSaving, problem, save } = useSaveMedia(media);
+  const { toast } = useServices();
+  const isFile = view.status === 'file';
+  useEffect(() => {
+    if (problem) toast(problem);
+  }, [problem, toast]);
+
+  function open() {
+    Haptics.light();
+    openSheet(store, 'picture', { media });
+  }
+
+  return (
+    <button
+      type="button"
+      className={styles.tile}
+      aria-label={`${media.name || t('media.image')}, ${whenOf(message)}`}
+      aria-busy={isSaving}
+      onClick={isFile ? save : open}
+    >
+      {view.status === 'ready' ? (
+        <img src={view.url} alt="" decoding="async" draggable={false} />
+      ) : view.status === 'waiting' || isSaving ? (
+        <Spinner />
+      ) : isFile ? (
+        <Film size={28} />
+      ) : (
+        <Image size={28} />
+      )}
+    </button>
+  );
+}
+
+function FileRow({ did, media, message }: SharedMedia & { did: Did }) {
+  const t = useT();
+  const store = useStore();
+  const { threads, messageActions } = useServices();
+  const close = useCloseLayer();
+  const { isSaving, problem, save } = useSaveMedia(media);
+
+  function show() {
+    close();
+    const { inThread, activeContactDid } = store.get();
+    if (inThread && sameDid(activeContactDid, did)) void messageActions.jumpToMessage(message.id);
+    else threads.openThread(did, { focusMsgId: message.id });
+  }
+
+  return (
+    <ListRow
+      avatar={<FileText size={24} className={styles.icon} />}
+      title={media.name || t('media.file')}
+      second={problem ?? `${StorageQuota.formatBytes(media.size)} · ${whenOf(message)}`}
+      onPress={show}
+      actions={
+        <IconButton label={`${t('common.download')}: ${media.name}`} disabled={isSaving} onClick={save}>
+          {isSaving ? <Spinner size={20} /> : <Download size={20} />}
+        </IconButton>
+      }
+    />
+  );
+}
+
+function LinkRow({ url, domain, message }: SharedLink) {
+  const t = useT();
+  const [isCopied, copy] = useCopy(COPIED_MS);
+  return (
+    <div className={styles.link}>
+      <a href={url} target="_blank" rel="noopener noreferrer" referrerPolicy="no-referrer">
+        <span className={styles.url}>{url}</span>
+        <span className={styles.second}>
+          {domain} · {whenOf(message)}
+        </span>
+      </a>
+      <IconButton label={`${t(isCopied ? 'common.copied' : 'common.copy')}: ${url}`} onClick={() => copy(url)}>
+        {isCopied ? <Check size={20} /> : <Copy size={20} />}
+      </IconButton>
+    </div>
+  );
+}

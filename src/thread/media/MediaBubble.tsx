@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import { useApp } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { type AnyMedia, mediaKind } from '../../protocol/media';
+import { useMedia } from '../../ui';
+import { FileCard } from './FileCard';
+import { PictureBubble } from './PictureBubble';
+import { VoiceBubble } from './VoiceBubble';
+
+export type BubbleProps = {
+  media: AnyMedia;
+  /** Where an own file is on its way out; null once it has arrived, and for files of others. */
+  note: string | null;
+};
+
+/** An attachment in its row: on its way out, still at the gateway, or here. */
+export function MediaBubble({ media, message }: { media: AnyMedia; message: ChatMessage }) {
+  const note = useSendingNote(media, message);
+  const view = useMedia(media);
+  // What this browser can neither draw nor play can still be opened elsewhere.
+  const [isForeign, setForeign] = useState(false);
+  const kind = view.status === 'file' || isForeign ? 'file' : mediaKind(media);
+  if (kind === 'file') return <FileCard media={media} note={note} />;
+  const Bubble = kind === 'picture' ? PictureBubble : VoiceBubble;
+  return <Bubble media={media} note={note} view={view} onForeign={() => setForeign(true)} />;
+}
+
+function useSendingNote(media: AnyMedia, { id, status }: ChatMessage): string | null {
+  const t = useT();
+  const percent = useApp((state) => state.uploadPercent[id]);
+  if (media.type === 'media_v1') return null;
+  // The row itself says that it failed, and offers to send it again.
+  if (media.state === 'failed' || status === 'failed') return media.error ?? null;
+  return percent === undefined ? t('media.queued') : `${t('media.uploading')} ${Math.round(percent)}%`;
+}

@@ -1,0 +1,61 @@
+import { Download, ImageOff } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useStore } from '../../foundation/app';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
+import type { AnyMedia } from '../../protocol/media';
+import { type MediaView, Spinner } from '../../ui';
+import type { BubbleProps } from './MediaBubble';
+import styles from './PictureBubble.module.css';
+
+const MOST_WIDE_PX = 240;
+const MOST_HIGH_PX = 320;
+/** Width to height. Beyond it a picture is cut, and shows whole when it is opened. */
+const NARROWEST = 0.4;
+const WIDEST = 2.6;
+
+/** The place is there before the picture, so that what is being read stays where it is. */
+function placeFor({ w, h }: AnyMedia): CSSProperties {
+  if (!w || !h) return { width: MOST_WIDE_PX, minHeight: 120 };
+  const aspectRatio = Math.min(WIDEST, Math.max(NARROWEST, w / h));
+  return { width: Math.min(MOST_WIDE_PX, MOST_HIGH_PX * aspectRatio), aspectRatio };
+}
+
+type Props = BubbleProps & { view: MediaView; onForeign(): void };
+
+export function PictureBubble({ media, note, view, onForeign }: Props) {
+  const t = useT();
+  const store = useStore();
+  const name = media.name || t('media.image');
+  const style = placeFor(media);
+
+  function open() {
+    Haptics.light();
+    openSheet(store, 'picture', { media });
+  }
+
+  if (view.status === 'waiting' || view.status === 'file')
+    return (
+      <span className={styles.picture} style={style}>
+        <Spinner label={t('media.loading')} />
+        {note && <span className={styles.note}>{note}</span>}
+      </span>
+    );
+  const isReady = view.status === 'ready';
+  return (
+    <button type="button" className={styles.picture} style={style} tabIndex={-1} onClick={isReady ? open : view.load}>
+      {isReady ? (
+        <img src={view.url} alt={name} decoding="async" draggable={false} onError={onForeign} />
+      ) : (
+        <span className={styles.away}>
+          {view.status === 'failed' ? <ImageOff size={24} /> : <Download size={24} />}
+          {view.status === 'failed' && <span role="alert">{errorMessageFor(view.error, 'media.loadFail')}</span>}
+          <span>{t('media.tapLoad', { name })}</span>
+        </span>
+      )}
+      {note && <span className={styles.note}>{note}</span>}
+    </button>
+  );
+}

@@ -1,0 +1,184 @@
+import { Download, Pause, Play } from 'lucide-react';
+import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { useT } from '../../foundation/LocaleProvider';
+import { type MediaView, Spinner } from '../../ui';
+import type { BubbleProps } from './MediaBubble';
+import styles from './VoiceBubble.module.css';
+import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
+
+const RATES = [1, 1.5, 2];
+const KEY_STEP_S = 5;
+/** Beyond the end of every recording. */
+const FAR_S = 1e7;
+
+/** One voice at a time. */
+let speaking: HTMLAudioElement | undefined;
+
+type Props = BubbleProps & { view: MediaView; onForeign(): void };
+
+export function VoiceBubble({ media, note, view, onForeign }: Props) {
+  const t = useT();
+  const player = usePlayer(media.size);
+  const { isPlaying, position, total, rate } = player;
+  const bars = useMemo(() => waveformBars(`${media.name}${media.size}`), [media.name, media.size]);
+  const name = media.name || t('media.voice');
+  return (
+    <span className={styles.voice}>
+      {view.status === 'ready' && <audio src={view.url} preload="metadata" onError={onForeign} {...player.audio} />}
+      <Start view={view} isPlaying={isPlaying} name={name} onToggle={player.toggle} />
+      <button
+        type="button"
+        className={styles.rate}
+        tabIndex={-1}
+        title={t('media.playbackRate')}
+        aria-label={`${t('media.playbackRate')}: ${rate}x`}
+        onClick={player.nextRate}
+      >
+        {rate}x
+      </button>
+      {/* Last, since the keys that go from control to control seek here. */}
+      <span className={styles.track} data-own-touch="">
+        <span className={styles.bars} aria-hidden="true">
+          {bars.map((height, i) => (
+            <i
+              key={i}
+              style={{ height: `${height}%` }}
+              data-lit={position / total >= (i + 0.5) / bars.length || undefined}
+            />
+          ))}
+        </span>
+        <input
+          type="range"
+          min={0}
+          max={total}
+          step="any"
+          value={position}
+          tabIndex={-1}
+          disabled={view.status !== 'ready'}
+          aria-label={t('media.voice')}
+          aria-valuetext={`${formatVoiceTime(position)} / ${formatVoiceTime(total)}`}
+          onChange={(event) => player.seek(event.target.valueAsNumber)}
+          onKeyDown={player.onTrackKey}
+        />
+      </span>
+      <span className={styles.second}>
+        {formatVoiceTime(isPlaying || position > 0 ? position : total)}
+        {note && ` · ${note}`}
+      </span>
+      {view.status === 'failed' && (
+        <span className={styles.problem} role="alert">
+          {errorMessageFor(view.error, 'media.loadFail')}
+        </span>
+      )}
+    </span>
+  );
+}
+
+type StartProps = { view: MediaView; isPlaying: boolean; name: string; onToggle(): void };
+
+function Start({ view, isPlaying, name, onToggle }: StartProps) {
+  const t = useT();
+  if (view.status === 'ready')
+    return (
+      <button
+        type="button"
+        className={styles.start}
+        tabIndex={-1}
+        aria-label={t(isPlaying ? 'media.pause' : 'media.play')}
+        onClick={onToggle}
+      >
+        {isPlaying ? <Pause size={20} fill="currentColor" /> : <Play size={20} fill="currentColor" />}
+      </button>
+    );
+  if (!('load' in view))
+    return (
+      <span className={styles.start}>
+        <Spinner size={20} label={t('media.loading')} />
+      </span>
+    );
+  return (
+    <button
+      type="button"
+      className={styles.start}
+      tabIndex={-1}
+      aria-label={t('media.tapLoad', { name })}
+      onClick={view.load}
+    >
+      <Download size={20} />
+    </button>
+  );
+}
+
+function usePlayer(bytes: number) {
+  const element = useRef<HTMLAudioElement>(null);
+  const [isPlaying, setPlaying] = useState(false);
+  const [position, setPosition] = useState(0);
+  const [known, setKnown] = useState(0);
+  const [rate, setRate] = useState(1);
+  /** Browsers write recordings without their length, and find it when they are sent to the end. */
+  const isMeasuring = useRef(false);
+  const total = known || estimatedSeconds(bytes);
+
+  function seek(seconds: number) {
+    const to = Math.min(total, Math.max(0, seconds));
+    setPosition(to);
+    if (element.current) element.current.currentTime = to;
+  }
+
+  return {
+    ...{ isPlaying, position: Math.min(position, total), total, rate, seek },
+
+    toggle() {
+      const audio = element.current;
+      if (!audio) return;
+      if (audio.paused) audio.play().catch(() => {});
+      else audio.pause();
+    },
+
+    nextRate() {
+      const next = RATES[(RATES.indexOf(rate) + 1) % RATES.length]!;
+      setRate(next);
+      if (element.current) element.current.playbackRate = next;
+    },
+
+    /** Sideways keys elsewhere go through the buttons of the message. */
+    onTrackKey(event: KeyboardEvent) {
+      const step = { ArrowLeft: -KEY_STEP_S, ArrowRight: KEY_STEP_S }[event.key];
+      if (!step) return;
+      event.preventDefault();
+      event.stopPropagation();
+      seek(position + step);
+    },
+
+    audio: {
+      ref: element,
+      onLoadedMetadata() {
+        if (element.current?.duration !== Number.POSITIVE_INFINITY) return;
+        isMeasuring.current = true;
+        element.current.currentTime = FAR_S;
+      },
+      onDurationChange() {
+        const { duration = 0 } = element.current ?? {};
+        if (!Number.isFinite(duration) || duration <= 0) return;
+        setKnown(duration);
+        if (!isMeasuring.current) return;
+        isMeasuring.current = false;
+        element.current!.currentTime = 0;
+      },
+      onTimeUpdate() {
+        if (!isMeasuring.current) setPosition(element.current?.currentTime ?? 0);
+      },
+      onPlay() {
+        if (speaking !== element.current) speaking?.pause();
+        speaking = element.current ?? undefined;
+        setPlaying(true);
+      },
+      onPause: () => setPlaying(false),
+      onEnded() {
+        setPlaying(false);
+        seek(0);
+      },
+    },
+  };
+}

@@ -1,0 +1,37 @@
+/** What a conversation has shared, newest first. */
+import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
+import { mediaKind } from '../../protocol/media';
+import { messageContent } from '../../protocol/messageContent';
+
+export type SharedMedia = { message: ChatMessage; media: MediaDescriptor };
+export type SharedLink = { message: ChatMessage; url: string; domain: string; context: string };
+export type GalleryItems = { media: SharedMedia[]; files: SharedMedia[]; links: SharedLink[] };
+
+const CONTEXT_LENGTH = 80;
+/** The stop after a link ends the sentence. */
+const LINK = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
+
+function linksIn(message: ChatMessage, body: string): SharedLink[] {
+  return (body.match(LINK) ?? []).flatMap((url) => {
+    const parsed = URL.parse(url);
+    if (!parsed) return [];
+    return [{ message, url, domain: parsed.hostname, context: body.replace(url, '').trim().slice(0, CONTEXT_LENGTH) }];
+  });
+}
+
+export function galleryItems(messages: readonly ChatMessage[]): GalleryItems {
+  const items: GalleryItems = { media: [], files: [], links: [] };
+  for (const message of messages) {
+    if (!message.text || message.isSystem || message.recalled) continue;
+    const { media, pendingMedia, control, card, body } = messageContent(message);
+    if (media) {
+      const kind = mediaKind(media);
+      // Voice notes belong to the talk around them.
+      if (kind === 'sound') continue;
+      const isFilm = media.mime.startsWith('video/');
+      items[kind === 'picture' || isFilm ? 'media' : 'files'].push({ message, media });
+    } else if (!pendingMedia && !control && !card) items.links.push(...linksIn(message, body));
+  }
+  for (const list of Object.values(items)) list.reverse();
+  return items;
+}

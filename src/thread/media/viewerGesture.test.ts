@@ -1,0 +1,61 @@
+import { describe, expect, test } from 'vitest';
+import { emptyViewer, isTurned, type Point, type ViewerEvent, type ViewerState, viewerGesture } from './viewerGesture';
+
+const room = { width: 400, height: 800 };
+const start = (at: number, ...points: Point[]): ViewerEvent => ({ type: 'start', at, points, room });
+const move = (...points: Point[]): ViewerEvent => ({ type: 'move', points });
+const end = (at: number, onGround = false): ViewerEvent => ({ type: 'end', at, onGround });
+const at = (x: number, y: number): Point => ({ x, y });
+
+function run(...events: ViewerEvent[]) {
+  let state: ViewerState = emptyViewer;
+  const states: ViewerState[] = [];
+  let leaves = false;
+  for (const event of events) {
+    const step = viewerGesture(state, event);
+    state = step.state;
+    states.push(state);
+    leaves ||= step.leaves === true;
+  }
+  return { states, state, leaves };
+}
+
+const pinch = (share: number) => [start(0, at(100, 0), at(200, 0)), move(at(100, 0), at(100 + 100 * share, 0)), end(9)];
+
+describe('an opened picture', () => {
+  test('grows between two fingers further than it stays', () => {
+    expect(run(...pinch(5)).states.map(({ scale }) => scale)).toEqual([1, 4.5, 4]);
+    expect(run(...pinch(0.5)).states.map(({ scale }) => scale)).toEqual([1, 0.7, 1]);
+  });
+
+  test('comes nearer where it is tapped twice, and goes back', () => {
+    const twice = (from: number) => [
+      start(from, at(0, 400)),
+      end(from + 50),
+      start(from + 150, at(0, 400)),
+      end(from + 200),
+    ];
+    expect(run(...twice(0)).state).toMatchObject({ scale: 2.5, position: { x: 300, y: 0 } });
+    expect(run(...twice(0), ...twice(1_000)).state).toMatchObject({ scale: 1, position: { x: 0, y: 0 } });
+  });
+
+  test.each([
+    ['pulled down far', [start(0, at(9, 0)), move(at(9, 150)), end(900)], true],
+    ['pulled down a little', [start(0, at(9, 0)), move(at(9, 100)), end(900)], false],
+    ['moved while it is near', [{ type: 'zoom', by: 1 }, start(0, at(9, 0)), move(at(9, 300)), end(900)], false],
+    ['tapped', [start(0, at(9, 0)), end(100)], false],
+    ['tapped beside it', [start(0, at(9, 0)), end(100, true)], true],
+    ['held beside it', [start(0, at(9, 0)), end(900, true)], false],
+  ] satisfies [string, ViewerEvent[], boolean][])('%s: leaves %#', (_what, events, leaves) => {
+    expect(run(...events).leaves).toBe(leaves);
+  });
+
+  test('is in the middle when it is whole again, and turns on', () => {
+    const zoomed: ViewerEvent[] = [{ type: 'zoom', by: 0.5 }, start(0, at(0, 0)), move(at(50, 50)), end(900)];
+    expect(run(...zoomed).state.position).toEqual({ x: 50, y: 50 });
+    expect(run(...zoomed, { type: 'zoom', by: -0.5 }).state).toMatchObject({ scale: 1, position: { x: 0, y: 0 } });
+    const turns = Array<ViewerEvent>(5).fill({ type: 'rotate' });
+    expect(run(...turns).state.rotation).toBe(450);
+    expect(isTurned(run(...turns, { type: 'reset' }).state)).toBe(false);
+  });
+});

@@ -1,0 +1,137 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { Contact } from '../foundation/records';
+import { onWindowEvent } from '../foundation/windowEvents';
+import { uploadPhraseCopy } from './accountRequests';
+import type { AccountHost } from './accountServices';
+import { makePhraseCopy } from './cloudCopy';
+import { deriveKeys, generate12Words } from './seedDerivation';
+import { createLastingDevice, weakenPasswords } from './testing/lastingDevice';
+
+const [bob, cal]: Contact[] = ['b', 'c'].map((letter) => ({ did: `did:quor:${letter.repeat(32)}`, name: letter }));
+
+let gateway: Gateway;
+beforeAll(async () => {
+  gateway = await startGateway();
+});
+afterAll(() => gateway.stop());
+beforeEach(weakenPasswords);
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+let handles = 0;
+const newDevice = () => createLastingDevice(gateway.origin, Date.now);
+
+/** An account whose only copy holds Bob, under its first password. */
+async function filedByOlderVersion() {
+  const [secret, quorId] = [generate12Words(), `old_${++handles}`];
+  const account = { mnemonic: secret, quorId, nickname: quorId, ...(await deriveKeys(secret)) };
+  await newDevice().start();
+  const copy = await makePhraseCopy(account, 'first one', { contacts: [bob!] });
+  expect(await uploadPhraseCopy({ httpBase: gateway.origin }, copy)).toBe('filed');
+  return { secret, quorId };
+}
+
+type Ask = AccountHost['askFormerPassword'];
+const answers: [what: string, password: string, answer: Ask | null, friends: string[], isCopied: boolean][] = [
+  ['the same password asks nothing', 'first one', null, ['b', 'c'], true],
+  [
+    'another one asks for the first',
+    'another',
+    async (open) => (await open('wrong')) ?? open('first one'),
+    ['b', 'c'],
+    true,
+  ],
+  ['"later" leaves the copy as it is', 'another', async () => null, ['c'], false],
+  ['a password that is lost gives its friends up', 'another', async () => ({ contacts: [] }), ['c'], true],
+];
+
+test.each(answers)('friends in a copy of an older version: %s', async (_what, password, answer, friends, isCopied) => {
+  const account = await filedByOlderVersion();
+  const ask = vi.fn<Ask>(answer ?? undefined);
+  const page = await newDevice().start(undefined, { askFormerPassword: ask });
+  await page.installAccount({ ...account, password });
+  page.enter();
+  await page.setFriends((all) => [...all, cal!]);
+  expect(await page.online()).toBe(isCopied);
+  expect([await page.friends(), ask.mock.calls.length]).toEqual([friends, answer ? 1 : 0]);
+
+  // The next device finds what there is under the password that holds.
+  const opens = isCopied ? password : 'first one';
+  const next = await newDevice().start();
+  const way = { text: '', quorId: account.quorId, nickname: '', password: opens, confirmPassword: '' };
+  expect(await next.gateActions.restore(way)).toHaveProperty('data');
+  next.enter();
+  expect(await next.online()).toBe(true);
+  expect(await next.friends()).toEqual(isCopied ? friends : ['b']);
+});
+
+test('only the gateway says that there is no copy: a hotel does not', async () => {
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  const first = await newDevice().start();
+  await first.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  first.enter();
+  await first.setFriends((all) => [...all, bob!]);
+  expect(await first.online()).toBe(true);
+
+  const network: { answer?: () => Response } = {};
+  const page = await newDevice().start(undefined, {
+    fetch: async (...request) => network.answer?.() ?? fetchWithTimeout(...request),
+  });
+  await page.installAccount({ secret, quorId, password: 'another' });
+  page.enter();
+  for (const answer of [new Response('<h1>Welcome</h1>'), new Response('<h1>Not found</h1>', { status: 404 })]) {
+    network.answer = () => answer.clone();
+    expect(await page.online()).toBe(false);
+  }
+  network.answer = undefined;
+  expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
+});
+
+test('a device that still has the former password hears of it, and takes over the new one', async () => {
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  const laptop = newDevice();
+  let page = await laptop.start();
+  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  page.enter();
+  await page.online();
+  const phone = await newDevice().start();
+  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  phone.enter();
+  expect(await phone.online()).toBe(true);
+
+  page = await laptop.start();
+  await page.unlock('first one');
+  const told = vi.fn();
+  onWindowEvent('halvex:vault:password-changed', told);
+  expect(await page.online()).toBe(false);
+  expect(told).toHaveBeenCalledOnce();
+  expect(await page.accountVault.takeOverPassword('first one')).toBe('wrong password');
+  expect(await page.accountVault.takeOverPassword('the new one')).toBe(null);
+  page = await laptop.start();
+  await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
+  await page.unlock('the new one');
+  expect(await page.online()).toBe(true);
+});
+
+test('five thousand people fit into the copy', async () => {
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  const page = await newDevice().start();
+  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  page.enter();
+  const did = (i: number) => `did:quor:${i.toString(16).padStart(32, '0')}`;
+  await page.setFriends(() =>
+    Array.from({ length: 5_000 }, (_, i) => ({
+      did: did(i),
+      name: `Somebody ${i}`,
+      avatarEmoji: '🦊',
+      remark: 'from work',
+    })),
+  );
+  const warn = vi.spyOn(console, 'warn');
+  expect(await page.online()).toBe(true);
+  expect(warn).not.toHaveBeenCalled();
+});
