@@ -42,9 +42,17 @@ export function privateFiles(directory: DirectoryName) {
   };
 }
 
-/** With all files in it, in one call. */
+/** Some files may still be written when an account ends: then the browser refuses, and is asked again. */
+const DELETE_AFTER_MS = [0, 100, 300, 900];
+
+/** With all files in it, in one call. Never fails. */
 export async function deleteDirectory(directory: DirectoryName): Promise<void> {
-  await root()
-    .then((top) => top.removeEntry(directory, { recursive: true }))
-    .catch(() => undefined);
+  for (const delayMs of DELETE_AFTER_MS) {
+    if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
+    try {
+      return await (await root()).removeEntry(directory, { recursive: true });
+    } catch (error) {
+      if ((error as Error | null)?.name !== 'NoModificationAllowedError') return;
+    }
+  }
 }

@@ -59,6 +59,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     setTimeout(() => {
       const news = [...looked];
       looked.clear();
+      if (!news.length) return;
       void update((index) => {
         for (const [name, lastAccess] of news) if (index[name]) index[name].lastAccess = lastAccess;
       }).catch(() => undefined);
@@ -128,6 +129,9 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
       const entries = Object.values(readIndex(await kv.get(CACHE_KEY)));
       return { count: entries.length, bytes: entries.reduce((sum, { size }) => sum + size, 0) };
     },
+
+    /** When the account ends, and what is stored goes as a whole. */
+    forget: (): void => looked.clear(),
 
     /** For the user who wants the room back. */
     async clear(): Promise<void> {

@@ -10,7 +10,7 @@ import { chunksOf, openChunk } from './sealedChunks';
 
 type Deps = {
   store: Store;
-  services: { mediaCache: MediaCache; mediaOutbox: Pick<MediaOutbox, 'contentOf'> };
+  services: { session: object | null; mediaCache: MediaCache; mediaOutbox: Pick<MediaOutbox, 'contentOf'> };
 };
 
 /** What others sent may only be shown as what it is. */
@@ -27,12 +27,14 @@ export function createMediaFiles({ store, services }: Deps) {
   async function download(media: AnyMedia): Promise<Blob> {
     // An own file that went missing.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
+    const { session } = services;
     const { cids, ivs } = await chunksOf(media);
     const chunks: Blob[] = [];
     for (const [i, cid] of cids.entries())
       chunks.push(new Blob([await openChunk(await fetchBlob(store.get().httpBase, cid), media.key, ivs[i]!)]));
     const content = new Blob(chunks);
-    await services.mediaCache.put(media, content);
+    // Nothing is kept for an account that has ended meanwhile.
+    if (services.session === session) await services.mediaCache.put(media, content);
     return content;
   }
 

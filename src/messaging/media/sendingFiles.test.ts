@@ -71,6 +71,13 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   expect(statuses).not.toContain('failed');
   const { media } = messageContent(rowOf(bob, ann)!);
   expect(media).toMatchObject({ name: 'contract.pdf', mime: 'application/pdf', size: 5_000_000 });
+  // An account that ends while a file is fetched leaves nothing of it.
+  const { session, mediaCache, mediaFiles } = bob.services;
+  const fetching = mediaFiles.contentOf(media!);
+  bob.services.session = null;
+  await fetching;
+  expect(await mediaCache.get(media!)).toBe(null);
+  bob.services.session = session;
   expect(sha256Hex(new Uint8Array(await (await bob.services.mediaFiles.contentOf(media!)).arrayBuffer()))).toBe(
     sha256Hex(bytes),
   );
