@@ -165,6 +165,16 @@ test('what is unsent while it goes up never arrives, and sends no further piece'
   expect([uploads() - before, await namesAt(ben)]).toEqual([3, expect.not.arrayContaining(['unsent.pdf'])]);
 });
 
+test('a file that finds no room says so, and is sent by a tap once there is some', async () => {
+  const { blobQuotaBytes } = app.gateway.settings;
+  app.gateway.settings.blobQuotaBytes = 1_000_000;
+  await sendFile(ada, 'plans.pdf', 2_000_000);
+  await ada.page.getByText('Your room for files at this gateway is used up.').waitFor();
+  app.gateway.settings.blobQuotaBytes = blobQuotaBytes;
+  await ada.page.getByRole('button', { name: 'Resend' }).click();
+  await expect.poll(async () => (await namesAt(ben)).at(-1)).toBe('plans.pdf');
+});
+
 test('a profile photo chosen offline, and then another: friend and second tab see the second', async () => {
   const second = await ada.context.newPage();
   await second.goto(app.origin);
