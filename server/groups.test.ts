@@ -82,6 +82,34 @@ test('whom a member names in a message belongs to the group, whom a commit bans 
   expect((await log(ann!)).latest_seq).toBe(3);
 });
 
+test('only the founder and the admins whom the founder names shut somebody out', async () => {
+  const dataDir = temporaryFolder();
+  let gateway = await runGateway({ dataDir });
+  let people = await Promise.all(Array.from({ length: 5 }, () => connectTestClient(gateway.origin)));
+  const members = people.map(({ did }) => did);
+  const [founder, admin, other, member, victim] = [0, 1, 2, 3, 4] as const;
+  let seq = 0;
+  const say = async (by: number, fields: Record<string, unknown>) => {
+    commit(people[by]!, members, { createdBy: members[founder], ...fields });
+    seq++;
+    await people[founder]!.next('GROUP_COMMIT', ({ data }) => data.seq === seq);
+  };
+  const isIn = async (who: number) => (await log(people[who]!)).latest_seq === seq;
+
+  await say(founder, {});
+  await say(member, { bannedDids: [members[victim]], admins: [members[member]] });
+  await say(member, { bannedDids: [members[victim]] });
+  expect(await isIn(victim)).toBe(true);
+  await say(founder, { admins: [members[admin], members[other]] });
+
+  gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  people = await Promise.all(people.map(({ identity }) => connectTestClient(gateway.origin, { identity })));
+  await say(admin, { bannedDids: [members[victim], members[other], members[founder]] });
+  await say(founder, { admins: [] });
+  await say(admin, { bannedDids: [members[member]] });
+  expect(await Promise.all(members.map((_, who) => isIn(who)))).toEqual([true, true, true, true, false]);
+});
+
 test('a long log comes in pieces, and who takes none of them is cut off', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);

@@ -23,8 +23,11 @@ const ROLLS_IN_MEMORY = 2_000;
 /** Only one gateway orders the log, so the term never changes; 0 would mean something else to clients. */
 const TERM = 1;
 
-/** `founder` is never struck off; `banned` holds the last commit that each may still read, which says so. */
-type Roll = { founder: Did; latestSeq: number; members: Set<Did>; banned: Map<Did, number> };
+/**
+ * `founder` is never struck off and names the `admins`; `banned` holds the last commit that each may still read, which says
+ * so.
+ */
+type Roll = { founder: Did; admins: Set<Did>; latestSeq: number; members: Set<Did>; banned: Map<Did, number> };
 type CommitRow = { seq: number; sender: Did; payload_hex: string };
 
 type Deps = { store: Store; disk: Disk; allowances: Allowances; sockets(): Sockets };
@@ -45,14 +48,17 @@ function readBody(payloadHex: unknown) {
     groupId: groupIdOf(body?.groupId),
     members: didsOf(body?.members),
     banned: didsOf(body?.bannedDids),
+    admins: Array.isArray(body?.admins) ? didsOf(body.admins) : undefined,
     createdBy: personDid(body?.createdBy),
   };
 }
 
 export function createGroups({ store, disk, allowances, sockets }: Deps) {
-  const findLog = store.read<{ latest_seq: number; founder: Did }>('SELECT * FROM group_logs WHERE group_id = ?');
+  const findLog = store.read<{ latest_seq: number; founder: Did; admins: string }>(
+    'SELECT * FROM group_logs WHERE group_id = ?',
+  );
   const findRoll = store.read<{ did: Did; banned_by: number | null }>('SELECT * FROM group_roll WHERE group_id = ?');
-  const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?, ?)');
+  const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?, ?, ?)');
   const putCommit = store.write('INSERT INTO commits VALUES (?, ?, ?, ?)');
   const putMember = store.write('INSERT OR REPLACE INTO group_roll VALUES (?, ?, ?)');
   const findCommit = store.read<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?');
@@ -66,6 +72,7 @@ export function createGroups({ store, disk, allowances, sockets }: Deps) {
     const rows = findRoll.all(groupId);
     return remember(groupId, {
       founder: log.founder,
+      admins: new Set<Did>(JSON.parse(log.admins)),
       latestSeq: log.latest_seq,
       members: new Set(rows.filter((row) => row.banned_by === null).map((row) => row.did)),
       banned: new Map(rows.flatMap((row) => (row.banned_by === null ? [] : [[row.did, row.banned_by]]))),
@@ -86,9 +93,11 @@ export function createGroups({ store, disk, allowances, sockets }: Deps) {
     }
   }
 
-  function ban(groupId: GroupId, roll: Roll, dids: readonly Did[]) {
+  /** What a plain member says about bans no client believes, and an admin bans members only. */
+  function ban(groupId: GroupId, roll: Roll, by: Did, dids: readonly Did[]) {
+    if (by !== roll.founder && !roll.admins.has(by)) return;
     for (const did of dids) {
-      if (roll.banned.has(did) || did === roll.founder) continue;
+      if (roll.banned.has(did) || did === roll.founder || (by !== roll.founder && roll.admins.has(did))) continue;
       const lastRead = roll.members.delete(did) ? roll.latestSeq : 0;
       roll.banned.set(did, lastRead);
       putMember(groupId, did, lastRead);
@@ -113,18 +122,20 @@ export function createGroups({ store, disk, allowances, sockets }: Deps) {
     if (roll ? !roll.members.has(did) : !body.members.includes(did)) return;
     roll ??= remember(groupId, {
       founder: body.createdBy ?? did,
+      admins: new Set(),
       latestSeq: 0,
       members: new Set(),
       banned: new Map(),
     });
     const row = { seq: ++roll.latestSeq, sender: did, payload_hex: payload };
     allowances.use(did, payload.length);
-    putLog(groupId, row.seq, roll.founder);
+    if (did === roll.founder && body.admins) roll.admins = new Set(body.admins);
+    putLog(groupId, row.seq, roll.founder, JSON.stringify([...roll.admins]));
     putCommit(groupId, row.seq, did, row.payload_hex);
     // Whoever is banned by this commit still gets it: their own app closes the group by it.
     const audience = new Set([...roll.members, ...body.members, did]);
     for (const banned of roll.banned.keys()) audience.delete(banned);
-    ban(groupId, roll, body.banned);
+    ban(groupId, roll, did, body.banned);
     admit(groupId, roll, body.members);
     const text = JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) });
     spend((audience.size * text.length) / BYTES_AS_A_FRAME);
