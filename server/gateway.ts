@@ -25,7 +25,7 @@ import { createDisk } from './disk';
 import { createDiskFiles } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
-import { createAddressReader, createQuota, isPrivateAddress, plainAddress } from './limits';
+import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createMailbox } from './mailbox';
 import { createPresence } from './presence';
 import { createPush } from './push';
@@ -146,6 +146,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const bundles = createBundles(base);
   const blobs = createBlobs({ ...base, files });
   const directory = createDirectory(base);
+  const intake = createIntake();
   const frames: ReceivedFrame[] = [];
 
   const { takeRefused, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
@@ -153,6 +154,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   sockets = createSockets(
     {
       ...base,
+      intake,
       tokens,
       gatewayDid: did,
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
@@ -209,7 +211,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }
     return readAddress(remoteAddress, forwardedFor);
   };
-  const handle = createHttp({
+  const { handle, greet, letGo } = createHttp({
     routes: createRoutes({
       ...base,
       gatewayDid: did,
@@ -233,8 +235,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
       return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
+    intake,
     bearerOf: tokens.read,
     addressOf,
+    now,
     report,
   });
 
@@ -242,6 +246,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     handle(request, response).then((answered) => answered || next(), next);
   };
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+    letGo(request.socket);
     if (request.url?.split('?')[0] === '/ws') sockets.accept(request, stream, head, addressOf(request));
     else if (!givenServer) stream.destroy();
   };
@@ -249,6 +254,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const server = givenServer ?? createServer((request, response) => void handle(request, response));
   server.on('upgrade', upgrade);
   if (!givenServer) {
+    server.prependListener('connection', greet);
     // A backup of 100 MB from a slow line.
     server.requestTimeout = 15 * 60_000;
     server.keepAliveTimeout = IDLE_MS;

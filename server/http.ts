@@ -1,9 +1,11 @@
 /** Requests and answers: a table of routes, bodies within limits, the same headers for everybody. */
 import { createReadStream } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
+import { createQuota, type Intake, plainAddress } from './limits';
 
 export type Ask = {
   /** What stands in the place of "*" in the route's path. */
@@ -29,6 +31,8 @@ export type Route = {
   path: string;
   /** The largest JSON body; "stream" leaves reading it to the route. */
   takes?: number | 'stream';
+  /** Asked before anything of the body is read. */
+  quota?: { take(address: string): boolean };
   answer(ask: Ask): Answer | Promise<Answer>;
 };
 
@@ -40,6 +44,9 @@ const noBody = { ok: true, value: {} } as const;
 const USUAL_BODY_BYTES = 64 * 1024;
 /** Answers that one address has asked for and not taken yet. Files and the page are not copied into memory for each. */
 const MOST_UNSENT = 64 * 1024 * 1024;
+/** Requests of one connection. Whoever sends more is not listened to for a while. */
+const MOST_AT_ONCE = 10;
+const FLOOD_MS = 10_000;
 const openToAll = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET, POST, HEAD, OPTIONS',
@@ -50,13 +57,25 @@ const openToAll = {
 /** Pieces of a body. Stopping early leaves the connection open, so that the refusal still arrives. */
 export const bodyOf = (request: IncomingMessage): AsyncIterable<Buffer> => request.iterator({ destroyOnReturn: false });
 
-async function readJson(request: IncomingMessage, most: number): Promise<Outcome<Ask['body'], Answer>> {
+async function readJson(
+  request: IncomingMessage,
+  { takes = USUAL_BODY_BYTES }: Route,
+  unfinished: ReturnType<Intake['open']>,
+): Promise<Outcome<Ask['body'], Answer>> {
+  const most = Number(takes);
+  const tooLarge = { ok: false, why: refuse(413, 'too large') } as const;
+  if (Number(request.headers['content-length']) > most) return tooLarge;
   const chunks: Buffer[] = [];
   let size = 0;
-  for await (const chunk of bodyOf(request)) {
-    size += chunk.length;
-    if (size > most) return { ok: false, why: refuse(413, 'too large') };
-    chunks.push(chunk);
+  try {
+    for await (const chunk of bodyOf(request)) {
+      size += chunk.length;
+      unfinished.add(chunk.length);
+      if (size > most) return tooLarge;
+      chunks.push(chunk);
+    }
+  } finally {
+    unfinished.end();
   }
   const value = parseFields(Buffer.concat(chunks).toString());
   return value ? { ok: true, value } : { ok: false, why: refuse(400, 'expected a JSON object') };
@@ -66,13 +85,19 @@ type Deps = {
   routes: Route[];
   /** For paths without a route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
+  intake: Intake;
   bearerOf(header: string | undefined): Did | undefined;
   addressOf(request: IncomingMessage): string;
+  now(): number;
   report(event: string, error: unknown): void;
 };
 
-export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: Deps) {
+export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now, report }: Deps) {
   const unsent = new Map<string, number>();
+  /** Requests of one connection that are not answered yet. */
+  const unanswered = new WeakMap<Socket, number>();
+  const connections = new Map<string, Set<Socket>>();
+  const floods = createQuota(1, FLOOD_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
@@ -82,15 +107,23 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
     const slash = pathname.lastIndexOf('/') + 1;
     const route = table.get(`${method} ${pathname}`) ?? table.get(`${method} ${pathname.slice(0, slash)}*`);
     if (!route) return method === 'GET' ? otherwise(request, decodeURIComponent(pathname)) : refuse(404, 'not found');
+    const address = addressOf(request);
+    if (route.quota && !route.quota.take(address)) return refuse(429, 'too many requests');
     const reads = route.method === 'POST' && route.takes !== 'stream';
-    const body = reads ? await readJson(request, (route.takes as number) ?? USUAL_BODY_BYTES) : noBody;
+    const body = reads
+      ? await readJson(
+          request,
+          route,
+          intake.open(address, () => request.destroy()),
+        )
+      : noBody;
     if (!body.ok) return body.why;
     return route.answer({
       name: decodeURIComponent(pathname.slice(slash)),
       query: new URLSearchParams(query),
       body: body.value,
       bearer: bearerOf(request.headers.authorization),
-      address: addressOf(request),
+      address,
       request,
     });
   }
@@ -124,8 +157,29 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
     else response.end(request.method === 'HEAD' ? undefined : body);
   }
 
+  /** Browsers and proxies wait for an answer before they ask again. Thousands of questions at once would hold up everybody. */
+  function asksTooMuch({ socket }: IncomingMessage, response: ServerResponse): boolean {
+    if (socket.destroyed) return true;
+    const count = (unanswered.get(socket) ?? 0) + 1;
+    unanswered.set(socket, count);
+    response.on('close', () => unanswered.set(socket, unanswered.get(socket)! - 1));
+    if (count <= MOST_AT_ONCE) return false;
+    const address = plainAddress(socket.remoteAddress);
+    floods.add(address);
+    socket.destroy();
+    for (const other of connections.get(address) ?? []) other.destroy();
+    return true;
+  }
+
+  function forget(address: string, socket: Socket) {
+    const rest = connections.get(address);
+    rest?.delete(socket);
+    if (!rest?.size) connections.delete(address);
+  }
+
   /** False when nothing here answers this path; the response is then untouched. */
-  return async function handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
+    if (asksTooMuch(request, response)) return true;
     let answer: Answer | undefined;
     try {
       answer = await answerTo(request);
@@ -139,5 +193,18 @@ export function createHttp({ routes, otherwise, bearerOf, addressOf, report }: D
     // An error while sending means that the other side went away.
     await send(request, response, answer).catch(() => response.destroy());
     return true;
+  }
+
+  return {
+    handle,
+    /** A new connection, before anything is read from it. */
+    greet(socket: Socket) {
+      const address = plainAddress(socket.remoteAddress);
+      if (floods.isSpent(address)) return void socket.destroy();
+      connections.set(address, (connections.get(address) ?? new Set()).add(socket));
+      socket.once('close', () => forget(address, socket));
+    },
+    /** It has become a WebSocket. */
+    letGo: (socket: Socket) => forget(plainAddress(socket.remoteAddress), socket),
   };
 }

@@ -1,11 +1,19 @@
 import { writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createChores } from './chores';
-import { createAddressReader, createPace, createQuota } from './limits';
+import { createAddressReader, createIntake, createPace, createQuota } from './limits';
 import { settingsFromEnvironment } from './settings';
 import { runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
+import {
+  connectTestClient,
+  createTestIdentity,
+  openTestSocket,
+  type TestClient,
+  testEnvelope,
+} from './testing/testClient';
+import { createTurns } from './turns';
 
 test('only a trusted proxy says whom a request is for', () => {
   const read = createAddressReader(['127.0.0.1', '::1', '10.1.0.0/16']);
@@ -113,6 +121,89 @@ test('lookups are counted for each address', async () => {
   expect([await ask('1.1.1.1'), await ask('1.1.1.1'), await ask('1.1.1.1'), await ask('2.2.2.2')]).toEqual([
     404, 404, 429, 404,
   ]);
+});
+
+test('who asks for much comes after all others, in pieces and in order', async () => {
+  const done: string[] = [];
+  const turns = createTurns(() => {});
+  const join = (name: string, weight: number) => {
+    const line = turns.join({
+      handle(frame) {
+        done.push(name + frame);
+        if (String(frame) === 'long') line.next(() => done.push(`${name}rest`));
+      },
+      weight: () => weight,
+      onChange: () => {},
+    });
+    return { ...line, say: (text: string) => line.take(Buffer.from(text)) };
+  };
+  const [heavy, heavier, light] = [join('b', 200), join('c', 300), join('a', 1)];
+  for (const line of [heavier, heavy, light]) for (const text of ['long', '2']) line.say(text);
+  heavy.end(() => done.push('b left'));
+  expect(done).toEqual(['along']);
+  await expect.poll(() => done.at(-1)).toBe('c2');
+  expect(done).toEqual(['along', 'arest', 'a2', 'blong', 'brest', 'b2', 'b left', 'clong', 'crest', 'c2']);
+
+  heavy.say('never');
+  heavy.cut();
+  while (heavier.say('too much'));
+  heavier.cut();
+  light.say('last');
+  await new Promise(setImmediate);
+  expect(done.slice(10)).toEqual(['alast']);
+});
+
+test('what never comes to its end cannot fill the memory', () => {
+  const cut: string[] = [];
+  const intake = createIntake();
+  const open = (address: string, name: string) => intake.open(address, () => cut.push(name));
+  const MB = 1024 * 1024;
+  const [short, long, done] = [open('a', 'short'), open('a', 'long'), open('a', 'done')];
+  done.add(30 * MB);
+  done.end();
+  short.add(10 * MB);
+  long.add(20 * MB);
+  expect(cut).toEqual([]);
+  short.add(3 * MB);
+  expect(cut).toEqual(['long']);
+  for (let i = 0; i < 5; i++) open(`b${i}`, `b${i}`).add((20 + i) * MB);
+  expect(cut).toEqual(['long']);
+  short.add(10 * MB);
+  expect(cut).toEqual(['long', 'b4']);
+});
+
+test('a request beyond the limit is refused before its body comes', async () => {
+  const gateway = await runGateway({ lookupsPerMinute: 1 });
+  const ask = (text: string) =>
+    new Promise<string>((resolve) => {
+      const socket = connect(gateway.port, '127.0.0.1', () => socket.write(text));
+      socket.on('error', () => {});
+      socket.on('close', () => resolve('closed'));
+      socket.once('data', (answer) => {
+        resolve(String(answer).slice(9, 12));
+        socket.destroy();
+      });
+    });
+  const lookup = (length: number) => `POST /prekeys/lookup HTTP/1.1\r\nHost: x\r\nContent-Length: ${length}\r\n\r\n`;
+  expect(await ask(lookup(70_000))).toBe('413');
+  expect(await ask(lookup(60_000))).toBe('429');
+  // Nobody else asks on before there is an answer.
+  const health = 'GET /health HTTP/1.1\r\nHost: x\r\n\r\n';
+  expect(await ask(health.repeat(100))).toBe('closed');
+  expect(await ask(health)).toBe('closed');
+  gateway.advance(10_000);
+  expect(await ask(health)).toBe('200');
+});
+
+test('pings are answered, and a flood of them ends the connection', async () => {
+  const gateway = await runGateway();
+  const { socket, closed, next } = openTestSocket(gateway.origin);
+  await next('AUTH_CHALLENGE');
+  const pong = new Promise((resolve) => socket.on('pong', (payload) => String(payload) === 'two' && resolve(true)));
+  for (const text of ['one', 'two']) socket.ping(text);
+  await pong;
+  for (let i = 0; i < 20_000; i++) socket.ping();
+  await closed;
 });
 
 test('settings come from the environment, and a wrong one stops the start', () => {

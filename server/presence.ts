@@ -11,6 +11,8 @@ import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Store } from './store';
 
 const MOST_ALLOWED = 5_000;
+/** Written at once: more would hold up the others. */
+const CHANGES_AT_ONCE = 500;
 /** So many are as much work as another frame. */
 const CHANGES_AS_A_FRAME = 50;
 const TOLD_AS_A_FRAME = 10;
@@ -20,7 +22,7 @@ const HOUR_MS = 3_600_000;
 const MOST_HOURS = 72;
 /** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
-const TOUCHED_AT_ONCE = 200;
+const NOTED_AT_ONCE = 200;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
 /** How somebody appears who is there, or when they were here last. */
@@ -29,6 +31,8 @@ type Person = {
   did: Did;
   /** Connections that said how they want to be seen: before that, somebody who has just hidden would flash up. */
   shown: Set<Connection>;
+  /** Counts what they said. */
+  version: number;
   sees: Map<Did, Sight>;
   /** When the database last heard that this person is here. */
   notedAt: number;
@@ -39,13 +43,11 @@ type Deps = { store: Store; disk: Disk; chores: Chores; sockets(): Sockets; now(
 
 export function createPresence({ store, disk, chores, sockets, now }: Deps) {
   const put = store.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?)');
-  const touch = store.write('UPDATE presence SET last_seen = ? WHERE did = ?');
-  const viewersOf = store.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
-  // A statement for each viewer would cost more than all the rest.
-  const allow = store.take('INSERT OR IGNORE INTO visible SELECT ?, value FROM json_each(?) RETURNING viewer');
-  const disallow = store.take<{ viewer: Did }>(
-    'DELETE FROM visible WHERE did = ? AND viewer NOT IN (SELECT value FROM json_each(?)) RETURNING viewer',
-  );
+  const note = store.write('UPDATE presence SET last_seen = ? WHERE did = ?');
+  const allowedBy = store.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
+  // Lists as JSON: a statement for each viewer would cost more than all the rest.
+  const allow = store.write('INSERT OR IGNORE INTO visible SELECT ?, value FROM json_each(?)');
+  const disallow = store.write('DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))');
   const friendsOf = store.read<Row>(`
     SELECT p.* FROM visible own
       CROSS JOIN visible back ON back.did = own.viewer AND back.viewer = own.did
@@ -57,10 +59,20 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
   /** Those who said or asked something and are still connected. */
   const people = new Map<Did, Person>();
 
-  const sightOf = ({ did, mode, last_seen }: Row): Sight => {
+  const viewersOf = (did: Did) => allowedBy.all(did).map(({ viewer }) => viewer);
+
+  function enter(did: Did): Person {
+    const known = people.get(did);
+    if (known) return known;
+    const person: Person = { did, shown: new Set(), version: 0, sees: new Map(), notedAt: now() };
+    people.set(did, person);
+    return person;
+  }
+
+  function sightOf({ did, mode, last_seen }: Row): Sight {
     if (!people.get(did)?.shown.size) return last_seen;
     return mode === 'mutual' ? 'online' : '1h';
-  };
+  }
 
   /** Reads anew whom this person sees, and returns those who allow each other. */
   function look(person: Person): Set<Did> {
@@ -71,23 +83,22 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
     return new Set(friends.map(({ did }) => did));
   }
 
-  function enter(did: Did): Person {
-    const known = people.get(did);
-    if (known) return known;
-    const person: Person = { did, shown: new Set(), sees: new Map(), notedAt: now() };
-    people.set(did, person);
-    return person;
-  }
-
-  /** Whether the viewer had to be told. */
-  function appear(did: Did, viewer: Person, sight: Sight | undefined): boolean {
-    const before = viewer.sees.get(did);
-    if (sight === undefined) viewer.sees.delete(did);
-    else viewer.sees.set(did, sight);
-    if ((before === 'online') === (sight === 'online')) return false;
-    const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
-    for (const connection of sockets().of(viewer.did)) connection.send({ event, did });
-    return true;
+  /** Changes how this person appears to those of the viewers who are here. Returns how many had to be told. */
+  function appear(did: Did, viewers: Iterable<Did>, sightFor: (viewer: Person) => Sight | undefined): number {
+    let told = 0;
+    for (const one of viewers) {
+      const viewer = people.get(one);
+      if (!viewer) continue;
+      const before = viewer.sees.get(did);
+      const sight = sightFor(viewer);
+      if (sight === undefined) viewer.sees.delete(did);
+      else viewer.sees.set(did, sight);
+      if ((before === 'online') === (sight === 'online')) continue;
+      told++;
+      const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
+      for (const connection of sockets().of(one)) connection.send({ event, did });
+    }
+    return told;
   }
 
   const set: FrameHandlers['Presence'] = (connection, { mode, allow: wanted }) => {
@@ -96,29 +107,41 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
     const listed = mode !== 'hidden' && Array.isArray(wanted) ? wanted.slice(0, MOST_ALLOWED) : [];
     const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
     allowed.delete(did);
-    const list = JSON.stringify([...allowed]);
-    const gone = disallow(did, list);
-    const added = disk.hasRoomFor('mail') ? allow(did, list) : [];
-    put(did, mode, now());
+    const person = enter(did);
+    const version = ++person.version;
+    let gone: Did[];
+    let added: Did[];
     let told = 0;
-    for (const { viewer: one } of gone) {
-      const viewer = people.get(one);
-      if (viewer && appear(did, viewer, undefined)) told++;
+
+    function compare() {
+      const before = new Set(viewersOf(did));
+      gone = [...before].filter((one) => !allowed.has(one));
+      added = disk.hasRoomFor('mail') ? [...allowed].filter((one) => !before.has(one)) : [];
+      connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
+      person.shown.add(connection);
+      put(did, mode, now());
+      told += appear(did, gone, () => undefined);
+      connection.next(change);
     }
 
-    const person = enter(did);
-    person.shown.add(connection);
-    const friends = look(person);
-    for (const one of allowed) {
-      const viewer = people.get(one);
-      if (!viewer) continue;
-      const isFriend = friends.has(one);
-      const sight = mode === 'mutual' ? isFriend && 'online' : (isFriend || viewer.sees.size < MOST_ALLOWED) && '1h';
-      if (appear(did, viewer, sight || undefined)) told++;
+    function change() {
+      // Another device has said something newer.
+      if (person.version !== version) return;
+      disallow(did, JSON.stringify(gone.splice(0, CHANGES_AT_ONCE)));
+      allow(did, JSON.stringify(added.splice(0, CHANGES_AT_ONCE)));
+      connection.next(gone.length || added.length ? change : show);
     }
-    connection.spend(
-      (gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME + told / TOLD_AS_A_FRAME,
-    );
+
+    function show() {
+      const friends = look(person);
+      told += appear(did, allowed, (viewer) => {
+        if (mode === 'mutual') return friends.has(viewer.did) ? 'online' : undefined;
+        return friends.has(viewer.did) || viewer.sees.size < MOST_ALLOWED ? '1h' : undefined;
+      });
+      connection.spend(told / TOLD_AS_A_FRAME);
+    }
+
+    connection.next(compare);
   };
 
   function stateOf(sight: Sight): PresenceState | undefined {
@@ -148,10 +171,10 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
   // A gateway that is killed still knows roughly when people were last here.
   chores.every(1_000, () => {
     const due = now() - HOUR_MS / 4;
-    let rest = TOUCHED_AT_ONCE;
+    let rest = NOTED_AT_ONCE;
     for (const person of people.values()) {
       if (person.notedAt > due) continue;
-      touch(now(), person.did);
+      note(now(), person.did);
       person.notedAt = now();
       if (!--rest) return;
     }
@@ -166,11 +189,9 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
       if (!person) return;
       if (!sockets().of(did).size) people.delete(did);
       if (!person.shown.delete(connection) || person.shown.size) return;
-      touch(now(), did);
-      for (const { viewer: one } of viewersOf.all(did)) {
-        const viewer = people.get(one);
-        if (viewer?.sees.has(did)) appear(did, viewer, now());
-      }
+      note(now(), did);
+      const leftAt = now();
+      appear(did, viewersOf(did), ({ sees }) => (sees.has(did) ? leftAt : undefined));
     },
   };
 }

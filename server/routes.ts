@@ -74,13 +74,7 @@ export function createRoutes(deps: Deps): Route[] {
     answer,
   });
   /** Each lookup has its own count per address, so that one busy screen does not block another. */
-  const limited = (route: Route): Route => {
-    const quota = createQuota(settings.lookupsPerMinute, 60_000, now);
-    return {
-      ...route,
-      answer: (ask) => (quota.take(ask.address) ? route.answer(ask) : refuse(429, 'too many requests')),
-    };
-  };
+  const limited = (route: Route): Route => ({ ...route, quota: createQuota(settings.lookupsPerMinute, 60_000, now) });
   /** For requests that name a DID: the token has to prove that very one. */
   const proven = (ask: Ask, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;

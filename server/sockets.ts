@@ -3,15 +3,16 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { type RawData, type WebSocket, WebSocketServer } from 'ws';
+import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, parseFields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
-import { createPace } from './limits';
+import { createPace, type Intake } from './limits';
 import type { Settings } from './settings';
 import type { Switches } from './switches';
+import { createTurns } from './turns';
 
 export type Connection = {
   /** The only identity that counts from the login on, whatever a later frame says. */
@@ -27,6 +28,8 @@ export type Connection = {
   ping(then: () => void): void;
   /** The frame at hand is as much work as so many more. */
   spend(frames: number): void;
+  /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
+  next(piece: () => void): void;
   /** The frame at hand was a mere repeat. */
   giveBack(): void;
   /** Bytes that the other side has not taken yet. */
@@ -44,6 +47,7 @@ type Deps = {
   settings: Settings;
   switches: Switches;
   chores: Chores;
+  intake: Intake;
   tokens: Tokens;
   gatewayDid: Did;
   now(): number;
@@ -63,6 +67,8 @@ const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
 /** Connections of one person. */
 const MOST_PLACES = 20;
+/** Pings and pongs that come at once. Clients send one in many seconds. */
+const MOST_CONTROLS = 100;
 const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
@@ -80,11 +86,17 @@ type SocketState = {
   /** As of the last look, and whether anything whole has come since. */
   bytesRead: number;
   isHeard: boolean;
+  cut(): void;
 };
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, now } = deps;
-  const server = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false });
+  const server = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_FRAME_BYTES,
+    perMessageDeflate: false,
+    autoPong: false,
+  });
   const online = new Map<Did, Set<Connection>>();
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = new Map<string, number>();
@@ -98,6 +110,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const stream of corked) stream.uncork();
     corked.clear();
   };
+  const turns = createTurns(uncork);
   const cork = (stream: Duplex) => {
     if (corked.has(stream)) return;
     if (!corked.size) setImmediate(uncork);
@@ -123,27 +136,48 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   };
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
+    const pace = createPace(settings.framesPerSecond, now);
+    const line = turns.join({
+      handle: guard((frame) => {
+        receive(frame);
+        if (!line.waits()) unfinished.end();
+      }),
+      weight: (next) => pace.taken() + next.length / BYTES_AS_A_FRAME,
+      onChange: read,
+    });
+    const cut = () => {
+      line.cut();
+      socket.terminate();
+    };
+    const unfinished = deps.intake.open(address, cut);
     const state: SocketState = {
       openedAt: now(),
       missedPongs: 0,
       stream: stream as Socket,
       bytesRead: 0,
       isHeard: false,
+      cut,
     };
     const challenge: Challenge = {
       challenge: randomBytes(32).toString('hex'),
       gateway_did: deps.gatewayDid,
       ts: now(),
     };
-    const pace = createPace(settings.framesPerSecond, now);
     const pings: { id: number; then: () => void }[] = [];
     let lastPing = 0;
     let answered = false;
+    let lastAsked: Buffer | undefined;
+    let controls = 0;
     let pause: ReturnType<typeof setTimeout> | undefined;
+
+    function read() {
+      if (pause || line.waits()) socket.pause();
+      else socket.resume();
+    }
 
     const sendText = (text: string) => {
       if (socket.readyState !== socket.OPEN) return;
-      if (socket.bufferedAmount > MOST_UNSENT) return socket.terminate();
+      if (socket.bufferedAmount > MOST_UNSENT) return cut();
       cork(stream);
       socket.send(text);
     };
@@ -160,9 +194,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         send,
         sendText,
         spend,
+        next: (piece) => line.next(guard(piece)),
         giveBack: pace.giveBack,
         backlog: () => socket.bufferedAmount,
-        cut: () => socket.terminate(),
+        cut,
         ping(then) {
           if (socket.readyState !== socket.OPEN) return;
           pings.push({ id: ++lastPing, then });
@@ -186,16 +221,38 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function spend(frames: number) {
       const wait = pace.take(frames);
       if (!wait || pause) return;
-      socket.pause();
       pause = setTimeout(() => {
         pause = undefined;
-        socket.resume();
+        read();
       }, wait);
+      read();
     }
 
-    function receive(raw: RawData) {
-      state.isHeard = true;
-      spend(1 + (raw as Buffer).length / BYTES_AS_A_FRAME);
+    /** Whether it counts: a flood of pings or pongs ends the connection. */
+    function hearControl(): boolean {
+      if (socket.readyState !== socket.OPEN) return false;
+      if (!controls)
+        setImmediate(() => {
+          controls = 0;
+        });
+      if (++controls <= MOST_CONTROLS) return true;
+      cut();
+      return false;
+    }
+
+    /** One answer for all pings of a moment, to the last of them. */
+    function answerPing(asked: Buffer) {
+      if (!hearControl()) return;
+      if (!lastAsked)
+        setImmediate(() => {
+          if (socket.readyState === socket.OPEN) socket.pong(lastAsked);
+          lastAsked = undefined;
+        });
+      lastAsked = asked;
+    }
+
+    function receive(raw: Buffer) {
+      spend(1 + raw.length / BYTES_AS_A_FRAME);
       const frame = parseFields(raw.toString());
       if (typeof frame?.action !== 'string') return;
       const data = readFields(frame.data) ?? {};
@@ -208,33 +265,38 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     sockets.set(socket, state);
     countStranger(address, 1);
-    socket.on(
-      'message',
-      guard((raw) => receive(raw)),
-    );
+    // Before the listener that takes the frames out of it.
+    stream.prependListener('data', (chunk: Buffer) => unfinished.add(chunk.length));
+    socket.on('message', (frame) => {
+      state.isHeard = true;
+      if (!line.take(frame as Buffer)) cut();
+    });
+    socket.on('ping', answerPing);
     socket.on(
       'pong',
       guard((payload) => {
+        if (!hearControl()) return;
         state.missedPongs = 0;
         state.isHeard = true;
         const id = Number(payload.toString());
         while (pings[0] && pings[0].id <= id) pings.shift()!.then();
       }),
     );
-    socket.on('error', () => socket.terminate());
-    socket.on(
-      'close',
-      guard(() => {
-        clearTimeout(pause);
-        sockets.delete(socket);
-        const { connection } = state;
-        if (!connection) return countStranger(address, -1);
-        const rest = online.get(connection.did);
-        rest?.delete(connection);
-        if (!rest?.size) online.delete(connection.did);
-        deps.onClosed(connection);
-      }),
-    );
+    socket.on('error', cut);
+    const leave = guard(() => {
+      unfinished.end();
+      const { connection } = state;
+      if (!connection) return countStranger(address, -1);
+      const rest = online.get(connection.did);
+      rest?.delete(connection);
+      if (!rest?.size) online.delete(connection.did);
+      deps.onClosed(connection);
+    });
+    socket.on('close', () => {
+      clearTimeout(pause);
+      sockets.delete(socket);
+      line.end(leave);
+    });
     send({ event: 'AUTH_CHALLENGE', ...challenge });
   }
 
@@ -262,7 +324,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const socket of slow) {
       if (unsent <= MOST_UNSENT_TO_ALL / 2) return;
       unsent -= socket.bufferedAmount;
-      socket.terminate();
+      sockets.get(socket)?.cut();
     }
   });
   // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
@@ -278,7 +340,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
   deps.chores.every(PING_MS, () => {
     for (const [socket, state] of sockets) {
-      if (state.missedPongs++ >= 2) socket.terminate();
+      if (state.missedPongs++ >= 2) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
     }
   });
@@ -301,8 +363,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     dids: () => online.keys(),
     /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
     cut(did?: Did) {
-      for (const [socket, { connection }] of sockets)
-        if (did === undefined || connection?.did === did) socket.terminate();
+      for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },
     /** Whoever does not answer the farewell within a moment is cut off. */
     async close() {
@@ -311,6 +372,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const patience = setTimeout(() => this.cut(), FAREWELL_MS);
       await Promise.all(closed);
       clearTimeout(patience);
+      turns.stop();
     },
   };
 }
