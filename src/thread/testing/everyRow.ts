@@ -1,5 +1,6 @@
 /** A row of every kind that a conversation may show, to look at and to check. */
 import type { ChatMessage } from '../../foundation/records';
+import { serializeMediaDescriptor } from '../../protocol/media';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
 import { BEA, CAL, ME, message } from './ThreadFixture';
@@ -43,6 +44,18 @@ const LIKED = [
   { emoji: '🎉', dids: [BEA, CAL] },
 ];
 
+/** Nobody can fetch it. */
+const media = (name: string, mime: string, size: number) =>
+  serializeMediaDescriptor({
+    type: 'media_v1',
+    cid: 'c0',
+    mime,
+    size,
+    name,
+    key: 'a1'.repeat(32),
+    iv: 'b2'.repeat(12),
+  });
+
 export const withPerson: ChatMessage[] = [
   message(yesterday, 'Are we still on for Saturday? 天气预报说会下雨 🌧️'),
   message(yesterday + MINUTE, 'The trail closes at five.'),
@@ -65,6 +78,9 @@ export const withPerson: ChatMessage[] = [
   message(NOON + 11 * MINUTE, '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).'),
   ...both(NOON + 12 * MINUTE, 'Try `npm start`:\n```\nnpm ci\nnpm start\n```'),
   message(NOON + 13 * MINUTE, encodeLocationBody({ lat: 46.5, lon: 11.3, label: 'Bus stop' })),
+  ...both(NOON + 13.2 * MINUTE, media('Packing list.pdf', 'application/pdf', 48_000)),
+  ...both(NOON + 13.4 * MINUTE, media('voice.webm', 'audio/webm', 30_000)),
+  ...both(NOON + 13.6 * MINUTE, media('ridge.jpg', 'image/jpeg', 200_000)),
   ...both(NOON + 14 * MINUTE, encodeRichMessage({ body: 'See you there', forward: { senderName: '小雨' } })),
   ...both(NOON + 15 * MINUTE, 'This one goes soon', { expireAt: Date.now() + 20 * MINUTE }),
   message(NOON + 15.5 * MINUTE, 'Not gone yet', { ...mine, status: 'failed' }),
