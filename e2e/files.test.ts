@@ -64,9 +64,9 @@ test('a photo of a phone stands in the thread within a second, and arrives uprig
   await expect.poll(() => filesOf(ben)).toMatchObject([{ type: 'media_v1', mime: 'image/jpeg', w: 960, h: 1_280 }]);
   const seen = await (await appIn(ben.page)).evaluate(
     async ({ services }, media) => {
-      const bytes = await services.mediaFiles.bytesOf(media);
-      const { width, height } = await createImageBitmap(new Blob([bytes]));
-      return { width, height, text: new TextDecoder('latin1').decode(bytes) };
+      const photo = await services.mediaFiles.contentOf(media);
+      const { width, height } = await createImageBitmap(photo);
+      return { width, height, text: new TextDecoder('latin1').decode(await photo.arrayBuffer()) };
     },
     (await filesOf(ben))[0],
   );
@@ -165,6 +165,16 @@ test('what is unsent while it goes up never arrives, and sends no further piece'
   expect([uploads() - before, await namesAt(ben)]).toEqual([3, expect.not.arrayContaining(['unsent.pdf'])]);
 });
 
+test('a file that finds no room says so, and is sent by a tap once there is some', async () => {
+  const { blobQuotaBytes } = app.gateway.settings;
+  app.gateway.settings.blobQuotaBytes = 1_000_000;
+  await sendFile(ada, 'plans.pdf', 2_000_000);
+  await ada.page.getByText('Your room for files at this gateway is used up.').waitFor();
+  app.gateway.settings.blobQuotaBytes = blobQuotaBytes;
+  await ada.page.getByRole('button', { name: 'Resend' }).click();
+  await expect.poll(async () => (await namesAt(ben)).at(-1)).toBe('plans.pdf');
+});
+
 test('a profile photo chosen offline, and then another: friend and second tab see the second', async () => {
   const second = await ada.context.newPage();
   await second.goto(app.origin);
@@ -187,7 +197,7 @@ test('a profile photo chosen offline, and then another: friend and second tab se
       const { myAvatarPhoto, contacts } = store.get();
       const photo = whose === 'mine' ? myAvatarPhoto : contacts.find(({ avatarRef }) => avatarRef)?.avatarRef;
       if (!photo) return null;
-      const bitmap = await createImageBitmap(new Blob([await services.mediaFiles.bytesOf(photo)]));
+      const bitmap = await createImageBitmap(await services.mediaFiles.contentOf(photo));
       const pen = new OffscreenCanvas(256, 256).getContext('2d')!;
       pen.drawImage(bitmap, 0, 0);
       const [red, , blue] = pen.getImageData(9, 9, 1, 1).data;
@@ -289,7 +299,7 @@ test('a file of one piece and a text get through a line of 40 kB a second, on th
   await dora!.page.getByText('are you there?').first().waitFor();
   await expect.poll(() => filesOf(dora!)).toMatchObject([{ name: 'talk.webm' }]);
   const size = await (await appIn(dora!.page)).evaluate(
-    async ({ services }, media) => (await services.mediaFiles.bytesOf(media)).length,
+    async ({ services }, media) => (await services.mediaFiles.contentOf(media)).size,
     (await filesOf(dora!))[0],
   );
   expect([size, logins()]).toEqual([700_000, before]);

@@ -10,22 +10,20 @@ export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
 
   return {
-    async read(name: string): Promise<Uint8Array<ArrayBuffer> | null> {
-      try {
-        const file = await (await (await open(false)).getFileHandle(name)).getFile();
-        return new Uint8Array(await file.arrayBuffer());
-      } catch {
-        return null;
-      }
-    },
+    /** Where it lies: its bytes are read when they are used. */
+    find: (name: string): Promise<Blob | null> =>
+      open(false)
+        .then((folder) => folder.getFileHandle(name))
+        .then((file) => file.getFile())
+        .catch(() => null),
 
     /** False when nothing was kept. */
-    async write(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<boolean> {
+    async write(name: string, content: Blob): Promise<boolean> {
       try {
         const file = await (await open(true)).getFileHandle(name, { create: true });
         const writer = await file.createWritable();
         // Takes the place of the old content only when it is whole.
-        await writer.write(bytes).catch(async (error) => {
+        await writer.write(content).catch(async (error) => {
           await writer.abort().catch(() => undefined);
           throw error;
         });
@@ -44,9 +42,17 @@ export function privateFiles(directory: DirectoryName) {
   };
 }
 
-/** With all files in it, in one call. */
+/** Some files may still be written when an account ends: then the browser refuses, and is asked again. */
+const DELETE_AFTER_MS = [0, 100, 300, 900];
+
+/** With all files in it, in one call. Never fails. */
 export async function deleteDirectory(directory: DirectoryName): Promise<void> {
-  await root()
-    .then((top) => top.removeEntry(directory, { recursive: true }))
-    .catch(() => undefined);
+  for (const delayMs of DELETE_AFTER_MS) {
+    if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
+    try {
+      return await (await root()).removeEntry(directory, { recursive: true });
+    } catch (error) {
+      if ((error as Error | null)?.name !== 'NoModificationAllowedError') return;
+    }
+  }
 }

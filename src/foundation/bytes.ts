@@ -60,12 +60,26 @@ function base64Coder(lastTwo: string) {
 const standard = base64Coder('+/');
 const urlSafe = base64Coder('-_');
 
+/** Newer browsers have it built in: for a megabyte that saves the page a noticeable halt. */
+type BuiltIn = { toBase64?(): string };
+const builtIn = Uint8Array as { fromBase64?(text: string, options: { lastChunkHandling: 'strict' }): Bytes };
+
 /** Standard base64 with fill. */
 export const toBase64 = (bytes: Uint8Array): string =>
-  standard.encode(bytes) + '='.repeat((3 - (bytes.length % 3)) % 3);
+  (bytes as BuiltIn).toBase64?.() ?? standard.encode(bytes) + '='.repeat((3 - (bytes.length % 3)) % 3);
 
-export const fromBase64 = (text: string): Bytes | null =>
-  text.length % 4 ? null : standard.decode(text.replace(/={1,2}$/, ''));
+export function fromBase64(text: string): Bytes | null {
+  if (text.length % 4) return null;
+  const plain = text.replace(/={1,2}$/, '');
+  if (!builtIn.fromBase64) return standard.decode(plain);
+  try {
+    const bytes = builtIn.fromBase64(text, { lastChunkHandling: 'strict' });
+    // It passes over blanks, which are none of ours.
+    return bytes.length === Math.floor((plain.length * 3) / 4) ? bytes : null;
+  } catch {
+    return null;
+  }
+}
 
 /** Without fill. */
 export const toBase64Url = urlSafe.encode;

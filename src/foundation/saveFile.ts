@@ -31,8 +31,8 @@ const canShare = (file: File) =>
   matchMedia('(pointer: coarse)').matches && navigator.canShare?.({ files: [file] }) === true;
 
 /** False when the user thought better of it. */
-export async function saveFile(name: string, type: string, bytes: Bytes): Promise<boolean> {
-  const file = new File([bytes], safeFileName(name), { type });
+export async function saveFile(name: string, type: string, content: Bytes | Blob): Promise<boolean> {
+  const file = new File([content], safeFileName(name), { type });
   if (canShare(file)) {
     try {
       await navigator.share({ files: [file], title: file.name });
@@ -42,9 +42,10 @@ export async function saveFile(name: string, type: string, bytes: Bytes): Promis
       // Too long after the tap, for example: there are other ways.
     }
   }
-  const forPhone = { fileName: file.name, mime: type };
-  if (isNativeShell() && (await KeepAliveBridge.saveAndShareFile({ ...forPhone, base64Data: toBase64(bytes) })))
-    return true;
+  if (isNativeShell()) {
+    const base64Data = toBase64(new Uint8Array(await file.arrayBuffer()));
+    if (await KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data })) return true;
+  }
   download(file);
   return true;
 }

@@ -248,8 +248,8 @@ test('every kind of row passes the rules of WCAG in both themes, also while mess
   const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
   const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });
   const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
-  await services.mediaCache.put(PHOTO, new Uint8Array(await png!.arrayBuffer()));
-  await services.mediaCache.put(VOICE, fromBase64(SILENCE)!);
+  await services.mediaCache.put(PHOTO, png!);
+  await services.mediaCache.put(VOICE, new Blob([fromBase64(SILENCE)!]));
   const check = async (what: string) => {
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;

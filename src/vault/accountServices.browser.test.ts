@@ -79,7 +79,7 @@ test('signing out reaches every tab and leaves the vault only; the password brin
   sessionStorage.setItem('halvex_app_unlock_v1', '1');
   localStorage.setItem('halvex_locale_v1', 'en');
   localStorage.setItem('halvex_daemon_tokens_v9', '{}');
-  expect(await privateFiles('media-cache').write('photo', new Uint8Array(9))).toBe(true);
+  expect(await privateFiles('media-cache').write('photo', new Blob(['bytes']))).toBe(true);
 
   const otherTab = await startClient();
   const told = new Promise<Promise<void>>((resolve) => otherTab.onAccountEnded(resolve));

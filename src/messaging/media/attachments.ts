@@ -18,9 +18,9 @@ type Deps = {
 export function createAttachments({ services, prepare }: Deps) {
   async function sendOne(did: Did, file: File): Promise<void> {
     const prepared = await prepare(file);
-    const { bytes, mime, name, w, h } = prepared;
+    const { content, mime, name, w, h } = prepared;
     const row = services.messageSender.begin(did, (id) =>
-      serializePendingMedia({ type: 'pending_media_v1', id, mime, size: bytes.length, name, w, h, state: 'queued' }),
+      serializePendingMedia({ type: 'pending_media_v1', id, mime, size: content.size, name, w, h, state: 'queued' }),
     );
     if (row) await services.mediaOutbox.add(row, did, prepared);
   }

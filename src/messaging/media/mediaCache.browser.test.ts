@@ -6,8 +6,8 @@ import { createMediaCache } from './mediaCache';
 afterEach(() => deleteDirectory('media-cache'));
 
 const MB = 1_048_576;
-const noFiles: PrivateFiles = { read: async () => null, write: async () => false, remove: async () => {} };
-const bytes = (size: number, fill = 7) => new Uint8Array(size).fill(fill);
+const noFiles: PrivateFiles = { find: async () => null, write: async () => false, remove: async () => {} };
+const file = (size: number) => new Blob([new Uint8Array(size).fill(7)]);
 
 function harness(files: PrivateFiles = privateFiles('media-cache')) {
   const kv = createMemoryKv();
@@ -23,10 +23,10 @@ test.each([
 ])('what was seen is there after a restart, %s, for whoever has its key', async (_where, files, size) => {
   const { open, kv } = harness(files);
   const photo = { cid: 'c/1', key: 'k' };
-  await open().put(photo, bytes(size));
+  await open().put(photo, file(size));
   const cache = open();
   const found = await cache.get({ cid: ' C/1', key: 'k' });
-  expect([found?.length, found?.at(-1)]).toEqual([size, 7]);
+  expect([found?.size, await found?.slice(-2).bytes()]).toEqual([size, new Uint8Array([7, 7])]);
   expect(await cache.get({ cid: 'c/1', key: 'other' })).toBe(null);
   expect(await cache.stats()).toEqual({ count: 1, bytes: size });
   await cache.remove(photo);
@@ -37,7 +37,7 @@ test('a crowded device lets the files go that were not seen for longest, as many
   const { open, world } = harness();
   const cache = open();
   const names = ['a', 'b', 'c', 'd', 'e'];
-  const put = (key: string) => cache.put({ cid: 'c', key }, bytes(MB));
+  const put = (key: string) => cache.put({ cid: 'c', key }, file(MB));
   for (const key of names.slice(0, 4)) await put(key);
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
   // Six hundredths too much, and an estimate that does not fall, whatever is removed.

@@ -5,7 +5,7 @@
 import type { Kv, KvRecordKey } from '../../device/kv';
 import type { PrivateFiles } from '../../device/privateFiles';
 import type { StorageEstimate } from '../../device/storageQuota';
-import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
+import { sha256HexAsync } from '../../foundation/bytes';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 
@@ -59,6 +59,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     setTimeout(() => {
       const news = [...looked];
       looked.clear();
+      if (!news.length) return;
       void update((index) => {
         for (const [name, lastAccess] of news) if (index[name]) index[name].lastAccess = lastAccess;
       }).catch(() => undefined);
@@ -92,23 +93,23 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
   }
 
   return {
-    async get(media: Named): Promise<Bytes | null> {
+    async get(media: Named): Promise<Blob | null> {
       const name = await nameOf(media);
-      const bytes = (await files.read(name)) ?? (await kv.get(recordOf(name)).catch(() => null));
-      if (!(bytes instanceof Uint8Array)) return null;
+      const content = (await files.find(name)) ?? (await kv.get(recordOf(name)).catch(() => null));
+      if (!(content instanceof Blob)) return null;
       noteLook(name);
-      return bytes as Bytes;
+      return content;
     },
 
     /** Never fails: what is not kept is fetched again. */
-    async put(media: Named, bytes: Bytes): Promise<void> {
+    async put(media: Named, content: Blob): Promise<void> {
       try {
         const name = await nameOf(media);
-        const isFile = await files.write(name, bytes);
-        if (!isFile && bytes.length > MOST_RECORD_BYTES) return;
-        if (!isFile) await kv.put(recordOf(name), bytes);
+        const isFile = await files.write(name, content);
+        if (!isFile && content.size > MOST_RECORD_BYTES) return;
+        if (!isFile) await kv.put(recordOf(name), content);
         await update((index) => {
-          index[name] = { size: bytes.length, lastAccess: now() };
+          index[name] = { size: content.size, lastAccess: now() };
         });
         await makeRoom();
       } catch (error) {
@@ -128,6 +129,9 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
       const entries = Object.values(readIndex(await kv.get(CACHE_KEY)));
       return { count: entries.length, bytes: entries.reduce((sum, { size }) => sum + size, 0) };
     },
+
+    /** When the account ends, and what is stored goes as a whole. */
+    forget: (): void => looked.clear(),
 
     /** For the user who wants the room back. */
     async clear(): Promise<void> {

@@ -1,6 +1,5 @@
 /** The files that messages speak of: from this device when they are here, else from the gateway. */
 import type { Store } from '../../foundation/app';
-import type { Bytes } from '../../foundation/bytes';
 import { saveFile } from '../../foundation/saveFile';
 import { type AnyMedia, MEDIA_CHUNK_BYTES, mediaKind, safeMimeType } from '../../protocol/media';
 import { fetchBlob } from './fetchBlob';
@@ -11,30 +10,32 @@ import { chunksOf, openChunk } from './sealedChunks';
 
 type Deps = {
   store: Store;
-  services: { mediaCache: MediaCache; mediaOutbox: Pick<MediaOutbox, 'bytesOf'> };
+  services: { session: object | null; mediaCache: MediaCache; mediaOutbox: Pick<MediaOutbox, 'contentOf'> };
 };
 
 /** What others sent may only be shown as what it is. */
-function showable(media: AnyMedia, bytes: Bytes): Blob | 'file' {
-  const types = { picture: () => pictureType(bytes), sound: () => safeMimeType(media.mime), file: () => null };
-  const type = types[mediaKind(media)]();
-  return type ? new Blob([bytes], { type }) : 'file';
+async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> {
+  const types = { picture: () => pictureType(content), sound: () => safeMimeType(media.mime), file: () => null };
+  const type = await types[mediaKind(media)]();
+  return type ? content.slice(0, content.size, type) : 'file';
 }
 
 export function createMediaFiles({ store, services }: Deps) {
-  const onDevice = (media: AnyMedia): Promise<Bytes | null> =>
-    media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.bytesOf(media.id);
+  const onDevice = (media: AnyMedia): Promise<Blob | null> =>
+    media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
 
-  async function download(media: AnyMedia): Promise<Bytes> {
-    // An own file whose bytes went missing.
-    if (media.type !== 'media_v1') throw new Error('The bytes are gone');
+  async function download(media: AnyMedia): Promise<Blob> {
+    // An own file that went missing.
+    if (media.type !== 'media_v1') throw new Error('The content is gone');
+    const { session } = services;
     const { cids, ivs } = await chunksOf(media);
-    const chunks: Bytes[] = [];
+    const chunks: Blob[] = [];
     for (const [i, cid] of cids.entries())
-      chunks.push(await openChunk(await fetchBlob(store.get().httpBase, cid), media.key, ivs[i]!));
-    const bytes = new Uint8Array(await new Blob(chunks).arrayBuffer());
-    await services.mediaCache.put(media, bytes);
-    return bytes;
+      chunks.push(new Blob([await openChunk(await fetchBlob(store.get().httpBase, cid), media.key, ivs[i]!)]));
+    const content = new Blob(chunks);
+    // Nothing is kept for an account that has ended meanwhile.
+    if (services.session === session) await services.mediaCache.put(media, content);
+    return content;
   }
 
   /** Photos and voice notes fit one chunk. Whatever else people send is fetched when they want it. */
@@ -44,11 +45,11 @@ export function createMediaFiles({ store, services }: Deps) {
     media.size <= MEDIA_CHUNK_BYTES &&
     (await services.mediaCache.hasRoom());
 
-  const bytesOf = async (media: AnyMedia): Promise<Bytes> => (await onDevice(media)) ?? (await download(media));
+  const contentOf = async (media: AnyMedia): Promise<Blob> => (await onDevice(media)) ?? (await download(media));
 
   return {
     /** Fails when it cannot be fetched. */
-    bytesOf,
+    contentOf,
 
     /** For `shownMedia`. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
@@ -60,7 +61,7 @@ export function createMediaFiles({ store, services }: Deps) {
 
     /** Gives it to the user. False when they thought better of it; fails when it cannot be fetched. */
     save: async (media: AnyMedia): Promise<boolean> =>
-      saveFile(media.name, safeMimeType(media.mime), await bytesOf(media)),
+      saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
   };
 }
 

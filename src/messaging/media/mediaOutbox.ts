@@ -5,7 +5,7 @@
  */
 import type { KvRecordKey } from '../../device/kv';
 import type { Store } from '../../foundation/app';
-import { type Bytes, toBase64 } from '../../foundation/bytes';
+import { toBase64 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did, MediaDescriptor, MessageId } from '../../foundation/records';
@@ -43,12 +43,13 @@ type Deps = QueueDeps & {
     stateSaver: Pick<StateSaver, 'save'>;
     mediaCache: Pick<MediaCache, 'put'>;
     messageSender: { complete(did: Did, id: MessageId, body: string): Promise<unknown> };
+    peerSignals: { maybeExchangeProfile(did: Did, force?: boolean): void };
     shownMedia: { hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void };
   };
 };
 
-/** The bytes have a record of their own: in the one with the jobs, each noted chunk would write all files anew. */
-const bytesKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
+/** The content has a record of its own: in the one with the jobs, each noted chunk would write all files anew. */
+const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** Asking again would bring the same answer. */
 const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
@@ -70,9 +71,9 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
       return job;
     });
 
-  async function bytesOf(id: MessageId): Promise<Bytes | null> {
-    const bytes = await kv.get(bytesKey(id));
-    return bytes instanceof Uint8Array ? (bytes as Bytes) : null;
+  async function contentOf(id: MessageId): Promise<Blob | null> {
+    const content = await kv.get(contentKey(id));
+    return content instanceof Blob ? content : null;
   }
 
   function showPercent(id: MessageId, percent?: number) {
@@ -96,13 +97,13 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
   }
 
   /** Nothing when it was taken back. */
-  async function uploadChunks(job: UploadJob, bytes: Bytes): Promise<UploadJob | undefined> {
+  async function uploadChunks(job: UploadJob, content: Blob): Promise<UploadJob | undefined> {
     let current: UploadJob | undefined = job;
     while (current && current.cids.length < current.ivs.length) {
       showPercent(job.id, Math.round((100 * current.cids.length) / current.ivs.length));
       const { session } = services;
       if (!session) throw new Error('Not connected');
-      const chunk = await sealChunk(bytes, current, current.cids.length);
+      const chunk = await sealChunk(content, current, current.cids.length);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
         job.cids.push(cid);
@@ -117,15 +118,17 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     // Another tab may have written its row a moment ago.
     await services.stateSaver.save();
     if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
-    const bytes = await bytesOf(job.id);
-    if (!bytes) throw new Error('The bytes are gone');
-    const uploaded = await uploadChunks(job, bytes);
+    const content = await contentOf(job.id);
+    if (!content) throw new Error('The content is gone');
+    const uploaded = await uploadChunks(job, content);
     if (!uploaded) return;
     const media = await describeMedia(uploaded, uploaded, uploaded.cids);
-    await services.mediaCache.put(media, bytes);
+    await services.mediaCache.put(media, content);
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
+    // Whoever gets a photo sees from whom.
+    services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 
   /** A lost connection costs no attempt: the next one goes on. */
@@ -171,18 +174,24 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
 
   return {
     flush,
-    bytesOf,
+    contentOf,
     getAll: queue.getAll,
 
     /** Nothing is lost from here on. */
-    async add({ id, text }: { id: MessageId; text: string }, did: Did, { bytes, ...file }: PreparedFile) {
-      const size = bytes.length;
+    async add({ id, text }: { id: MessageId; text: string }, did: Did, { content, ...file }: PreparedFile) {
+      const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
-      await queue.enqueue(job, [[bytesKey(id), bytes]]);
-      void flush();
+      try {
+        await queue.enqueue(job, [[contentKey(id), content]]);
+        void flush();
+      } catch (error) {
+        // The disk is full, or the file was moved away meanwhile.
+        console.warn('[MediaOutbox] not stored', error);
+        showState(did, id, 'failed', errorMessageFor(error, 'sendErr.attachFail'));
+      }
     },
 
-    /** The user wants it sent after all. False when its bytes are gone. Chunks are sent anew: why it failed is not known. */
+    /** The user wants it sent after all. False when it is no longer here. Chunks are sent anew: why it failed is not known. */
     async resend(did: Did, id: MessageId): Promise<boolean> {
       const job = await note(id, (job) => {
         job.attempts = 0;
@@ -197,17 +206,17 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
 
     /** True when it was still here. The chunk on its way is the last one. */
     takeBack: async (id: MessageId): Promise<boolean> =>
-      (await queue.dequeue(id, [[bytesKey(id), null]])) !== undefined,
+      (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
 
     dropConversation(did: Did): Promise<void> {
-      const bytes: [KvRecordKey, null][] = [];
+      const contents: [KvRecordKey, null][] = [];
       return queue.update((jobs) => {
         for (const { id, conversationId } of Object.values(jobs)) {
           if (!sameDid(conversationId, did)) continue;
           delete jobs[id];
-          bytes.push([bytesKey(id), null]);
+          contents.push([contentKey(id), null]);
         }
-      }, bytes);
+      }, contents);
     },
 
     clear: (): Promise<void> => kv.delete({ prefix: MEDIA_OUTBOX_KEY }),

@@ -28,8 +28,8 @@ function asPhoto(jpeg: Bytes): Bytes {
 }
 
 /** The colour at a point of a JPEG. */
-async function colourAt(bytes: Bytes, x: number, y: number): Promise<number[]> {
-  const bitmap = await createImageBitmap(new Blob([bytes]));
+async function colourAt(content: Blob, x: number, y: number): Promise<number[]> {
+  const bitmap = await createImageBitmap(content);
   const pen = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
   pen.drawImage(bitmap, 0, 0);
   return [...pen.getImageData(x, y, 1, 1).data.subarray(0, 3)];
@@ -43,18 +43,18 @@ test('a photo arrives upright, scaled, and without the place where it was taken'
     pen.fillStyle = 'blue';
     pen.fillRect(0, 0, 400, 3_000);
   });
-  const { bytes, mime, name, w, h } = await prepareFile(new File([asPhoto(lying)], 'IMG 1.x.HEIC.jpeg'));
+  const { content, mime, name, w, h } = await prepareFile(new File([asPhoto(lying)], 'IMG 1.x.HEIC.jpeg'));
   expect([mime, name, w, h]).toEqual(['image/jpeg', 'IMG 1.x.HEIC.jpg', 960, 1_280]);
-  expect(near(await colourAt(bytes, 480, 20))).toEqual(near([0, 0, 255]));
-  expect(near(await colourAt(bytes, 480, 900))).toEqual(near([255, 0, 0]));
-  const text = new TextDecoder('latin1').decode(bytes);
+  expect(near(await colourAt(content, 480, 20))).toEqual(near([0, 0, 255]));
+  expect(near(await colourAt(content, 480, 900))).toEqual(near([255, 0, 0]));
+  const text = new TextDecoder('latin1').decode(await content.arrayBuffer());
   expect([text.includes('Exif'), text.includes('GPS')]).toEqual([false, false]);
 });
 
 test('what is transparent turns white; a small picture keeps its size, and a face is cut out of the middle', async () => {
   const png = new File([await draw(300, 200, 'image/png', () => {})], 'logo.png', { type: 'image/png' });
   const photo = await prepareFile(png);
-  expect([photo.w, photo.h, near(await colourAt(photo.bytes, 9, 9))]).toEqual([300, 200, near([255, 255, 255])]);
+  expect([photo.w, photo.h, near(await colourAt(photo.content, 9, 9))]).toEqual([300, 200, near([255, 255, 255])]);
   const face = await prepareAvatar(png);
   expect([face.w, face.h, face.name]).toEqual([256, 256, 'avatar.jpg']);
   const broken = new File(['no picture'], 'photo.png', { type: 'image/png' });
@@ -63,13 +63,14 @@ test('what is transparent turns white; a small picture keeps its size, and a fac
 });
 
 test('only what is a picture of a sane size is shown as one, whatever its sender calls it', async () => {
+  const typeOf = (bytes: Bytes) => pictureType(new Blob([bytes]));
   for (const type of ['image/png', 'image/jpeg', 'image/webp'])
-    expect(pictureType(await draw(40, 30, type, red)), type).toBe(type);
-  expect(pictureType(asPhoto(await draw(40, 30, 'image/jpeg', red)))).toBe('image/jpeg');
+    expect(await typeOf(await draw(40, 30, type, red)), type).toBe(type);
+  expect(await typeOf(asPhoto(await draw(40, 30, 'image/jpeg', red)))).toBe('image/jpeg');
   const bomb = await draw(40, 30, 'image/png', red);
   new DataView(bomb.buffer).setUint32(16, 20_000);
   new DataView(bomb.buffer).setUint32(20, 20_000);
   const page = utf8('<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>');
   for (const bytes of [bomb, page, utf8(''), bomb.subarray(0, 20), new Uint8Array(40).fill(0xff)])
-    expect(pictureType(bytes)).toBe(null);
+    expect(await typeOf(bytes)).toBe(null);
 });

@@ -2,13 +2,12 @@
  * Makes of what the user chose what leaves the device. Photos are drawn anew, and so lose whatever the camera wrote into them:
  * the place, above all.
  */
-import type { Bytes } from '../../foundation/bytes';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
 import { checkFile, isPicture } from './fileTypes';
 
-export type PreparedFile = { bytes: Bytes; mime: string; name: string; w?: number; h?: number };
+export type PreparedFile = { content: Blob; mime: string; name: string; w?: number; h?: number };
 
 const PHOTO_EDGE_PX = 1280;
 const PHOTO_QUALITY = 0.74;
@@ -63,7 +62,7 @@ async function redraw(file: File, frameOf: (w: number, h: number) => Frame, qual
   const jpeg = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality));
   if (!jpeg) throw new Error(translate(texts.compress));
   if (jpeg.size > MEDIA_CHUNK_BYTES) throw new Error(translate(texts.stillLarge));
-  return { bytes: new Uint8Array(await jpeg.arrayBuffer()), mime: 'image/jpeg', w, h };
+  return { content: jpeg, mime: 'image/jpeg', w, h };
 }
 
 function wholePicture(width: number, height: number): Frame {
@@ -83,7 +82,7 @@ export async function prepareFile(file: File): Promise<PreparedFile> {
   checkFile(file);
   if (!isPicture(file))
     return {
-      bytes: new Uint8Array(await file.arrayBuffer()),
+      content: file.slice(),
       mime: file.type || 'application/octet-stream',
       name: file.name || 'attachment',
     };

@@ -4,7 +4,7 @@
  */
 import type { Kv } from '../../device/kv';
 import type { Store } from '../../foundation/app';
-import { type Bytes, randomHex, toBase64 } from '../../foundation/bytes';
+import { randomHex, toBase64 } from '../../foundation/bytes';
 import { readFields, readText } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 import { inTurn } from '../inTurn';
@@ -19,12 +19,12 @@ import { describeMedia, newSealing, sealChunk } from './sealedChunks';
 const SLOT_KEY = 'halvex_pending_profile_avatar_v1';
 
 /** `id` tells one choice from the next. */
-type Choice = { id: string; mime: string; bytes: Bytes };
+type Choice = { id: string; mime: string; content: Blob };
 
 function readChoice(stored: unknown): Choice | null {
   const fields = readFields(stored);
   const [id, mime] = [readText(fields?.id), readText(fields?.mime)];
-  return id && mime && fields?.bytes instanceof Uint8Array ? { id, mime, bytes: fields.bytes as Bytes } : null;
+  return id && mime && fields?.content instanceof Blob ? { id, mime, content: fields.content } : null;
 }
 
 type Deps = {
@@ -40,19 +40,19 @@ type Deps = {
 };
 
 /** Only the cache of this device knows it. */
-const waitingPhoto = ({ id, mime, bytes }: Choice): MediaDescriptor => ({
-  ...{ type: 'media_v1', cid: `waiting-${id}`, mime, size: bytes.length, name: '', key: id, iv: id },
+const waitingPhoto = ({ id, mime, content }: Choice): MediaDescriptor => ({
+  ...{ type: 'media_v1', cid: `waiting-${id}`, mime, size: content.size, name: '', key: id, iv: id },
 });
 
 export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
   const next = inTurn();
 
-  async function upload({ mime, bytes }: Choice): Promise<MediaDescriptor> {
+  async function upload({ mime, content }: Choice): Promise<MediaDescriptor> {
     const { session } = services;
     if (!session) throw new Error('Not connected');
-    const sealing = newSealing(bytes.length);
-    const cid = await session.gateway.putBlob(toBase64(await sealChunk(bytes, sealing, 0)));
-    return describeMedia({ mime, size: bytes.length, name: 'avatar.jpg' }, sealing, [cid]);
+    const sealing = newSealing(content.size);
+    const cid = await session.gateway.putBlob(toBase64(await sealChunk(content, sealing, 0)));
+    return describeMedia({ mime, size: content.size, name: 'avatar.jpg' }, sealing, [cid]);
   }
 
   /** True when it is still the newest choice, which no longer waits then. */
@@ -65,12 +65,12 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     for (;;) {
       const choice = readChoice(await kv.get(SLOT_KEY));
       if (!choice) return store.set('myWaitingPhoto', null);
-      await services.mediaCache.put(waitingPhoto(choice), choice.bytes);
+      await services.mediaCache.put(waitingPhoto(choice), choice.content);
       store.set('myWaitingPhoto', waitingPhoto(choice));
       if (!isConnected(store.get(), services.session)) return;
       const photo = await upload(choice);
       if (!(await settle(choice))) continue;
-      await services.mediaCache.put(photo, choice.bytes);
+      await services.mediaCache.put(photo, choice.content);
       // Other tabs hear of it by this.
       services.profileStore.save({ ...services.profileStore.load(), avatarRef: photo });
       store.set('myAvatarPhoto', photo);
@@ -86,8 +86,8 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
   return {
     /** Takes effect here at once. Fails only for what is no usable picture, with a text for the user. */
     async choose(file: File): Promise<void> {
-      const { bytes, mime } = await prepare(file);
-      await kv.put(SLOT_KEY, { id: randomHex(), mime, bytes } satisfies Choice);
+      const { content, mime } = await prepare(file);
+      await kv.put(SLOT_KEY, { id: randomHex(), mime, content } satisfies Choice);
       void sendWaiting();
     },
 

@@ -20,9 +20,9 @@ async function cipher(key: string, iv: string, use: 'encrypt' | 'decrypt') {
   return [{ name: 'AES-GCM', iv: ivBytes }, imported] as const;
 }
 
-/** The chunk with this number, encrypted. */
-export async function sealChunk(file: Bytes, { key, ivs }: Sealing, index: number): Promise<Bytes> {
-  const plain = file.subarray(index * MEDIA_CHUNK_BYTES, (index + 1) * MEDIA_CHUNK_BYTES);
+/** The chunk with this number, encrypted. No more of the file is read. */
+export async function sealChunk(file: Blob, { key, ivs }: Sealing, index: number): Promise<Bytes> {
+  const plain = await file.slice(index * MEDIA_CHUNK_BYTES, (index + 1) * MEDIA_CHUNK_BYTES).arrayBuffer();
   return new Uint8Array(await crypto.subtle.encrypt(...(await cipher(key, ivs[index]!, 'encrypt')), plain));
 }
 

@@ -3,10 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../../server/gateway';
 import { stubPage } from '../../device/testing/stubPage';
 import { randomBytes, sha256Hex } from '../../foundation/bytes';
+import type { GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { messageContent } from '../../protocol/messageContent';
-import { person } from '../testing/fixtures';
+import { BEA, CAL, GROUP, person } from '../testing/fixtures';
 import { startTestUser, type TestUser } from '../testing/testUser';
 
 keepQuiet();
@@ -70,7 +71,16 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   expect(statuses).not.toContain('failed');
   const { media } = messageContent(rowOf(bob, ann)!);
   expect(media).toMatchObject({ name: 'contract.pdf', mime: 'application/pdf', size: 5_000_000 });
-  expect(sha256Hex(await bob.services.mediaFiles.bytesOf(media!))).toBe(sha256Hex(bytes));
+  // An account that ends while a file is fetched leaves nothing of it.
+  const { session, mediaCache, mediaFiles } = bob.services;
+  const fetching = mediaFiles.contentOf(media!);
+  bob.services.session = null;
+  await fetching;
+  expect(await mediaCache.get(media!)).toBe(null);
+  bob.services.session = session;
+  expect(sha256Hex(new Uint8Array(await (await bob.services.mediaFiles.contentOf(media!)).arrayBuffer()))).toBe(
+    sha256Hex(bytes),
+  );
   // What was sent is shown from here, and takes no more room in the outbox.
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
@@ -143,4 +153,29 @@ test('files reach the thread in which they were chosen, in their order; what can
   );
   expect(ann.thread(cleo.did)).toEqual([]);
   expect(ann.toasts).toHaveLength(1);
+});
+
+test('a file for a group goes to those who are in it when it leaves', async () => {
+  const [ann, bob] = await twoFriends();
+  const [early, late] = [BEA, CAL];
+  const group = { id: GROUP, name: 'Us', members: [early], createdBy: ann.did } as GroupRecord;
+  ann.store.set('contacts', (all) => [...all, person(GROUP, 'Us', { isGroup: true, memberDids: [early, late] })]);
+  ann.store.set('groups', [group]);
+  const built: [members: readonly string[], text: string][] = [];
+  ann.services.features.outbound.groups = {
+    shareSenderKeyToMembers: async () => {},
+    buildGroupFanout: async (_id, _name, members, text) => {
+      built.push([members, text]);
+      return { type: 'GROUP_MESSAGE', sender_did: ann.did } as never;
+    },
+    flushSenderKeys: async () => {},
+    drainDecryptRetries: async () => {},
+  };
+  gateway.switches.blobAnswers = [{ delayMs: 300 }];
+  await ann.services.attachments.send(GROUP, [pdf(bytesOfSize(10))]);
+  ann.store.set('contacts', (all) =>
+    all.map((contact) => (contact.isGroup ? { ...contact, memberDids: [late, bob.did] } : contact)),
+  );
+  await eventually(() => expect(built.map(([members]) => members)).toEqual([[late, bob.did]]));
+  expect(messageContent({ text: built[0]![1] }).media?.name).toBe('contract.pdf');
 });

@@ -48,7 +48,7 @@ type Deps = {
   services: {
     session: Pick<Session, 'gateway'> | null;
     messageOutbox: Pick<MessageOutbox, 'deliver' | 'deliverUploaded'>;
-    mediaOutbox: Pick<MediaOutbox, 'resend'>;
+    mediaOutbox: Pick<MediaOutbox, 'resend' | 'takeBack'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     features: Pick<Rooms, 'outbound'>;
@@ -204,7 +204,9 @@ export function createMessageSender(deps: Deps) {
       const { myIdentity: me, contacts, conversations } = store.get();
       const thread = findContact(contacts, did);
       const row = messagesOf(conversations, did).find((message) => message.id === id);
-      if (!me || !thread || !row || row.recalled) return;
+      if (!me || !thread || !row) return;
+      // Unsent in the moment before its upload was stored.
+      if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
       const expireAt = expiryIn(thread);
       const text = encodeRichMessage({ ...decodeEnvelope(row.text), body, expireAt });
       store.set('conversations', (all) =>

@@ -18,6 +18,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
+      services.mediaCache.forget();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
     },
     onHeldOpen: () => store.set('leaving', 'held open'),
