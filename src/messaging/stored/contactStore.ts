@@ -19,8 +19,11 @@ export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;
 const records = storedRecords<Contact>(
   storedContactFields,
   (contact) => contact.did,
-  // One tab may have seen no more than a message of somebody whom another has just made a friend.
-  (joined, mine, theirs) => ({ ...joined, unconfirmed: mine.unconfirmed && theirs.unconfirmed }),
+  (joined, mine, theirs) => {
+    const { expireAfterSec, expireSetAt } = (theirs.expireSetAt ?? 0) > (mine.expireSetAt ?? 0) ? theirs : mine;
+    // One tab may have seen no more than a message of somebody whom another has just made a friend.
+    return { ...joined, expireAfterSec, expireSetAt, unconfirmed: mine.unconfirmed && theirs.unconfirmed };
+  },
 );
 
 export const joinContacts = records.join;
