@@ -171,8 +171,4 @@ export const schema: readonly string[] = [
   ALTER TABLE accepted RENAME COLUMN delivery_ids TO hashes;
   UPDATE accepted SET hashes = hash_each(hashes);
   `,
-  `
-  -- JSON list of those who may ban besides the founder, who names them.
-  ALTER TABLE group_logs ADD COLUMN admins TEXT NOT NULL DEFAULT '[]';
-  `,
 ];
