@@ -205,13 +205,9 @@ test('a profile photo chosen offline, and then another: friend and second tab se
     }, whose);
   const blue = { width: 256, isBlue: true };
   await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
-  await expect
-    .poll(async () => {
-      // Friends are told at most every ten minutes.
-      await ada.page.clock.fastForward(60_000);
-      return photoAt(ben.page, 'adas');
-    })
-    .toEqual(blue);
+  // Friends are told at most every ten minutes.
+  await ada.page.clock.fastForward(600_000);
+  await expect.poll(() => photoAt(ben.page, 'adas'), { timeout: 60_000 }).toEqual(blue);
   await second.close();
 });
 
