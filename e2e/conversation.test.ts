@@ -145,14 +145,14 @@ test('by keyboard alone: search, and answer what was found', async () => {
     for (const key of keys) await page.keyboard.press(key);
   };
   await field(ben).focus();
-  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
+  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
   await page.keyboard.type('COFFEE');
   await expect.poll(() => page.locator('mark').allInnerTexts()).toEqual(['coffee']);
   await page.getByText('1/1').waitFor();
   await press('Escape', 'Escape');
   await page.getByRole('search').waitFor({ state: 'detached' });
 
-  await press('Shift+Tab', 'ArrowUp', 'Enter');
+  await press('Shift+Tab', 'Shift+Tab', 'ArrowUp', 'Enter');
   const menu = page.getByRole('dialog', { name: 'Message actions' });
   await menu.getByText('Tea', { exact: true }).waitFor();
   await press('ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter');
