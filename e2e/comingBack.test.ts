@@ -116,6 +116,17 @@ test('words alone bring all friends to an empty device, and so does every other 
   await waitForCopy(ada.page, words, dee!.name, eve!.name);
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
+
+  // At home the former password still opens the vault, which then asks for the new one.
+  await ada.page.getByRole('button', { name: 'Me', exact: true }).click();
+  await ada.page.getByRole('button', { name: /^Recovery words/ }).click();
+  const question = ada.page.getByRole('alertdialog');
+  await question.getByRole('textbox').fill(PASSWORD);
+  await question.getByRole('button', { name: 'OK' }).click();
+  const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
+  await changed.getByRole('textbox').fill('another one');
+  await changed.getByRole('button', { name: 'OK' }).click();
+  await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
 test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {

@@ -27,7 +27,7 @@ async function busyUser(name: string): Promise<Page> {
     },
     { friends, long },
   );
-  await page.getByText('Friend 0.').waitFor();
+  await page.getByRole('button', { name: 'Friend 0.' }).waitFor();
   return page;
 }
 const field = (page: Page) => page.getByLabel('Message…');
@@ -106,7 +106,7 @@ test.concurrent('Back closes a sheet, the search and the archive before it leave
   await page.getByRole('button', { name: 'Cancel' }).waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: /^Archived/ }).click();
-  await page.getByText('Friend 0.').click();
+  await page.getByRole('button', { name: 'Friend 0.' }).click();
   await page.getByRole('button', { name: 'More' }).click();
   const menu = page.getByRole('dialog', { name: 'Friend 0.' });
   await menu.waitFor();

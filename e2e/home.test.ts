@@ -180,7 +180,10 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
   const unread = async () => (await appIn(other)).evaluate(({ store }) => Object.keys(store.get().unreadByDid).length);
   await expect.poll(unread).toBe(0);
   const stored = async () =>
-    (await appIn(other)).evaluate(async ({ services }) => Object.keys(await services.historyStore.loadUnread()).length);
+    (await appIn(other)).evaluate(async ({ services }) => {
+      const threads = Object.values(await services.historyStore.loadConversations());
+      return threads.flat().filter(({ isUnread }) => isUnread).length;
+    });
   await expect.poll(stored).toBe(0);
   await other.reload();
   await other.getByRole('main').getByText('tea?').waitFor();

@@ -87,7 +87,7 @@ export async function openThread(page: Page, name: string): Promise<void> {
 }
 
 export async function leaveThread(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
 }
 
 export async function write(page: Page, text: string): Promise<void> {

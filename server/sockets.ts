@@ -252,7 +252,6 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function receive(raw: Buffer) {
-      state.isHeard = true;
       spend(1 + raw.length / BYTES_AS_A_FRAME);
       const frame = parseFields(raw.toString());
       if (typeof frame?.action !== 'string') return;
@@ -268,7 +267,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     countStranger(address, 1);
     // Before the listener that takes the frames out of it.
     stream.prependListener('data', (chunk: Buffer) => unfinished.add(chunk.length));
-    socket.on('message', (frame) => void (line.take(frame as Buffer) || cut()));
+    socket.on('message', (frame) => {
+      state.isHeard = true;
+      if (!line.take(frame as Buffer)) cut();
+    });
     socket.on('ping', answerPing);
     socket.on(
       'pong',

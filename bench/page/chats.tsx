@@ -35,7 +35,7 @@ const page = {
   async receive(count: number) {
     for (let i = 0; i < count; i++) {
       const did = didOf((i * 37) % CHATS);
-      const news = message(++lastId, 'Running late, ten minutes', { senderDid: did });
+      const news = message(++lastId, 'Running late, ten minutes', { senderDid: did, isUnread: true });
       store.set('conversations', (all) => appendMessages(all, did, news));
       store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 }));
       await painted();

@@ -1,6 +1,6 @@
 /** Disappearing messages: the timers to choose from, when a message goes, and the sentences about it. */
 import { readWhole } from './readers';
-import type { Conversations } from './records';
+import type { Conversations, MessageStatus } from './records';
 import { translate } from './translate';
 
 /** 0 is off. */
@@ -17,8 +17,14 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
   return seconds ? now + seconds * 1_000 : undefined;
 }
 
-export const dropExpiredMessages = <M extends { expireAt?: number }>(messages: readonly M[], now: number): M[] =>
-  messages.filter(({ expireAt }) => expireAt === undefined || expireAt > now);
+type Disappearing = { expireAt?: number; status?: MessageStatus };
+
+/** The time of a text begins to run when it leaves. */
+const endOf = ({ expireAt, status }: Disappearing): number =>
+  status === 'sending' ? Number.POSITIVE_INFINITY : (expireAt ?? Number.POSITIVE_INFINITY);
+
+export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M[], now: number): M[] =>
+  messages.filter((message) => endOf(message) > now);
 
 /** When the next message disappears, per unchanged conversation. */
 const nextExpiry = new WeakMap<Conversations[string], number>();
@@ -26,7 +32,7 @@ const nextExpiry = new WeakMap<Conversations[string], number>();
 function earliestExpiry(messages: Conversations[string]): number {
   let earliest = nextExpiry.get(messages);
   if (earliest === undefined) {
-    earliest = messages.reduce((min, { expireAt = Infinity }) => Math.min(min, expireAt), Infinity);
+    earliest = messages.reduce((min, message) => Math.min(min, endOf(message)), Infinity);
     nextExpiry.set(messages, earliest);
   }
   return earliest;

@@ -45,6 +45,8 @@ export type Contact = {
   muted?: boolean;
   archived?: boolean;
   expireAfterSec?: number;
+  /** When that was chosen, on either side. */
+  expireSetAt?: number;
   groupClosed?: boolean;
   removedFromGroup?: boolean;
   muteAll?: boolean;
@@ -80,10 +82,14 @@ export type ChatMessage = {
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
+  /** What its reader said of an own message that the gateway has yet to confirm. */
+  reported?: 'delivered' | 'read';
   expireAt?: number;
   recalled?: boolean;
   reactions?: MessageReaction[];
   pinned?: boolean;
+  /** Nobody has seen it on this device. */
+  isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
   editedAt?: number;

@@ -12,7 +12,7 @@ function recorder(authSigner: GatewayEventContext['authSigner'] = null) {
       get: (known, name) =>
         name in known ? Reflect.get(known, name) : (...args: unknown[]) => void calls.push([name, ...args]),
     });
-  const context = record({ now: () => 5, authSigner, callbacks: record({}) }) as GatewayEventContext;
+  const context = record({ authSigner, callbacks: record({}) }) as GatewayEventContext;
   return { calls, context };
 }
 
@@ -32,7 +32,7 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
     { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },
     ['onIncomingMessage', { envelope, relayed_at: 3, delivery_id: 'd' }],
   ],
-  [{ event: 'INCOMING_MESSAGE', data: envelope }, ['onIncomingMessage', { envelope, relayed_at: 5 }]],
+  [{ event: 'INCOMING_MESSAGE', data: envelope }, ['onIncomingMessage', { envelope, relayed_at: 0 }]],
   [{ event: 'INCOMING_MESSAGE', data: 'x' }, null],
   [
     { event: 'ONLINE_PEERS', peers: ['did:quor:AB'], presence: [{ did: 'did:quor:CD', state: '1h' }, { did: 'x' }, 7] },

@@ -21,7 +21,6 @@ export type Pong = { clientTimestamp: number; gatewayTime?: number; refused: rea
 export type GatewayEventContext = {
   callbacks: GatewayCallbacks;
   authSigner: AuthSigner | null;
-  now(): number;
   /** The first word on a connection tells the gateway's time. */
   onGatewayTime(time: number): void;
   onAuthChallenge(proof: AuthProof): void;
@@ -79,7 +78,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     context.onIncomingMessage({
       // The envelope alone will do.
       envelope: (readFields(delivery.envelope) ?? delivery) as RelayEnvelope,
-      relayed_at: readNumber(delivery.relayed_at) ?? context.now(),
+      relayed_at: readNumber(delivery.relayed_at) ?? 0,
       delivery_id: readText(delivery.delivery_id),
     });
   },

@@ -113,7 +113,6 @@ export function createGatewayReconnectController(
       reconnectAttempt = 0;
     },
     getLastPongAt: () => lastPongAt,
-    getAskedAt: () => signs.askedAt,
 
     recordOpen() {
       signs = { aliveAt: now(), askedAt: null };

@@ -33,6 +33,8 @@ export function createGatewayConnection(
   let authenticatedDid = '';
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
+  /** The heartbeat whose answer tells the time. */
+  let timeAsked: { stamp: number; hear(gatewayTime: number): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === OPEN;
 
@@ -51,7 +53,9 @@ export function createGatewayConnection(
 
   function sendHeartbeat() {
     if (!isReady()) return;
-    send({ action: 'Heartbeat', data: receipts.nextHeartbeat() });
+    const heartbeat = receipts.nextHeartbeat();
+    send({ action: 'Heartbeat', data: heartbeat });
+    timeAsked ??= { stamp: heartbeat.client_timestamp, hear: ports.askTime() };
     reconnect.recordHeartbeat();
   }
 
@@ -140,6 +144,7 @@ export function createGatewayConnection(
     stopLoginTimer?.();
     reconnect.stopHeartbeat();
     receipts.socketLost();
+    timeAsked = null;
     authed = false;
     const old = socket;
     socket = null;
@@ -188,7 +193,7 @@ export function createGatewayConnection(
       return;
     }
     socket = opened;
-    const openedAt = ports.now();
+    const hearTime = ports.askTime();
     limitLogin();
 
     const context: GatewayEventContext = {
@@ -196,18 +201,17 @@ export function createGatewayConnection(
       get authSigner() {
         return authSigner;
       },
-      now: ports.now,
       onAuthChallenge(proof) {
         // Signing takes time; by now another socket may have a challenge of its own.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });
       },
-      onGatewayTime: (time) => ports.learnTime(time, openedAt),
+      onGatewayTime: hearTime,
       onAuthOk,
       onPong({ clientTimestamp, gatewayTime, refused }) {
-        const askedAt = reconnect.getAskedAt();
-        if (gatewayTime && askedAt !== null) ports.learnTime(gatewayTime, askedAt);
+        if (gatewayTime && timeAsked?.stamp === clientTimestamp) timeAsked.hear(gatewayTime);
+        if (timeAsked && timeAsked.stamp <= clientTimestamp) timeAsked = null;
         reconnect.recordPong();
         receipts.pong(clientTimestamp, refused);
         callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));

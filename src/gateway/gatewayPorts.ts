@@ -2,7 +2,7 @@
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../device/localStore';
 import { randomHex, randomIntBelow } from '../foundation/bytes';
-import { learnTime } from '../foundation/clock';
+import { sharedClock } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { getCustomGatewayOrigin } from '../foundation/origin';
@@ -39,8 +39,8 @@ export type GatewayPorts = {
   openChannel(name: string): TabChannel | null;
   /** For pauses and time-outs. */
   now(): number;
-  /** The gateway's time at some moment since `askedAt`. */
-  learnTime(gatewayTime: number, askedAt: number): void;
+  /** Call it when asking the gateway for its time, and give the answer to what it returns. */
+  askTime(): (gatewayTime: number) => void;
   /** Runs once; the undo cancels it. */
   setTimer(run: () => void, delayMs: number): Undo;
   /** A whole number from 0 to `maxExclusive` - 1. */
@@ -67,7 +67,7 @@ export const browserPorts: GatewayPorts = {
   openSocket: (url) => new WebSocket(url),
   openChannel: (name) => (typeof BroadcastChannel === 'undefined' ? null : new BroadcastChannel(name)),
   now: () => Date.now(),
-  learnTime,
+  askTime: sharedClock.ask,
   setTimer(run, delayMs) {
     const timer = setTimeout(run, delayMs);
     return () => clearTimeout(timer);

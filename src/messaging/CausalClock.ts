@@ -1,21 +1,25 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import type { ChatMessage } from '../foundation/records';
+import type { ChatMessage, Did } from '../foundation/records';
+import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
 /** Smaller ids are no times: such a message stands before all others. */
 const FIRST_REAL_TIME = 1e9;
 
-const wallTime = (message: ChatMessage): number =>
-  message.causalEntry?.wallTime ?? (message.id > FIRST_REAL_TIME ? message.id : 0);
+function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
+  if (causalEntry) return causalEntry.wallTime;
+  // One that gave way to another of the same moment stands where its sender has it, too. Farther off, the claim was wrong.
+  const time = Math.abs(claimedId - id) <= MESSAGE_ID_SKEW_MS ? claimedId : id;
+  return time > FIRST_REAL_TIME ? time : 0;
+}
+
+const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
 function compare(a: ChatMessage, b: ChatMessage): number {
-  const sender = (message: ChatMessage) => message.causalEntry?.senderDid ?? message.senderDid ?? '';
-  return (
-    wallTime(a) - wallTime(b) ||
-    (a.causalEntry?.logicalCounter ?? 0) - (b.causalEntry?.logicalCounter ?? 0) ||
-    // Nearly always decided by now; comparing texts by locale is slow.
-    (sender(a) === sender(b) ? 0 : sender(a).localeCompare(sender(b))) ||
-    a.id - b.id
-  );
+  const order =
+    wallTime(a) - wallTime(b) || (a.causalEntry?.logicalCounter ?? 0) - (b.causalEntry?.logicalCounter ?? 0);
+  if (order) return order;
+  const [first, second] = [senderOf(a), senderOf(b)];
+  return first === second ? a.id - b.id : first < second ? -1 : 1;
 }
 
 const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] => [...messages].sort(compare);

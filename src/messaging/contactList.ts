@@ -1,6 +1,6 @@
 /** Looking people and groups up, and adding them to the contact list. */
 import { sharedNow } from '../foundation/clock';
-import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
+import { isPersonDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
 
@@ -9,6 +9,12 @@ export const findContact = (contacts: readonly Contact[], did: Did): Contact | u
 
 export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
   contactOrDidName(findContact(contacts, did), did);
+
+/** Signals are for people: neither groups, channels nor assistants get any. */
+export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
+  const contact = findContact(contacts, did);
+  return isPersonDid(did) && !contact?.isAi && !contact?.isGroup;
+}
 
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));

@@ -101,8 +101,9 @@ export const controlKinds: Kinds = {
   expire: {
     from: 'anybody',
     waits: true,
-    changes({ ttlSec }, { threadDid, isSelf, rowId }, { services }) {
-      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, rowId);
+    changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
+      // Nobody can have chosen it after the gateway took it.
+      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, Math.min(setAt ?? rowId, rowId));
     },
   },
   profile: {

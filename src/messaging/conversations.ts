@@ -76,6 +76,34 @@ export function mergeConversationMaps(current: Conversations, incoming: Conversa
   return merged;
 }
 
+/** Per unchanged conversation. */
+const counted = new WeakMap<readonly ChatMessage[], number>();
+
+export function countUnread(messages: readonly ChatMessage[]): number {
+  let count = counted.get(messages);
+  if (count === undefined) {
+    count = messages.reduce((sum, { isUnread }) => (isUnread ? sum + 1 : sum), 0);
+    counted.set(messages, count);
+  }
+  return count;
+}
+
+/** What is newer than `upTo` was not seen with it. */
+export const markRead = (conversations: Conversations, did: Did, upTo = Number.POSITIVE_INFINITY): Conversations =>
+  updateMessages(conversations, did, (messages) => {
+    const isSeen = ({ isUnread, id }: ChatMessage) => isUnread && id <= upTo;
+    if (!messages.some(isSeen)) return messages;
+    return messages.map((message) => (isSeen(message) ? { ...message, isUnread: undefined } : message));
+  });
+
+/** One message, the newest unless another is named. */
+export const markUnread = (conversations: Conversations, did: Did, msgId?: MessageId): Conversations =>
+  updateMessages(conversations, did, (messages) => {
+    const index = msgId === undefined ? messages.length - 1 : messages.findLastIndex(({ id }) => id === msgId);
+    const message = messages[index];
+    return message && !message.isUnread ? messages.with(index, { ...message, isUnread: true }) : messages;
+  });
+
 /** Leaves an empty conversation, so that the chat stays in the list. */
 export const clearConversation = (conversations: Conversations, did: Did): Conversations => ({
   ...removeDidEntry(conversations, did),
@@ -99,7 +127,9 @@ export const setOutgoingStatus = (
     const index = messages.findIndex((message) => message.id === msgId);
     const message = messages[index];
     const next = message && advanceStatus(message.status, status);
-    return message && next !== message.status ? messages.with(index, { ...message, status: next }) : messages;
+    if (!message || next === message.status) return messages;
+    const known = next === 'sent' ? message.reported : undefined;
+    return messages.with(index, { ...message, status: known ?? next, reported: undefined });
   });
 
 const LOST_AFTER_MS = 60_000;

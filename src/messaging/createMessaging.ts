@@ -3,6 +3,7 @@ import type { Kv } from '../device/kv';
 import { privateFiles } from '../device/privateFiles';
 import { StorageQuota } from '../device/storageQuota';
 import type { Services, Store } from '../foundation/app';
+import type { SharedClock } from '../foundation/clock';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { MessageId } from '../foundation/records';
 import { createQuorIdService } from './contacts/quorIdService';
@@ -14,6 +15,7 @@ import { createProfilePhoto } from './media/profilePhoto';
 import { createInboundDispatcher } from './receiving/inboundDispatcher';
 import { createOtherTabs } from './receiving/otherTabs';
 import { createPeerSignals } from './receiving/peerSignals';
+import { createReceipts } from './receiving/receipts';
 import { createSessionRecovery } from './receiving/sessionRecovery';
 import { createUnread } from './receiving/unread';
 import { createMessageOutbox } from './sending/messageOutbox';
@@ -33,6 +35,7 @@ export type MessagingDeps = {
   services: Services;
   kv: Kv;
   now(): number;
+  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown'>;
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   network: Omit<NetworkDeps, 'now'>;
@@ -79,6 +82,7 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     otherTabs: createOtherTabs(common),
     inboundDispatcher: createInboundDispatcher(common),
     unread: createUnread(common),
+    receipts: createReceipts(common),
 
     // People.
     quorIdService: createQuorIdService({ fetch }),

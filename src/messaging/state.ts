@@ -38,6 +38,8 @@ export interface MessagingState {
   myWaitingPhoto: MediaDescriptor | null;
   contacts: readonly Contact[];
   conversations: Conversations;
+  /** Disappearing messages that are over by this device's clock alone. They are stored with the others. */
+  overdue: Conversations;
   groups: readonly GroupRecord[];
   /** Normalised DID to count. */
   unreadByDid: Readonly<Record<Did, number>>;
@@ -79,6 +81,7 @@ export const emptyMessagingState: MessagingState = {
   myWaitingPhoto: null,
   contacts: [],
   conversations: {},
+  overdue: {},
   groups: [],
   unreadByDid: {},
   drafts: {},

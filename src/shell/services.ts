@@ -5,7 +5,7 @@
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { kv } from '../device/kv';
 import type { Services, Store } from '../foundation/app';
-import { sharedNow as now } from '../foundation/clock';
+import { sharedNow as now, sharedClock } from '../foundation/clock';
 import { getDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { createBackgroundNotices } from '../gateway/backgroundNotices';
@@ -32,6 +32,7 @@ export function createServices(store: Store): Services {
       ...app,
       kv,
       now,
+      clock: sharedClock,
       nextMessageId,
       fetch: fetchWithTimeout,
       locks: navigator.locks,

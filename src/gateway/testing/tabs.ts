@@ -24,7 +24,7 @@ export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & {
       return channel;
     },
     now: () => Date.now(),
-    learnTime() {},
+    askTime: () => () => {},
     setTimer(run, delayMs) {
       const timer = setTimeout(() => isDead || run(), delayMs).unref();
       return () => clearTimeout(timer);

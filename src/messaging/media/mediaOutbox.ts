@@ -15,7 +15,7 @@ import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus, updateMessages } from '../conversations';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../sending/persistentQueue';
-import { withWaiting } from '../sending/withWaiting';
+import { withWaiting } from '../sending/waitingRows';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MediaCache } from './mediaCache';

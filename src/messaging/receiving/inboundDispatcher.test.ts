@@ -218,8 +218,6 @@ test('signals change the same in the tab that receives them and in the one that 
   expect(store.get().contacts).toMatchObject([{ did: BEA, name: 'Beatrix', expireAfterSec: 300 }]);
   for (const key of ['conversations', 'contacts', 'peerTyping', 'unreadByDid'] as const)
     expect(follower.store.get()[key], key).toEqual(store.get()[key]);
-  // The user may be reading there.
-  expect(follower.sent).toContainEqual([BEA, 'read']);
 });
 
 describe('ids', () => {
@@ -300,30 +298,63 @@ describe('a delivery is reported as saved', () => {
   test.each([
     ['the crypto worker was busy', { fails: 'crypto worker timeout (DECRYPT)' }],
     ['its handler failed', { text: encodeCallControl({ action: 'invite', callId: 'c' }) }],
-  ])('not when %s: then it is taken again', async (_why, content) => {
+  ])('not when %s: then it is tried again, and at last the connection opened anew', async (_why, content) => {
     const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, world } = open();
+    const forceReconnect = vi.spyOn(services.session!.gateway, 'forceReconnect');
     let works = false;
     const decrypt = world.decrypt;
     world.decrypt = (envelope) => decrypt(works ? { ...envelope, fails: undefined, text: text(T, 'hi') } : envelope);
     const call = () => {
-      throw new Error('not now');
+      if (!works) throw new Error('not now');
     };
     Object.assign(services.features, { controls: { call } });
-    const arrived = delivery(BEA, content);
-    await receive(arrived);
+    const [first, second] = [delivery(BEA, content), delivery(BEA, content)];
+    void receive(first);
     await settle();
+    works = true;
+    await vi.advanceTimersByTimeAsync(1_500);
     saveToDisk();
     await settle();
-    expect(confirmed).toEqual([]);
-    expect(relayed).toEqual([]);
+    expect(confirmed.splice(0)).toEqual(['d1', 'e1']);
+
+    works = false;
+    void receive(second);
+    await vi.advanceTimersByTimeAsync(11_000);
+    expect(forceReconnect).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1_000);
+    saveToDisk();
+    await settle();
+    expect(forceReconnect).toHaveBeenCalledOnce();
+    expect([confirmed, relayed]).toEqual([[], []]);
 
     works = true;
-    await receive(arrived);
+    await receive(second);
     await settle();
     saveToDisk();
     await settle();
-    expect(confirmed).toEqual(['d1', 'e1']);
+    expect(confirmed).toEqual(['d2', 'e2']);
   });
+});
+
+test('a message that is taken late holds up what the same person wrote after it, and no receipt covers it before', async () => {
+  const { store, receive, delivery, settle, sent, world } = open();
+  const decrypt = world.decrypt;
+  let isFull = true;
+  world.decrypt = (envelope) =>
+    decrypt(envelope.id === 'e2' && isFull ? { ...envelope, fails: 'QuotaExceededError' } : envelope);
+  for (const id of [T, T + 1, T + 2]) void receive(delivery(BEA, text(id, `${id - T}`)));
+  void receive(delivery(CAL, text(T, 'hi')));
+  await settle();
+  expect(rows(store.get().conversations[BEA])).toEqual([`0 ${text(T, '0')}`]);
+  expect(sent.splice(0)).toEqual([
+    [BEA, encodeDeliveredControl(T)],
+    [CAL, encodeDeliveredControl(T)],
+  ]);
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(2_000);
+  await settle();
+  expect(rows(store.get().conversations[BEA])).toHaveLength(3);
+  expect(sent).toEqual([[BEA, encodeDeliveredControl(T + 2)]]);
 });
 
 test('what one person sent takes effect in order, though some take longer to decrypt', async () => {
@@ -356,7 +387,7 @@ test('a blocked person’s messages are decrypted, so that the session stays in 
 });
 
 test.each([
-  ['open', { inThread: true, activeContactDid: BEA }, 'read'],
+  ['open', { inThread: true, activeContactDid: BEA }, encodeReceiptControl(T + 2)],
   ['open behind the lock', { inThread: true, activeContactDid: BEA, appLocked: true }, encodeDeliveredControl(T + 2)],
   ['left', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
 ])('messages to a thread that is %s are answered once', async (_how, view, answer) => {
@@ -364,6 +395,18 @@ test.each([
   for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
   await settle();
   expect(sent).toEqual([[BEA, answer]]);
+});
+
+test('what is read in a tab that follows is answered by the one that leads', async () => {
+  const { services, receive, delivery, settle, follower, sent } = open();
+  follower.store.set('activeContactDid', BEA);
+  follower.store.set('inThread', true);
+  await receive(delivery(BEA, text(T, 'hi')));
+  await settle();
+  // As soon as it hears that something is due.
+  await services.receipts.send();
+  expect(sent.at(-1)).toEqual([BEA, encodeReceiptControl(T)]);
+  expect(follower.sent).toEqual([]);
 });
 
 describe('an unreadable message', () => {

@@ -20,10 +20,13 @@ import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { inTurn } from '../inTurn';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
+import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
 import { createInboundControls, type InboundControlsDeps } from './inboundControls';
 import { createInboundMessages, type InboundMessagesDeps } from './inboundMessages';
-import { isDuplicateCryptoError, type SessionRecovery } from './sessionRecovery';
+import type { Receipts } from './receipts';
+import { createSecondTries, type SecondTriesDeps } from './secondTries';
+import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
 
 /** One new bundle for all messages that used up prekeys meanwhile. */
 const REPUBLISH_DELAY_MS = 1_000;
@@ -41,13 +44,15 @@ const GROUP_PAYLOADS: readonly unknown[] = [
 type Deps = InboundControlsDeps &
   InboundFriendRequestsDeps &
   InboundMessagesDeps &
-  DeliveryLedgerDeps & {
+  DeliveryLedgerDeps &
+  SecondTriesDeps & {
     services: {
       features: Pick<Rooms, 'inbound'>;
       session: {
         crypto: Pick<Session['crypto'], 'decrypt' | 'publicBundle'>;
         gateway: Pick<Session['gateway'], 'publishBundle'>;
       } | null;
+      receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
     };
   };
@@ -55,23 +60,29 @@ type Deps = InboundControlsDeps &
 /** Resolves when the delivery has been dealt with, whatever came of it. */
 export type InboundDispatcher = (delivery: InboundDelivery) => Promise<void>;
 
-/** `cause` is what the crypto worker said. */
+/** What the crypto worker says of the message itself, as `cause`: it was read before, or never will be. */
 class Unreadable extends Error {}
+const mayPass = (error: unknown) => !(error instanceof Unreadable);
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 export function createInboundDispatcher(deps: Deps): InboundDispatcher {
-  const { store, services, now } = deps;
+  const { store, services, now, clock } = deps;
   const ledger = createDeliveryLedger(deps);
+  const secondTries = createSecondTries(deps);
   const messages = createInboundMessages(deps);
   const handleControl = createInboundControls(deps);
   const handleFriendRequest = createInboundFriendRequests(deps);
   const turns = new Map<Did, ReturnType<typeof inTurn>>();
   let isRepublishing = false;
 
-  const settle = perFrame<InboundDelivery>((deliveries) => {
+  const settle = perFrame<Arrival>((arrivals) => {
     messages.flush();
-    ledger.settle(deliveries);
+    ledger.settle(arrivals.map(({ delivery }) => delivery));
+    for (const arrival of arrivals) {
+      secondTries.settle(arrival);
+      services.receipts.settle(arrival.senderDid, deliveryIdOf(arrival.delivery));
+    }
   });
 
   const isUnwanted = (did: Did) => isBlocked(store.get().blockedPeers, did);
@@ -129,11 +140,12 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /** Only what the crypto worker says of the message itself tells anything about the session. */
-  async function settleUnreadable({ delivery, senderDid, fromMe }: Arrival, error: unknown) {
-    if (isDuplicateCryptoError(error) || isUnwanted(senderDid)) return settle.add(delivery);
+  async function settleUnreadable(arrival: Arrival, error: unknown) {
+    const { delivery, senderDid, fromMe } = arrival;
+    if (isDuplicateCryptoError(error) || isUnwanted(senderDid)) return settle.add(arrival);
     warn('decrypt message failed', error);
     const isLost = !fromMe && (await services.sessionRecovery.recordFailure(senderDid, error));
-    if (isLost) settle.add(delivery);
+    if (isLost) settle.add(arrival);
     else ledger.forget(delivery);
   }
 
@@ -144,15 +156,37 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
       store.set('contacts', (all) => addUnconfirmed(all, senderDid, known?.nickname));
     }
-    if (!services.session) throw new Error('Not connected');
-    const opening = services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
-      throw new Unreadable('decrypt failed', { cause });
+    /** Until it works, no receipt may cover this message. */
+    const step = <T>(attempt: () => Promise<T>) =>
+      secondTries.patiently(async () => {
+        try {
+          return await attempt();
+        } catch (error) {
+          services.receipts.miss(senderDid, deliveryIdOf(delivery));
+          throw error;
+        }
+      }, mayPass);
+    const opening = step(async () => {
+      if (!services.session) throw new Error('Not connected');
+      return services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
+        const isFinal = isDuplicateCryptoError(cause) || isUnreadableError(cause);
+        throw isFinal ? new Unreadable('decrypt failed', { cause }) : cause;
+      });
     });
     opening.catch(() => 'met below, in its turn');
     // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
     const inOrder = turns.get(senderDid) ?? inTurn();
     turns.set(senderDid, inOrder);
-    return inOrder(async () => takeOpened(await opening, arrival));
+    return inOrder(async () => {
+      try {
+        const opened = await opening;
+        await step(() => takeOpened(opened, arrival));
+      } catch (error) {
+        messages.flush();
+        services.receipts.letPass(senderDid);
+        throw error;
+      }
+    });
   }
 
   const takeByType: Record<string, (arrival: Arrival) => Promise<void>> = {
@@ -166,12 +200,12 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       const provenGroup = readText(readFields(envelope.sk)?.group_id);
       if (!sameDid(readText(envelope.group_id), provenGroup))
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
-      else if (groupFanout) await groupFanout(envelope, arrival);
+      else if (groupFanout) await secondTries.patiently(async () => groupFanout(envelope, arrival));
       else warn('dropping a message to a group from:', arrival.senderDid);
     },
     async FRIEND_REQUEST({ delivery, senderDid }) {
       const request = parseFriendRequestEnvelope(delivery.envelope);
-      if (request && !isUnwanted(senderDid)) await handleFriendRequest(request);
+      if (request && !isUnwanted(senderDid)) await secondTries.patiently(() => handleFriendRequest(request));
     },
     /** Of an earlier protocol. */
     async CHAT({ senderDid }) {
@@ -182,17 +216,19 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   return async (delivery) => {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
-    // Ids and ages depend on it, so a gateway may not name just any time.
-    const relayedAt = numberInRange(delivery.relayed_at, 1, now() + MESSAGE_ID_SKEW_MS) ?? now();
+    // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
+    const latest = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
+    const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
     const senderDid = normalizeDid(readText(envelope.sender_did) ?? '');
     const arrival = { delivery, senderDid, relayedAt, fromMe: sameDid(senderDid, store.get().myIdentity?.did) };
     try {
       if (senderDid && Object.hasOwn(takeByType, envelope.type)) await takeByType[envelope.type]?.(arrival);
-      settle.add(delivery);
+      settle.add(arrival);
     } catch (error) {
       if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause);
       warn('a delivery has to come again', error);
       ledger.forget(delivery);
+      secondTries.bringAgain(arrival);
     }
   };
 }

@@ -1,46 +1,30 @@
 /** Puts what people wrote into their threads, here and in the other tabs, and tells them that it arrived. */
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
-import { isBeingRead } from '../isBeingRead';
 import { sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { OtherTabs } from './otherTabs';
-import type { PeerSignals } from './peerSignals';
-import { RECEIPT_DELAY_MS } from './unread';
-
-/** One report for all that come closer together. */
-const REPORT_PAUSE_MS = 300;
+import type { Receipts } from './receipts';
 
 export type InboundMessagesDeps = {
   store: Store;
   services: {
     otherTabs: Pick<OtherTabs, 'post'>;
-    peerSignals: Pick<PeerSignals, 'sendDeliveryAck'>;
-    unread: { bumpUnread(did: Did, options: object): void; maybeSendReceiptForThread(did: Did): void };
+    receipts: Pick<Receipts, 'arrived'>;
+    unread: { bumpUnread(did: Did, options: { id: MessageId }): void; maybeSendReceiptForThread(did: Did): void };
   };
   now(): number;
+  clock: Pick<SharedClock, 'isKnown'>;
 };
 
-export function createInboundMessages({ store, services, now }: InboundMessagesDeps) {
-  const reports = new Map<Did, { upTo: MessageId; timer?: ReturnType<typeof setTimeout> }>();
-
-  function reportDelivered(did: Did, id: MessageId) {
-    const report = reports.get(did);
-    clearTimeout(report?.timer);
-    const upTo = Math.max(id, report?.upTo ?? 0);
-    const timer = setTimeout(() => {
-      reports.delete(did);
-      void services.peerSignals.sendDeliveryAck(did, upTo);
-    }, REPORT_PAUSE_MS);
-    reports.set(did, { upTo, timer });
-  }
-
+export function createInboundMessages({ store, services, now, clock }: InboundMessagesDeps) {
   const show = perFrame<ThreadRow>((rows) => {
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
@@ -48,17 +32,13 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
         if (!message.isSelf) services.unread.bumpUnread(threadDid, { id: message.id });
       }
     });
-    const state = store.get();
-    let isSomeRead = false;
-    const delivered = new Map<Did, MessageId>();
-    for (const { threadDid, message } of rows) {
-      if (message.isSelf) continue;
-      if (isBeingRead(state, threadDid)) isSomeRead = true;
-      else delivered.set(threadDid, Math.max(sharedIdOf(message), delivered.get(threadDid) ?? 0));
+    const newest = new Map<Did, MessageId>();
+    for (const { threadDid, message } of rows)
+      if (!message.isSelf) newest.set(threadDid, Math.max(sharedIdOf(message), newest.get(threadDid) ?? 0));
+    for (const [did, id] of newest) {
+      services.receipts.arrived(did, id);
+      services.unread.maybeSendReceiptForThread(did);
     }
-    for (const [did, upTo] of delivered) reportDelivered(did, upTo);
-    if (isSomeRead)
-      setTimeout(() => services.unread.maybeSendReceiptForThread(state.activeContactDid), RECEIPT_DELAY_MS);
   });
 
   return {
@@ -69,7 +49,7 @@ export function createInboundMessages({ store, services, now }: InboundMessagesD
     add(sent: string, { senderDid, fromMe, relayedAt }: Arrival): void {
       const text = limitText(sent);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
-      if (expireAt !== undefined && expireAt <= now()) return;
+      if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);
       show.add({

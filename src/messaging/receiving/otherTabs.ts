@@ -7,7 +7,7 @@ import type { Store } from '../../foundation/app';
 import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
-import type { ChatMessage, Did } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { findContact } from '../contactList';
 import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
@@ -17,7 +17,8 @@ import { applyControl, type SignalTarget } from '../controlKinds';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
-import { RECEIPT_DELAY_MS } from './unread';
+import type { Receipts } from './receipts';
+import { DUE_RECEIPTS_KEY } from './storedReceipts';
 
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 
@@ -30,17 +31,20 @@ export type InboxBroadcast = {
   ensureContact?: { did: Did; name: string };
 };
 
-/** What the user has read in another tab, which counted it as well. */
-type ReadBroadcast = { type: 'inbox_read'; threadId: Did };
+/** What the user has read in another tab, up to this message. */
+type ReadBroadcast = { type: 'inbox_read'; threadId: Did; upTo: MessageId };
+
+type Broadcast = InboxBroadcast | ReadBroadcast;
 
 type Deps = {
   store: Store;
   services: SignalTarget['services'] & {
     features: Pick<Rooms, 'inbound'>;
+    receipts: Pick<Receipts, 'send'>;
     unread: {
-      bumpUnread(did: Did, options: { isGroup?: boolean }): void;
+      bumpUnread(did: Did, options: { id: MessageId; isGroup?: boolean }): void;
       maybeSendReceiptForThread(did: Did): void;
-      readElsewhere(did: Did): void;
+      readElsewhere(did: Did, upTo: MessageId): void;
     };
   };
   now(): number;
@@ -48,17 +52,17 @@ type Deps = {
 
 export function createOtherTabs({ store, services, now }: Deps) {
   let channel: BroadcastChannel | undefined;
+  /** It may be about messages that are still being read from the disk. */
+  const heard: Broadcast[] = [];
 
   const showRows = perFrame<ThreadRow>((rows) => {
     const { unread } = services;
     store.together(() => {
-      placeRows(store, rows);
-      for (const { threadDid, message } of rows)
-        if (!message.isSelf) unread.bumpUnread(threadDid, { isGroup: isGroupDid(threadDid) });
+      for (const { threadDid, message } of placeRows(store, rows))
+        if (!message.isSelf) unread.bumpUnread(threadDid, { id: message.id, isGroup: isGroupDid(threadDid) });
     });
     // The user may be reading in this tab, of which the leading one knows nothing.
-    for (const did of new Set(rows.map(({ threadDid }) => threadDid)))
-      setTimeout(() => unread.maybeSendReceiptForThread(did), RECEIPT_DELAY_MS);
+    for (const did of new Set(rows.map(({ threadDid }) => threadDid))) unread.maybeSendReceiptForThread(did);
   });
 
   function apply({ threadId, message, ensureContact }: InboxBroadcast) {
@@ -72,6 +76,17 @@ export function createOtherTabs({ store, services, now }: Deps) {
       showRows.add({ threadDid: threadId, message });
   }
 
+  function takeHeard() {
+    if (!store.get().storedStateLoaded) return;
+    for (const broadcast of heard.splice(0)) {
+      if (broadcast.type === 'inbox_msg') apply(broadcast);
+      else {
+        showRows.flush();
+        services.unread.readElsewhere(broadcast.threadId, broadcast.upTo);
+      }
+    }
+  }
+
   return {
     post(threadId: Did, message: ChatMessage): void {
       const { senderDid: did, isSelf, groupId } = message;
@@ -81,24 +96,25 @@ export function createOtherTabs({ store, services, now }: Deps) {
       channel?.postMessage({ type: 'inbox_msg', threadId, message, ensureContact } satisfies InboxBroadcast);
     },
 
-    postRead(threadId: Did): void {
-      channel?.postMessage({ type: 'inbox_read', threadId } satisfies ReadBroadcast);
+    postRead(threadId: Did, upTo: MessageId): void {
+      channel?.postMessage({ type: 'inbox_read', threadId, upTo } satisfies ReadBroadcast);
     },
 
-    /** Begins to speak and to listen. Returns the undo. */
+    /** Begins to speak and to listen: before stored state is read, or what comes meanwhile would be missed. Returns the undo. */
     start(): () => void {
       const current = new BroadcastChannel(INBOX_CHANNEL_NAME);
       channel = current;
-      current.onmessage = ({ data }: MessageEvent<InboxBroadcast | ReadBroadcast | null>) => {
-        if (data?.type === 'inbox_msg' && !store.get().isCryptoLeader) apply(data);
-        if (data?.type !== 'inbox_read') return;
-        showRows.flush();
-        services.unread.readElsewhere(data.threadId);
+      current.onmessage = ({ data }: MessageEvent<Broadcast | null>) => {
+        const isNews = data?.type === 'inbox_read' || (data?.type === 'inbox_msg' && !store.get().isCryptoLeader);
+        if (isNews) heard.push(data);
+        takeHeard();
       };
+      const stopWaiting = store.subscribe(takeHeard);
       // Small enough to be read whole whenever another tab changes them.
       const whenStored = ({ key }: StorageEvent) => {
         if (key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
         if (key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
+        if (key?.startsWith(DUE_RECEIPTS_KEY)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;
         const { nickname, avatarRef } = ProfileStore.load();
         if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
@@ -107,6 +123,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
       globalThis.addEventListener?.('storage', whenStored);
       return () => {
         globalThis.removeEventListener?.('storage', whenStored);
+        stopWaiting();
         showRows.flush();
         current.close();
         if (channel === current) channel = undefined;

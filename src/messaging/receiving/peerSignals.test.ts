@@ -1,19 +1,13 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
-import {
-  encodeExpireControl,
-  encodePeerOfflineControl,
-  encodeReceiptControl,
-  parseControlMessage,
-} from '../../protocol/controlMessage';
+import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } from '../../protocol/controlMessage';
+import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
 import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
-import { LAST_RECEIPT_KEY, loadLastReceipts } from './sentReadReceipts';
 
 beforeEach(() => {
   stubPage();
@@ -82,43 +76,30 @@ test('a receipt covers what had left the device, and an unsent message only when
   expect(store.get().conversations).toBe(before);
 });
 
+test('what was read before the gateway confirmed it is "read" once it does', () => {
+  const thread = ['sending', 'sending', 'failed', 'sent'] as const;
+  const rows = thread.map((status, i) => message(T + i, '', { isSelf: true, status }));
+  const { store, signals } = open({ conversations: { [BEA]: rows } });
+  signals.applyPeerReceipt(BEA, T + 3);
+  signals.applyPeerDelivered(BEA, T + 3);
+  const statuses = () => store.get().conversations[BEA]?.map(({ status }) => status);
+  expect(statuses()).toEqual(['sending', 'sending', 'failed', 'read']);
+  for (const [i, status] of (['sent', 'failed', 'sent'] as const).entries())
+    store.set('conversations', (all) => setOutgoingStatus(all, BEA, T + i, status));
+  expect(statuses()).toEqual(['read', 'failed', 'sent', 'read']);
+});
+
 test('in a group it is noted who has read', () => {
   const { store, signals } = open({ conversations: { [GROUP]: [message(T, '', { isSelf: true, status: 'sent' })] } });
   for (const reader of [BEA, CAL, BEA]) signals.applyPeerReceipt(reader, T, GROUP);
   expect(store.get().conversations[GROUP]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
 });
 
-describe('read receipts', () => {
-  test('go out once, per person and per group, and again later when they could not', async () => {
-    writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
-    const { signals, world } = open();
-    for (const id of [T, T + 1, T + 1]) await signals.sendReadReceipt(BEA, id);
-    await signals.sendReadReceipt(BEA, T + 1, GROUP);
-    expect(world.sent.splice(0)).toEqual([
-      [BEA, encodeReceiptControl(T + 1)],
-      [BEA, encodeReceiptControl(T + 1, GROUP)],
-    ]);
-
-    world.isOnline = false;
-    await signals.sendReadReceipt(BEA, T + 2);
-    await signals.sendReadReceipt(BEA, T + 3);
-    expect(loadLastReceipts()[BEA]).toBe(T + 1);
-    world.isOnline = true;
-    signals.sendUnsentReceipts();
-    signals.sendUnsentReceipts();
-    expect(world.sent).toEqual([[BEA, encodeReceiptControl(T + 3)]]);
-  });
-
-  test('are for people', async () => {
-    const { signals, sentKinds } = open({ activeContactDid: GROUP });
-    for (const did of [GROUP, AGENT, '']) {
-      await signals.sendReadReceipt(did, T);
-      await signals.sendDeliveryAck(did, T);
-      await signals.sendTypingSignal(did, true);
-    }
-    signals.notifyTypingActivity();
-    expect(sentKinds()).toEqual([]);
-  });
+test('typing is for people', async () => {
+  const { signals, sentKinds } = open({ activeContactDid: GROUP });
+  for (const did of [GROUP, AGENT, '']) await signals.sendTypingSignal(did, true);
+  signals.notifyTypingActivity();
+  expect(sentKinds()).toEqual([]);
 });
 
 describe('the profile', () => {
@@ -191,14 +172,28 @@ test('the timer of disappearing messages is set here, noted in the thread and to
   for (const did of [BEA, GROUP, CAL, AGENT]) await signals.sendExpireSetting(did, 300);
   const text = encodeExpireControl(300);
   expect(world.sent).toEqual([
-    [BEA, text],
-    [GROUP, text],
+    [BEA, encodeExpireControl(300, T)],
+    [GROUP, encodeExpireControl(300, T + 1)],
   ]);
   expect(store.get().contacts.map(({ expireAfterSec }) => expireAfterSec)).toEqual([300, 300, undefined]);
   expect(store.get().conversations).toMatchObject({
     [BEA]: [{ text, isSelf: true, isSystem: true }],
     [GROUP]: [{ text }],
   });
+});
+
+test('of two choices that crossed each other the later one holds, on both sides', () => {
+  const choices = [
+    [300, T + 5],
+    [60, T + 3],
+    [30, T + 5],
+  ] as const;
+  for (const order of [choices, choices.toReversed()]) {
+    const { store, signals } = open();
+    for (const [seconds, setAt] of order) signals.applyExpireSetting(BEA, seconds, seconds === 60, setAt);
+    expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
+    expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T + 3, T + 5, T + 6]);
+  }
 });
 
 test('typing is announced every 2.5 s, ends 3 s after the last key, and follows the user to another thread', async () => {

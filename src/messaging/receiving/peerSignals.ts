@@ -1,31 +1,24 @@
 /**
- * The small signals of a conversation with one person: read, delivered, typing, the timer of disappearing messages, name and
- * picture. Sends the user's and applies the peer's.
+ * The small signals of a conversation with one person: typing, the timer of disappearing messages, name and picture. Sends the
+ * user's and applies the peer's, receipts included; `receipts` sends those.
  */
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
-import { includesDid, isPersonDid, normalizeDid, withoutDid } from '../../foundation/did';
+import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
-import {
-  encodeDeliveredControl,
-  encodeExpireControl,
-  encodeProfileControl,
-  encodeReceiptControl,
-  encodeTypingControl,
-} from '../../protocol/controlMessage';
+import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
-import { decideOnContact, ensureContact, findContact, findGroup, updateContact } from '../contactList';
+import { ensureContact, findContact, findGroup, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { updateMessages } from '../conversations';
 import { inTurn } from '../inTurn';
-import { sharedIdOf } from '../messageReducers';
+import { advanceStatus, sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
-import { loadLastReceipts, receiptKey, saveLastReceipts } from './sentReadReceipts';
 
 const TYPING_REPEAT_MS = 2_500;
 const TYPING_PAUSE_MS = 3_000;
@@ -44,29 +37,28 @@ type Deps = {
 };
 
 /**
- * A report covers everything up to the id that it names. What the gateway never had cannot have arrived, unless the report names
- * that very message.
+ * A report covers everything up to the id that it names. What the gateway has not confirmed may be there as well: its receipt was
+ * lost, or it is sent once more after it had failed. That shows when the receipt comes.
  */
-const isCovered = (message: ChatMessage, upTo: MessageId) => {
+function withReport(message: ChatMessage, upTo: MessageId, status: 'delivered' | 'read'): ChatMessage {
   const id = sharedIdOf(message);
-  const hasLeft = message.status === 'sent' || message.status === 'delivered' || message.status === 'read';
-  return message.isSelf && (hasLeft ? id <= upTo : id === upTo);
-};
+  if (!message.isSelf || id > upTo || (message.status === 'failed' && id !== upTo)) return message;
+  if (message.status === 'sending' && id !== upTo)
+    return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
+  const next = advanceStatus(message.status, status);
+  return next === message.status ? message : { ...message, status: next };
+}
 
 /** That somebody was away when a message left is no news once it has arrived. */
 const isOutdated = (message: ChatMessage) =>
   message.isSystem === true && messageContent(message).control?.kind === 'peer_offline';
 
 /** The same list when nothing changes. */
-function changeCovered(
+function changeEach(
   messages: readonly ChatMessage[],
-  upTo: MessageId,
   change: (message: ChatMessage) => ChatMessage,
 ): readonly ChatMessage[] {
-  const next = messages.flatMap((message) => {
-    if (isOutdated(message)) return [];
-    return isCovered(message, upTo) ? change(message) : message;
-  });
+  const next = messages.flatMap((message) => (isOutdated(message) ? [] : change(message)));
   return messages.some((message, i) => message !== next[i]) ? next : messages;
 }
 
@@ -76,8 +68,6 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let broadcast = { text: '', at: Number.NEGATIVE_INFINITY };
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = inTurn();
-  /** What could not be sent, by whom and what it was for: the newest of each will do. */
-  const unsent = new Map<string, () => Promise<void>>();
   /** To whom typing was announced, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
@@ -85,32 +75,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** Whoever types here, each until nothing more is heard. */
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
-  /** Signals are for people: neither groups, channels nor assistants get any. */
-  const isPerson = (did: Did) => {
-    const contact = findContact(store.get().contacts, did);
-    return isPersonDid(did) && !contact?.isAi && !contact?.isGroup;
-  };
-
-  async function sendReadReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId): Promise<void> {
-    if (!isPerson(peerDid)) return;
-    const key = receiptKey(peerDid, groupId);
-    const receipts = loadLastReceipts();
-    if (upTo <= (receipts[key] ?? 0)) return;
-    // Noted before it is sent, so that a second call meanwhile sends nothing.
-    saveLastReceipts({ ...receipts, [key]: upTo });
-    const { outcome } = await services.sendControl(peerDid, encodeReceiptControl(upTo, groupId));
-    if (outcome !== 'failed') return;
-    const { [key]: noted, ...others } = loadLastReceipts();
-    if (noted !== upTo) return;
-    saveLastReceipts(receipts[key] === undefined ? others : { ...others, [key]: receipts[key] });
-    unsent.set(`read ${key}`, () => sendReadReceipt(peerDid, upTo, groupId));
-  }
-
-  async function sendDeliveryAck(peerDid: Did, upTo: MessageId): Promise<void> {
-    if (!isPerson(peerDid)) return;
-    const { outcome } = await services.sendControl(peerDid, encodeDeliveredControl(upTo));
-    if (outcome === 'failed') unsent.set(`delivered ${normalizeDid(peerDid)}`, () => sendDeliveryAck(peerDid, upTo));
-  }
+  const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
     if (isPerson(peerDid)) await services.sendControl(peerDid, encodeTypingControl(active));
@@ -162,48 +127,42 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       if (contacts.length) broadcast = { text, at: now() };
     });
 
-  function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, noticeId = nextMessageId()): void {
+  /** The later choice holds on both sides, whenever the other one arrives. */
+  function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId): void {
     store.set('contacts', (all) =>
-      (byPeer ? updateContact : decideOnContact)(all, did, (contact) =>
-        (contact.expireAfterSec ?? 0) === seconds ? contact : { ...contact, expireAfterSec: seconds },
-      ),
+      updateContact(all, did, (contact) => {
+        const { expireAfterSec = 0, expireSetAt = 0 } = contact;
+        const isLater = setAt > expireSetAt || (setAt === expireSetAt && seconds > expireAfterSec);
+        return isLater ? { ...contact, expireAfterSec: seconds, expireSetAt: setAt } : contact;
+      }),
     );
-    const notice = systemRow(did, noticeId, encodeExpireControl(seconds), !byPeer);
+    const notice = systemRow(did, setAt, encodeExpireControl(seconds), !byPeer);
     store.set('conversations', (all) => placeMessages(all, did, [notice]));
   }
 
   return {
-    sendReadReceipt,
-    sendDeliveryAck,
     sendTypingSignal,
     stopTypingSignal,
     sendProfileTo,
     applyExpireSetting,
 
-    /** After a login: receipts for what arrived or was read without a connection. */
-    sendUnsentReceipts(): void {
-      const receipts = [...unsent.values()];
-      unsent.clear();
-      for (const send of receipts) void send();
-    },
-
     /** The peer has read the user's messages up to this one, in the group if one is named. */
     applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId): void {
       const markRead = (message: ChatMessage): ChatMessage => {
-        if (!groupId) return message.status === 'read' ? message : { ...message, status: 'read' };
-        if (includesDid(message.readByDids, peerDid)) return message;
-        return { ...message, status: 'read', readByDids: [...(message.readByDids ?? []), normalizeDid(peerDid)] };
+        const read = withReport(message, upTo, 'read');
+        if (!groupId || read.status !== 'read' || sharedIdOf(read) > upTo) return read;
+        if (includesDid(read.readByDids, peerDid)) return read;
+        return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
       };
       store.set('conversations', (all) =>
-        updateMessages(all, groupId ?? peerDid, (messages) => changeCovered(messages, upTo, markRead)),
+        updateMessages(all, groupId ?? peerDid, (messages) => changeEach(messages, markRead)),
       );
     },
 
     applyPeerDelivered(peerDid: Did, upTo: MessageId): void {
-      const markDelivered = (message: ChatMessage): ChatMessage =>
-        message.status === 'read' || message.status === 'delivered' ? message : { ...message, status: 'delivered' };
+      const markDelivered = (message: ChatMessage) => withReport(message, upTo, 'delivered');
       store.set('conversations', (all) =>
-        updateMessages(all, peerDid, (messages) => changeCovered(messages, upTo, markDelivered)),
+        updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),
       );
     },
 
@@ -225,8 +184,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const { contacts, groups, myIdentity } = store.get();
       const contact = findContact(contacts, did);
       if (!contact || contact.isAi || contact.groupClosed || contact.removedFromGroup) return;
-      applyExpireSetting(did, seconds, false);
-      const text = encodeExpireControl(seconds);
+      const setAt = nextMessageId();
+      applyExpireSetting(did, seconds, false, setAt);
+      const text = encodeExpireControl(seconds, setAt);
       if (!contact.isGroup) {
         await services.sendControl(did, text);
         return;

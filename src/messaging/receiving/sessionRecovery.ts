@@ -44,7 +44,7 @@ export const isDuplicateCryptoError = (error: unknown): boolean =>
   /duplicate message|handshake glare/i.test(textOf(error));
 
 /** What the crypto core says of a message that it will never be able to read; anything else may pass. */
-const isUnreadable = (error: unknown) =>
+export const isUnreadableError = (error: unknown): boolean =>
   /session not established|skipped-key|signature verification|decryption failure|serialization|handshake rejected/i.test(
     textOf(error),
   );
@@ -124,7 +124,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       ({ isSelf, status, recalled, id }) => isSelf && status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS,
     );
     for (const message of unreported) {
-      const job = { id: message.id, conversationId, isGroup: false, text: message.text };
+      const job = { id: message.id, conversationId, isGroup: false, text: message.text, handedOver: true } as const;
       await services.messageOutbox.deliver(job);
     }
   }
@@ -149,7 +149,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
      * sends it again.
      */
     async recordFailure(peerDid: Did, error: unknown): Promise<boolean> {
-      if (!isUnreadable(error)) return false;
+      if (!isUnreadableError(error)) return false;
       const did = normalizeDid(peerDid);
       const failures = (failuresInARow.get(did) ?? 0) + 1;
       failuresInARow.set(did, failures);

@@ -2,22 +2,20 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
-import { messagesOf, removeDidEntry } from '../conversations';
+import { countUnread, markRead, markUnread, messagesOf } from '../conversations';
 import { isBeingRead } from '../isBeingRead';
 import { sharedIdOf } from '../messageReducers';
-import { unreadCountFor } from '../stored/historyStore';
-
-/** What has just arrived is drawn first. */
-export const RECEIPT_DELAY_MS = 120;
+import { createStoredReceipts } from './storedReceipts';
 
 /** A night's mail makes itself felt a few times, not a thousand. */
 const SIGN_PAUSE_MS = 300;
 
 export type UnreadOptions = {
-  id?: MessageId;
+  /** Of its row. */
+  id: MessageId;
   isGroup?: boolean;
   isMentioned?: boolean;
   /** The message is meant for particular members of the group. */
@@ -34,7 +32,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'otherTabs' | 'peerSignals' | 'offlineCatchUp'>;
+  services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'>;
   isVisible?(): boolean;
 };
 
@@ -48,35 +46,73 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
     Haptics.light();
   }
 
+  const stored = createStoredReceipts();
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
   return {
+    /** Keeps the counts up with the messages, which are all that is stored. Returns the undo. */
+    start(): () => void {
+      let counted: Conversations | undefined;
+      const count = () => {
+        const { conversations, unreadByDid } = store.get();
+        if (conversations === counted) return;
+        counted = conversations;
+        const counts = Object.entries(conversations).map(([did, messages]) => [did, countUnread(messages)] as const);
+        const unread = counts.filter(([, number]) => number);
+        const isSame =
+          unread.length === Object.keys(unreadByDid).length && unread.every(([did, n]) => unreadByDid[did] === n);
+        if (!isSame) store.set('unreadByDid', Object.fromEntries(unread));
+      };
+      count();
+      return store.subscribe(count);
+    },
+
     /** Once per message that came in. */
-    bumpUnread(did: Did, { id, isGroup, isMentioned, hasSpecificMentions }: UnreadOptions = {}): void {
+    bumpUnread(did: Did, { id, isGroup, isMentioned, hasSpecificMentions }: UnreadOptions): void {
       const key = normalizeDid(did);
       if (!key) return;
-      services.offlineCatchUp.countMessage(id ?? 0);
+      services.offlineCatchUp.countMessage(id);
       const isNews = !isRead(key);
       if (isNews) {
         store.set('contacts', (contacts) =>
           updateContact(contacts, key, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
         );
-        store.set('unreadByDid', (unread) => ({ ...unread, [key]: unreadCountFor(unread, key) + 1 }));
+        store.set('conversations', (all) => markUnread(all, key, id));
       }
       const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
       const isMuted = findContact(store.get().contacts, key)?.muted;
       if (isNews && !isForOthers && (!isMuted || isMentioned)) sign();
     },
 
-    /** Every tab counts what comes in, and the user reads in one. */
-    readElsewhere(did: Did): void {
-      store.set('unreadByDid', (unread) => removeDidEntry(unread, did));
+    /** Here and in the other tabs. */
+    clear(did: Did): void {
+      const { conversations } = store.get();
+      const newest = messagesOf(conversations, did).findLast(({ isUnread }) => isUnread);
+      if (!newest) return;
+      store.set('conversations', markRead(conversations, did));
+      services.otherTabs.postRead(did, newest.id);
+      // The page may be closed before that is stored.
+      stored.raise('seen', normalizeDid(did), newest.id);
+      services.stateSaver.onSaved(() => stored.settle('seen', normalizeDid(did), newest.id));
+    },
+
+    /** Once stored state is there: what a page had no time to store. */
+    clearSeen(): void {
+      for (const [did, upTo] of Object.entries(stored.load('seen'))) {
+        store.set('conversations', (all) => markRead(all, did, upTo));
+        services.stateSaver.onSaved(() => stored.settle('seen', did, upTo));
+      }
+    },
+
+    /** Up to this message, in another tab. */
+    readElsewhere(did: Did, upTo: MessageId): void {
+      store.set('conversations', (all) => markRead(all, did, upTo));
     },
 
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
-      services.otherTabs.postRead(did);
+      services.otherTabs.postRead(did, messages.findLast(({ isSelf }) => !isSelf)?.id ?? 0);
       const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
       const newest = new Map<Did, MessageId>();
       for (let i = messages.length - 1; i >= 0; i--) {
@@ -86,8 +122,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         if (!newest.has(sender)) newest.set(sender, sharedIdOf(message));
         if (!isGroup) break;
       }
-      for (const [sender, upTo] of newest)
-        void services.peerSignals.sendReadReceipt(sender, upTo, isGroup ? did : undefined);
+      for (const [sender, upTo] of newest) services.receipts.read(sender, upTo, isGroup ? did : undefined);
     },
   };
 }

@@ -1,10 +1,14 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStores, deleteIdbDatabase, sharedIdb } from '../../device/idb';
 import { createKv } from '../../device/kv';
 import { T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
-afterEach(() => deleteIdbDatabase('halvex-app-v1'));
+beforeEach(() => void vi.useFakeTimers({ now: T, toFake: ['Date'] }));
+afterEach(() => {
+  vi.useRealTimers();
+  return deleteIdbDatabase('halvex-app-v1');
+});
 
 const openTab = () => outboxHarness(createKv(sharedIdb('halvex-app-v1', 1, createStores('kv'))), navigator.locks);
 

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { BEA, CAL, GROUP, T } from '../testing/fixtures';
+import { appendMessages } from '../conversations';
+import { BEA, CAL, GROUP, message, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
 keepQuiet();
@@ -95,6 +96,40 @@ test('a clock that is set back an hour does not keep a text waiting', async () =
   world.encrypt = async () => {};
   vi.setSystemTime(T - 3_600_000);
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
+});
+
+test('what a wrong clock numbered leaves under the present time, in order, and its row moves along', async () => {
+  const { outbox, store, world } = outboxHarness();
+  const hour = 3_600_000;
+  const write = (id: number, body: string, expireAt?: number) => {
+    const text = encodeRichMessage({ body, id, expireAt });
+    const row = message(id, text, { isSelf: true, status: 'sending', expireAt });
+    store.set('conversations', (all) => appendMessages(all, BEA, row));
+    return outbox.deliver({ id, conversationId: BEA, isGroup: false, text });
+  };
+  store.set('conversations', { [BEA]: [message(T - 1, 'What time is it?')] });
+  world.isOnline = false;
+  vi.setSystemTime(T + 48 * hour);
+  await write(T + 48 * hour, 'midnight', T + 49 * hour);
+  vi.setSystemTime(T);
+  await write(T, 'noon', T + 1_000);
+  await write(T + 1, 'no, one');
+  world.isOnline = true;
+  vi.setSystemTime(T + 2_000);
+  expect((await write(T + 2_000, 'sorry')).outcome).toBe('parked');
+
+  await outbox.flush();
+  const sent = world.relayed.map(decodeEnvelope);
+  expect(sent).toMatchObject([
+    { body: 'midnight', id: T + 2_001, expireAt: T + 2_001 + hour },
+    { body: 'noon', id: T + 2_002, expireAt: T + 3_002 },
+    { body: 'no, one', id: T + 2_003 },
+    { body: 'sorry', id: T + 2_004 },
+  ]);
+  const rows = store.get().conversations[BEA]?.slice(1);
+  expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
+    sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
+  );
 });
 
 test('a text never overtakes an earlier one of its conversation; others do not wait', async () => {

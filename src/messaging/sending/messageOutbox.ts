@@ -5,16 +5,18 @@
  */
 
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
-import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { setOutgoingStatus } from '../conversations';
+import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { messagesOf, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
+import { freeMessageId } from '../messageReducers';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
-import { withWaiting } from './withWaiting';
+import { moveOf, moveRows, withWaiting, writtenAt } from './waitingRows';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
@@ -33,6 +35,8 @@ export type MessageOutboxEntry = QueueJob & {
   encryptedEnvelope?: CipherEnvelope;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
+  /** Under which its row stood before it was numbered anew. */
+  formerId?: MessageId;
   /** Control traffic, which has no row and wakes nobody. */
   notify?: false;
 };
@@ -46,17 +50,19 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 
 type Deps = QueueDeps & {
   store: Store;
+  clock: Pick<SharedClock, 'whenKnown'>;
+  nextMessageId(): MessageId;
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save'>;
+    stateSaver: Pick<StateSaver, 'save' | 'deleteMessages'>;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'takeBack' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
 
-export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
+export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
   /** On their way from this tab right now. */
@@ -72,6 +78,54 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
+  }
+
+  /** Whether its readers would file it under another time than its writer, or never see it. */
+  const isStale = ({ id, text, handedOver, notify }: MessageOutboxEntry) =>
+    notify !== false &&
+    !handedOver &&
+    (clampMessageId(id, now()) !== id || (envelopeExpiry(text) ?? Number.POSITIVE_INFINITY) <= now());
+
+  /**
+   * What was written by a wrong clock, or long ago, counts as written now that it leaves, and so does what waits behind it: all
+   * devices show it in the same place.
+   */
+  async function numberAnew(): Promise<void> {
+    if (!(await queue.getAll()).some(isStale)) return;
+    const changed = await queue.update((entries) => {
+      const waiting = Object.values(entries).sort((a, b) => a.createdAt - b.createdAt);
+      const dids = new Set(waiting.filter(isStale).map(({ conversationId }) => conversationId));
+      const moving = waiting.filter(
+        ({ conversationId, handedOver, notify }) => dids.has(conversationId) && !handedOver && notify !== false,
+      );
+      const taken = new Set(waiting.map(({ id }) => id));
+      for (const { id } of moving) delete entries[id];
+      return moving.map((entry) => {
+        const moved = writtenAt(entry, freeMessageId(taken, nextMessageId()));
+        taken.add(moved.id);
+        entries[moved.id] = moved;
+        return moved;
+      });
+    });
+    move(changed.map(moveOf));
+  }
+
+  function move(moves: Parameters<typeof moveRows>[1]) {
+    store.set('conversations', (all) => moveRows(all, moves));
+    // Another tab may hold the rows as they were.
+    for (const { did, from } of moves) void services.stateSaver.deleteMessages(did, [from]);
+  }
+
+  /**
+   * What was written into a dead line reaches the gateway when the next one is there. After so long its readers file it under
+   * that time, and so does its writer, unless somebody had it before.
+   */
+  function fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry) {
+    if (notify === false || clampMessageId(id, now()) === id) return;
+    const messages = messagesOf(store.get().conversations, did);
+    if (messages.find((message) => message.id === id)?.status !== 'sent') return;
+    const free = freeMessageId(new Set(messages.map((message) => message.id)), Math.floor(now()));
+    move([{ did, from: id, to: { id: free, claimedId: id } }]);
   }
 
   /** Encrypts, and answers what hands the result to the gateway. */
@@ -115,6 +169,7 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
 
   async function settleSent(entry: MessageOutboxEntry) {
     report(entry, 'sent');
+    fileAnew(entry);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     await queue.dequeue(entry.id);
@@ -146,6 +201,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
       );
       if (!isReady() || earlier) return { outcome: 'parked' };
+      await clock.whenKnown();
+      if (isStale(entry)) return { outcome: 'parked' };
       const handed = await handOver(entry);
       if (handed && !(await handed.accepted)) {
         await queue.resetAttempts(entry.id);
@@ -154,7 +211,8 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
       if (handed) await settleSent(entry);
       return { outcome: 'sent' };
     } catch (error) {
-      if (job.isGroup) return { outcome: 'parked', error };
+      // What changes a conversation has to arrive, or both sides would differ from then on.
+      if (job.isGroup || job.notify === false) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
       report(job, 'failed');
       return { outcome: 'failed', error };
@@ -215,7 +273,11 @@ export function createMessageOutbox({ store, services, ...queueDeps }: Deps) {
   async function flush(): Promise<OutboxFlushResult> {
     const result = { sent: 0, failed: 0 };
     if (!isReady()) return result;
-    const handed = await queue.exclusively(handOverWaiting);
+    const handed = await queue.exclusively(async () => {
+      await clock.whenKnown();
+      await numberAnew();
+      return handOverWaiting();
+    });
     await wakeWhenDue();
     for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
     await wakeWhenDue();

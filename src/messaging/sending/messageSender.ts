@@ -23,7 +23,6 @@ import {
 import { findContact, findGroup, updateContact } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
-import { sharedIdOf } from '../messageReducers';
 import { ownRow } from '../ownRow';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
@@ -102,7 +101,9 @@ export function createMessageSender(deps: Deps) {
   const expiryIn = (thread: Contact) => (thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, now()));
 
   function compose(me: Identity, thread: Contact, { body, reply, forward }: Draft): ChatMessage {
-    const id = nextMessageId();
+    const taken = new Set(messagesOf(store.get().conversations, thread.did).map((message) => message.id));
+    let id = nextMessageId();
+    while (taken.has(id)) id = nextMessageId();
     const expireAt = expiryIn(thread);
     const mentions = thread.isGroup
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, store.get().contacts))
@@ -162,7 +163,7 @@ export function createMessageSender(deps: Deps) {
   /** Leaves edit mode, but for a text that comes too late: nothing typed is lost. The draft from before comes back. */
   function finishEdit(did: Did, editing: ChatMessage) {
     const text = store.get().composer.text.trim();
-    if (text && !withinEditWindow(sharedIdOf(editing), now())) return refuse(did, translate('toast.editTooOld'));
+    if (text && !withinEditWindow(editing.id, now())) return refuse(did, translate('toast.editTooOld'));
     store.set('composer', { ...emptyComposer, did, text: draftFor(store.get().drafts, did) });
     if (text) void deps.sendEdit(did, editing.id, text);
   }

@@ -6,7 +6,7 @@ import type { GatewayClient } from '../../gateway/GatewayClient';
 import { createPerson } from '../../gateway/testing/person';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { createLine, openTabs, until } from '../../gateway/testing/tabs';
-import { message, messagingStore, noUploads, T } from '../testing/fixtures';
+import { knownClock, message, messagingStore, noUploads, T } from '../testing/fixtures';
 import { createMessageOutbox } from './messageOutbox';
 import { createOutboxSync } from './outboxSync';
 
@@ -35,14 +35,21 @@ test('60 texts written without a connection, the last unsent, leave once each af
       crypto: { encrypt: async (did: Did, text: string) => alice.write(did, text) },
       gateway: client as GatewayClient,
     };
-    const stateSaver = { save: async () => {} };
+    const stateSaver = { save: async () => {}, deleteMessages: async () => {} };
     const services = {
       session,
       features: { outbound: {} },
       stateSaver,
       mediaOutbox: noUploads,
     };
-    const messageOutbox = createMessageOutbox({ kv, now: Date.now, store, services });
+    const messageOutbox = createMessageOutbox({
+      kv,
+      now: () => T,
+      clock: knownClock,
+      nextMessageId: () => T,
+      store,
+      services,
+    });
     const outboxSync = createOutboxSync({ services: { ...services, messageOutbox } });
     client.onAuthOk(() => outboxSync.scheduleOutboxFlush());
     client.connect();

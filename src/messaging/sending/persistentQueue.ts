@@ -12,6 +12,7 @@ export type QueueJob = {
   id: MessageId;
   conversationId: Did;
   attempts: number;
+  /** For the order. */
   createdAt: number;
   lastAttemptAt?: number;
 };
@@ -47,7 +48,11 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
     return result;
   }
 
-  const newJob = (job: NewJob<J>) => ({ ...job, attempts: 0, createdAt: now() }) as unknown as J;
+  /** Behind all others, though the clock may have been set back since. */
+  function newJob(job: NewJob<J>, jobs: Jobs<J>): J {
+    const createdAt = Math.max(now(), ...Object.values(jobs).map((other) => other.createdAt + 1));
+    return { ...job, attempts: 0, createdAt } as unknown as J;
+  }
 
   /** Oldest first. A store that cannot be read looks empty: nothing is sent, and nothing lost. */
   async function getAll(): Promise<J[]> {
@@ -67,7 +72,7 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
     /** Takes the place of a job with the same id. */
     enqueue: (job: NewJob<J>, beside?: KvChanges): Promise<J> =>
       update((jobs) => {
-        const stored = newJob(job);
+        const stored = newJob(job, jobs);
         jobs[job.id] = stored;
         return stored;
       }, beside),
@@ -80,10 +85,11 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
       let taken: J | null = null;
       await kv.updateMany([key, from], (records) => {
         const { [job.id]: before, ...others } = readJobs(records.get(from));
-        taken = before ? newJob(job) : null;
+        const jobs = readJobs<J>(records.get(key));
+        taken = before ? newJob(job, jobs) : null;
         if (!taken) return [];
         return [
-          [key, { ...readJobs<J>(records.get(key)), [job.id]: taken }],
+          [key, { ...jobs, [job.id]: taken }],
           [from, others],
           [`${from}:${job.id}`, null],
         ];

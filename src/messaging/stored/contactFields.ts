@@ -41,6 +41,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   pinnedAt: { kept: 'account', tidy: asIs, meet: greater },
   muted: { kept: 'account', tidy: whenTrue, meet: either },
   expireAfterSec: { kept: 'account', tidy: asIs, meet: latest },
+  expireSetAt: { kept: 'account', tidy: asIs, meet: greater },
   groupClosed: { kept: 'account', tidy: whenTrue, meet: either },
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
   // A chat that either copy shows must not vanish.

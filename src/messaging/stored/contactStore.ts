@@ -19,8 +19,17 @@ export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;
 const records = storedRecords<Contact>(
   storedContactFields,
   (contact) => contact.did,
-  // One tab may have seen no more than a message of somebody whom another has just made a friend.
-  (joined, mine, theirs) => ({ ...joined, unconfirmed: mine.unconfirmed && theirs.unconfirmed }),
+  (joined, mine, theirs) => {
+    const { expireAfterSec, expireSetAt } = (theirs.expireSetAt ?? 0) > (mine.expireSetAt ?? 0) ? theirs : mine;
+    return {
+      ...joined,
+      expireAfterSec,
+      expireSetAt,
+      // One tab may have seen no more than a message of somebody whom another has just made a friend.
+      unconfirmed: mine.unconfirmed && theirs.unconfirmed,
+      updatedAt: Math.max(mine.updatedAt ?? 0, theirs.updatedAt ?? 0) || undefined,
+    };
+  },
 );
 
 export const joinContacts = records.join;

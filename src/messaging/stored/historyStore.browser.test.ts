@@ -60,9 +60,7 @@ test('nothing is written before loading succeeded, nor after signing out', async
   await expect(failing.loadConversations()).rejects.toThrow('slow disk');
   await expect(failing.saveConversations({})).rejects.toThrow('not loaded');
   await expect(failing.saveContacts([])).rejects.toThrow('not loaded');
-  await expect(failing.saveConversations({}, [], { [BEA]: 1 })).rejects.toThrow('not loaded');
   expect(await openTab().loadConversations()).toEqual({ [BEA]: [message(T)] });
-  expect(await openTab().loadUnread()).toEqual({});
 
   await first.clearAll();
   await expect(first.saveConversations({ [BEA]: [message(T)] })).rejects.toThrow('not loaded');
@@ -104,8 +102,8 @@ test('two messages that got the same id in two tabs are both kept', async () => 
   const joined = await b.saveConversations({ [BEA]: [message(T, 'second', { isSelf: true })] });
   expect(joined[BEA]?.map(({ id, claimedId, text }) => [id, claimedId, text])).toEqual([
     [T, undefined, 'first'],
-    [T + 1, undefined, `text ${T + 1}`],
     [T + 2, T, 'second'],
+    [T + 1, undefined, `text ${T + 1}`],
   ]);
   // The same message in both tabs, unsent meanwhile in one, stays one.
   await a.saveConversations({ [CAL]: applyRecall([message(T, 'same')], T, BEA) }, [BEA]);
@@ -195,27 +193,25 @@ test('entries of one person under several keys are merged', async () => {
     [BEA]: { digits: '2', verifiedAt: 5 },
     [CAL]: 'x',
   });
-  await kv.put('halvex_unread_v1', { [alias]: 2, [BEA]: 3, [CAL]: 0 });
+  const talk = [1, 2, 3, 4].map((n) => message(T + n, `${n}`, { isSelf: n === 3 }));
+  await kv.put(`halvex_history_v1:${BEA}`, talk);
+  await kv.put('halvex_unread_v1', { [alias]: 1, [BEA]: 1, [CAL]: 4 });
   await kv.put('halvex_drafts_v1', { [alias]: ' hi ', [BEA]: ' ', [CAL]: 7 });
   const tab = openTab();
   const [bea, cal] = await tab.loadContacts();
   expect(bea).toMatchObject({ did: BEA, name: 'Bea', pinned: true, memberDids: [CAL], pinnedAt: 5, tags: ['a', 'b'] });
   expect([bea?.archived, cal?.name]).toEqual([undefined, 'Cal']);
   expect(await tab.loadVerified()).toEqual({ [BEA]: { digits: '2', verifiedAt: 5 } });
-  expect(await tab.loadUnread()).toEqual({ [BEA]: 5 });
+  for (let i = 0; i < 2; i++)
+    expect((await openTab().loadConversations())[BEA]?.map(({ isUnread }) => isUnread)).toEqual([
+      undefined,
+      true,
+      undefined,
+      true,
+    ]);
   expect(draftFor(await tab.loadDrafts(), alias)).toBe(' hi ');
   await tab.clearVerified(alias);
   expect(await tab.loadVerified()).toEqual({});
-});
-
-test('unread counts and drafts: each tab writes only what it changed', async () => {
-  const [a, b] = [openTab(), openTab()];
-  await Promise.all([a, b].flatMap((tab) => [tab.loadConversations(), tab.loadUnread()]));
-  const save = (tab: typeof a, unread: Record<string, number>) => tab.saveConversations({}, [], unread);
-  await save(a, { [BEA]: 2 });
-  await save(b, { [CAL]: 1 });
-  await Promise.all([save(a, { [BEA]: 3 }), save(a, {})]);
-  expect(await openTab().loadUnread()).toEqual({ [CAL]: 1 });
 });
 
 test('a peer’s session is reset by itself ten times in ten minutes at most', async () => {

@@ -7,7 +7,7 @@
  */
 import type { Kv, KvRecordKey, KvRecords } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
-import type { Conversations, Did } from '../../foundation/records';
+import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { inTurn } from '../inTurn';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
@@ -56,24 +56,44 @@ const withThread = (conversations: Conversations, did: Did, thread: Conversation
   return thread ? { ...others, [did]: thread } : others;
 };
 
-/** All threads, those of an older single record included. */
-const readThreads = (records: KvRecords): Conversations => {
+/** Of as many of the newest as older versions counted. */
+function markCounted(messages: Conversations[Did], count = 0): Conversations[Did] {
+  let left = count;
+  return messages
+    .toReversed()
+    .map((message) => {
+      const isCounted = !message.isSelf && !message.isSystem && left-- > 0;
+      return isCounted ? { ...message, isUnread: true } : message;
+    })
+    .toReversed();
+}
+
+/** All threads, those of an older single record included. `unread` are the counts that older versions stored. */
+function readThreads(records: KvRecords, unread: unknown): Conversations {
   const { [HISTORY_KEY]: whole, ...threads } = Object.fromEntries(records);
   const single = Object.entries(threads).map(([key, messages]) => [key.slice(threadKey('').length), messages]);
-  return normalizeConversations({ ...(whole as object | undefined), ...Object.fromEntries(single) });
-};
+  const all = normalizeConversations({ ...(whole as object | undefined), ...Object.fromEntries(single) });
+  const counted = Object.entries(normalizeUnreadCounts(unread)).filter(([did]) => all[did]);
+  return { ...all, ...Object.fromEntries(counted.map(([did, count]) => [did, markCounted(all[did]!, count)])) };
+}
 
 export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactStore: ContactStore; now(): number }) {
   let known: Conversations | null = null;
   const next = inTurn();
   const listeners = new Set<(threads: Conversations) => void>();
-  const unread = storedMap(kv, UNREAD_KEY, normalizeUnreadCounts);
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
+  /** What the user deleted since the start. Other tabs may still hold it, and have it stored again. */
+  const deleted = new Map<Did, Set<MessageId>>();
+  const withoutDeleted = (did: Did, thread: Conversations[Did] | undefined) => {
+    const ids = deleted.get(did);
+    return ids && thread?.some(({ id }) => ids.has(id)) ? thread.filter(({ id }) => !ids.has(id)) : thread;
+  };
   const isOver = (counter: AutoResetCounter) => now() - counter.windowStart > AUTO_RESET_WINDOW_MS;
 
   const forget = () => {
     known = null;
-    for (const store of [unread, drafts, contactStore]) store.forget();
+    deleted.clear();
+    for (const store of [drafts, contactStore]) store.forget();
   };
 
   return {
@@ -84,55 +104,53 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** What this tab holds counts as based on the first answer; later ones only tell what is stored. */
     async loadConversations(): Promise<Conversations> {
-      const records = await kv.getMany({ prefix: HISTORY_KEY });
-      if (records.has(HISTORY_KEY))
+      const [records, unread] = await Promise.all([kv.getMany({ prefix: HISTORY_KEY }), kv.get(UNREAD_KEY)]);
+      if (records.has(HISTORY_KEY) || unread)
         await kv.updateMany({ prefix: HISTORY_KEY }, (stored) => [
           [HISTORY_KEY, null],
-          ...Object.entries(readThreads(stored)).map(([did, messages]) => [threadKey(did), messages] as const),
+          [UNREAD_KEY, null],
+          ...Object.entries(readThreads(stored, unread)).map(([did, messages]) => [threadKey(did), messages] as const),
         ]);
-      const loaded = readThreads(records);
+      const loaded = readThreads(records, unread);
       known ??= loaded;
       return loaded;
     },
 
     /**
      * Writes the threads that changed and looks again at those in `alsoRead`, which another tab wrote. Resolves with all
-     * conversations as they are now: the same object, unless another tab changed something. Unread counts are written with the
-     * messages that they count or not at all, whenever the page ends.
+     * conversations as they are now: the same object, unless another tab changed something.
      */
-    saveConversations: (
-      conversations: Conversations,
-      alsoRead: Iterable<Did> = [],
-      unreadByDid?: UnreadCounts,
-    ): Promise<Conversations> =>
+    saveConversations: (conversations: Conversations, alsoRead: Iterable<Did> = []): Promise<Conversations> =>
       next(async () => {
         const before = known;
         if (!before) throw new Error('The stored conversations are not loaded');
         const mine = normalizeConversations(conversations);
         const changed = Object.keys({ ...before, ...mine }).filter((did) => mine[did] !== before[did]);
         const dids = [...new Set([...changed, ...alsoRead])];
-        if (!dids.length && !unreadByDid) return conversations;
+        if (!dids.length) return conversations;
 
         let joined = conversations;
         const written: Record<Did, Conversations[Did]> = {};
         const joinThreads = (records: KvRecords): [KvRecordKey, unknown][] =>
           dids.map((did) => {
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
-            const thread = joinThread(before[did], theirs, mine[did]);
+            const thread = joinThread(before[did], withoutDeleted(did, theirs), withoutDeleted(did, mine[did]));
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
             if (theirs || thread) written[did] = thread ?? [];
             return [threadKey(did), thread ? toStoredThread(thread) : null];
           });
-        await kv.updateMany([...dids.map(threadKey), UNREAD_KEY], (records) => [
-          ...joinThreads(records),
-          [UNREAD_KEY, unreadByDid && unread.merge(unreadByDid, records.get(UNREAD_KEY))],
-        ]);
-        if (unreadByDid) unread.wrote(unreadByDid);
+        await kv.updateMany(dids.map(threadKey), joinThreads);
         known &&= normalizeConversations(joined);
         if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);
         return joined;
       }),
+
+    /** With the next save. */
+    deleteForGood(did: Did, ids: readonly MessageId[]): void {
+      const key = normalizeDid(did);
+      deleted.set(key, new Set([...(deleted.get(key) ?? []), ...ids]));
+    },
 
     /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {
@@ -140,7 +158,6 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       return () => void listeners.delete(listener);
     },
 
-    loadUnread: unread.load,
     loadDrafts: drafts.load,
     saveDrafts: drafts.save,
 

@@ -24,15 +24,13 @@ async function openTab() {
   const saver = createStateSaver({ store, historyStore });
   undo.push(saver.start());
   const load = async () => {
-    const [contacts, conversations, unread, drafts] = await Promise.all([
+    const [contacts, conversations, drafts] = await Promise.all([
       historyStore.loadContacts(),
       historyStore.loadConversations(),
-      historyStore.loadUnread(),
       historyStore.loadDrafts(),
       historyStore.loadVerified(),
     ]);
     store.set('contacts', contacts);
-    store.set('unreadByDid', unread);
     store.set('drafts', drafts);
     store.set('conversations', (arrived) => joinConversations({}, conversations, arrived));
     store.set('storedStateLoaded', true);
@@ -72,7 +70,6 @@ test('hiding the page saves at once', async () => {
   // Timers come too late for a page that is closed.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValue(0 as never);
   tab.append(T);
-  tab.store.set('unreadByDid', { [BEA]: 1 });
   tab.store.set('drafts', { [BEA]: 'dear' });
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
@@ -80,8 +77,7 @@ test('hiding the page saves at once', async () => {
   await vi.waitFor(async () => {
     const other = await openTab();
     await other.load();
-    const { unreadByDid, drafts } = other.store.get();
-    expect([other.ids(), unreadByDid, drafts]).toEqual([[T], { [BEA]: 1 }, { [BEA]: 'dear' }]);
+    expect([other.ids(), other.store.get().drafts]).toEqual([[T], { [BEA]: 'dear' }]);
   }, 30_000);
 });
 
@@ -99,6 +95,23 @@ test('two tabs show the same, whoever writes', async () => {
   await expect.poll(verified).toEqual(['12345', '12345']);
   await unmarkVerified(b, BEA);
   await expect.poll(verified).toEqual([undefined, undefined]);
+});
+
+test('what was deleted in one tab does not come back from another that has just got it', async () => {
+  const [a, b] = await Promise.all([openTab(), openTab()]);
+  await Promise.all([a.load(), b.load()]);
+  a.append(T);
+  await a.saved();
+  for (const id of [T + 1, T + 2]) for (const tab of [a, b]) tab.append(id);
+  await a.saver.deleteMessages(BEA, [T + 1]);
+  await b.saver.save();
+  await expect
+    .poll(() => [a.ids(), b.ids()])
+    .toEqual([
+      [T, T + 2],
+      [T, T + 2],
+    ]);
+  expect(await stored()).toEqual([T, T + 2]);
 });
 
 test('a save that fails is tried again, and confirms nothing until then', async () => {

@@ -3,9 +3,12 @@
  * closed has no time left for it. Tabs tell each other what they wrote, so that all show the same.
  */
 import type { AppState, Store } from '../../foundation/app';
-import type { Did } from '../../foundation/records';
+import { normalizeDid } from '../../foundation/did';
+import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
+import { updateMessages } from '../conversations';
 import { inTurn } from '../inTurn';
+import { stillStored, withOverdue } from '../overdue';
 import { joinContacts } from './contactStore';
 import type { HistoryStore } from './historyStore';
 import { joinConversations } from './storedConversations';
@@ -15,29 +18,31 @@ const PAUSE_MS = 400;
 const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
-/** What another tab has just written. */
-type Written = { threads?: Did[]; contacts?: true; verified?: true };
+/** What another tab has just written, or deleted. */
+type Written = { threads?: Did[]; contacts?: true; verified?: true; deleted?: Deleted };
+type Deleted = { did: Did; ids: readonly MessageId[] };
 
-const KEPT = ['conversations', 'contacts', 'unreadByDid', 'drafts'] as const;
+const KEPT = ['conversations', 'contacts', 'drafts'] as const;
 type Kept = Pick<AppState, (typeof KEPT)[number]>;
 
 type Deps = {
   store: Store;
   historyStore: Pick<
     HistoryStore,
-    'saveConversations' | 'saveContacts' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified'
+    'saveConversations' | 'saveContacts' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified' | 'deleteForGood'
   >;
 };
 
 export function createStateSaver({ store, historyStore }: Deps) {
   const next = inTurn();
-  const { conversations, contacts, unreadByDid, drafts } = store.get();
-  const saved: Kept = { conversations, contacts, unreadByDid, drafts };
+  const { conversations, contacts, drafts } = store.get();
+  const saved: Kept = { conversations, contacts, drafts };
   const staleThreads = new Set<Did>();
   let staleContacts = false;
   let waiting: (() => void)[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastPassAt = Number.NEGATIVE_INFINITY;
+  let channel: BroadcastChannel | undefined;
 
   function schedule() {
     clearTimeout(timer);
@@ -56,16 +61,21 @@ export function createStateSaver({ store, historyStore }: Deps) {
   }
 
   async function saveConversations() {
-    const { conversations, unreadByDid } = store.get();
-    if (conversations === saved.conversations && unreadByDid === saved.unreadByDid && !staleThreads.size) return;
+    const { conversations, overdue } = store.get();
+    if (conversations === saved.conversations && !staleThreads.size) return;
+    const whole = withOverdue(conversations, overdue);
     const alsoRead = [...staleThreads];
     staleThreads.clear();
-    const joined = await historyStore.saveConversations(conversations, alsoRead, unreadByDid).catch((error) => {
+    const joined = await historyStore.saveConversations(whole, alsoRead).catch((error) => {
       for (const did of alsoRead) staleThreads.add(did);
       throw error;
     });
-    Object.assign(saved, { conversations: joined, unreadByDid });
-    store.set('conversations', (now) => joinConversations(conversations, joined, now));
+    store.set('overdue', (now) => stillStored(now, joined));
+    store.set('conversations', (now) => {
+      const next = joinConversations(whole, joined, now);
+      if (now === conversations) saved.conversations = next;
+      return next;
+    });
   }
 
   async function saveDrafts() {
@@ -101,6 +111,22 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return queued;
   }
 
+  const tell = (written: Written) => channel?.postMessage(written);
+
+  /** At once, here and in what is stored: the page may be closed next. */
+  function remove({ did, ids }: Deleted): Promise<void> {
+    historyStore.deleteForGood(did, ids);
+    const gone = new Set(ids);
+    const left = (all: Conversations) =>
+      updateMessages(all, did, (messages) =>
+        messages.some(({ id }) => gone.has(id)) ? messages.filter(({ id }) => !gone.has(id)) : messages,
+      );
+    store.set('overdue', left);
+    store.set('conversations', left);
+    staleThreads.add(normalizeDid(did));
+    return save();
+  }
+
   return {
     save,
 
@@ -108,6 +134,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
     reread(): Promise<void> {
       staleContacts = true;
       return save();
+    },
+
+    /** Deletes messages from this device, in all tabs: none of them brings back its copy. */
+    deleteMessages(did: Did, ids: readonly MessageId[]): Promise<void> {
+      tell({ deleted: { did, ids } });
+      return remove({ did, ids });
     },
 
     /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
@@ -118,9 +150,10 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
     /** Returns the undo, which leaves nothing unsaved. */
     start(): () => void {
-      const channel = new BroadcastChannel(CHANNEL_NAME);
-      const tell = (written: Written) => channel.postMessage(written);
-      channel.onmessage = ({ data }: MessageEvent<Written>) => {
+      const current = new BroadcastChannel(CHANNEL_NAME);
+      channel = current;
+      current.onmessage = ({ data }: MessageEvent<Written>) => {
+        if (data.deleted) void remove(data.deleted);
         for (const did of data.threads ?? []) staleThreads.add(did);
         staleContacts ||= data.contacts === true;
         schedule();
@@ -146,7 +179,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
         void save().finally(() => {
           clearTimeout(timer);
           for (const stop of undo) stop();
-          channel.close();
+          current.close();
+          if (channel === current) channel = undefined;
         });
       };
     },

@@ -1,6 +1,7 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
 import { normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
+import { CausalClock } from '../CausalClock';
 import { advanceStatus, isSameMessage } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
@@ -23,9 +24,11 @@ const records = storedRecords<ChatMessage>(
     groupId: asIs,
     causalEntry: asIs,
     status: asIs,
+    reported: asIs,
     readByDids: whenFilled,
     reactions: whenFilled,
     pinned: whenTrue,
+    isUnread: whenTrue,
     expireAt: asIs,
     recalled: whenTrue,
     isEdited: whenTrue,
@@ -33,8 +36,12 @@ const records = storedRecords<ChatMessage>(
     editHistory: whenFilled,
   },
   (message) => message.id,
-  (joined, mine) =>
-    joined.status && mine.status ? { ...joined, status: advanceStatus(mine.status, joined.status) } : joined,
+  (joined, mine, theirs, before) => ({
+    ...joined,
+    ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
+    // One tab only knows that it came, and the user has read it in the other.
+    ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
+  }),
 );
 
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
@@ -46,18 +53,14 @@ const isMessage = (value: unknown): value is ChatMessage => typeof (value as Cha
 /** Lists known to be in order, so that a save looks only at those that changed. */
 const tidy = new WeakSet<Thread>();
 
-/** In order of their ids, each once. The same list when it was so. */
-function tidyThread(messages: readonly unknown[]): Thread {
-  if (tidy.has(messages as Thread)) return messages as Thread;
-  const inOrder = messages.every(
-    (message, i) => isMessage(message) && (!i || (messages[i - 1] as ChatMessage).id < message.id),
-  );
-  const thread = inOrder
-    ? (messages as Thread)
-    : messages
-        .filter(isMessage)
-        .sort((a, b) => a.id - b.id)
-        .filter((message, i, sorted) => message.id !== sorted[i - 1]?.id);
+/** In order, each id once. The same list when it was so. */
+function tidyThread(given: readonly unknown[]): Thread {
+  if (tidy.has(given as Thread)) return given as Thread;
+  const messages = given.every(isMessage) ? given : given.filter(isMessage);
+  const inOrder = messages.every((message, i) => !i || CausalClock.compare(messages[i - 1]!, message) < 0);
+  const sorted = inOrder ? messages : CausalClock.sortMessagesCausally(messages);
+  const ids = new Set(sorted.map(({ id }) => id));
+  const thread = ids.size === sorted.length ? sorted : sorted.filter(({ id }) => ids.delete(id));
   tidy.add(thread);
   return thread;
 }

@@ -30,8 +30,8 @@ export type StoredRecords<T> = {
 export function storedRecords<T extends object>(
   fields: StoredFields<T>,
   keyOf: (record: T) => string | number,
-  /** Has the last word on a record that changed here and elsewhere. */
-  settle: (joined: T, mine: T, theirs: T) => T = asIs,
+  /** Has the last word on a record that changed here and elsewhere, or was added in both places: then there is no `before`. */
+  settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
   const rules = Object.entries(fields) as [string, (value: unknown) => unknown][];
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
@@ -80,7 +80,7 @@ export function storedRecords<T extends object>(
         const news: Values = {};
         // Added in both places: what they do not say is no news.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
-        const next = settle({ ...my, ...news }, my, their);
+        const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;
         joined.set(key, next);
         changed = true;

@@ -42,3 +42,6 @@ export const noUploads = {
   flush: async () => {},
   stop: () => {},
 };
+
+/** The gateway has said what time it is. */
+export const knownClock = { isKnown: () => true, onKnown: () => () => {}, whenKnown: async () => {} };

@@ -11,7 +11,7 @@ import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import type { Delivery } from '../sending/messageOutbox';
-import { messagingStore, T } from './fixtures';
+import { knownClock, messagingStore, T } from './fixtures';
 
 export type InboundHarness = ReturnType<typeof createInboundHarness>;
 
@@ -52,11 +52,12 @@ function createTab(state: Partial<AppState>) {
     return { outcome: world.isOnline ? 'sent' : 'failed' };
   };
   const services = {} as Services;
-  const { unread, ...messaging } = createMessaging({
+  const messaging = createMessaging({
     store,
     services,
     kv,
     now,
+    clock: knownClock,
     nextMessageId,
     fetch: async () => new Response(null, { status: 503 }),
     network: { isOnline: () => world.isOnline, page: new EventTarget() },
@@ -83,6 +84,7 @@ function createTab(state: Partial<AppState>) {
       gateway: {
         isReady: () => world.isOnline,
         publishBundle: () => {},
+        forceReconnect: () => {},
         confirmSaved: (ids: readonly string[]) => void confirmed.push(...ids),
         deliverEnvelope: async (envelope: RelayEnvelope) => world.isOnline && relayed.push(envelope) > 0,
       },
@@ -99,8 +101,8 @@ function createTab(state: Partial<AppState>) {
       world.pressToast = action?.onPress;
     },
     offlineCatchUp: { countMessage: () => {} },
-    unread: { ...unread, maybeSendReceiptForThread: (did: Did) => void sent.push([did, 'read']) },
   });
+  services.unread.start();
   const saveToDisk = () => {
     for (const then of waitingForDisk.splice(0)) then();
   };

@@ -5,8 +5,9 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
+import { createMessageClock } from '../messageClock';
 import { createMessageOutbox } from '../sending/messageOutbox';
-import { BEA, message, messagingStore, noUploads, T } from './fixtures';
+import { BEA, knownClock, message, messagingStore, noUploads, T } from './fixtures';
 
 export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   const ids = [T, T + 1, T + 2, T + 3];
@@ -43,10 +44,18 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       },
     },
     features: { outbound: {} as Rooms['outbound'] },
-    stateSaver: { save: async () => {} },
+    stateSaver: { save: async () => {}, deleteMessages: async () => {} },
     mediaOutbox: noUploads,
   };
-  const outbox = createMessageOutbox({ kv, locks, now: Date.now, store, services });
+  const outbox = createMessageOutbox({
+    kv,
+    locks,
+    now: Date.now,
+    clock: knownClock,
+    nextMessageId: createMessageClock(Date.now),
+    store,
+    services,
+  });
   const text = (id: number) => ({ id, conversationId: BEA, isGroup: false, text: `text ${id}` });
   const statuses = () => store.get().conversations[BEA]?.map(({ status }) => status);
   return { outbox, services, store, world, text, statuses };

@@ -17,7 +17,7 @@ import { GatewayClient } from '../../gateway/GatewayClient';
 import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
-import { messagingStore } from './fixtures';
+import { knownClock, messagingStore } from './fixtures';
 
 export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
 export type TestDisk = ReturnType<typeof createTestDisk>;
@@ -90,6 +90,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       services,
       kv,
       now,
+      clock: knownClock,
       nextMessageId,
       fetch: fetchWithTimeout,
       network: { isOnline: () => true, page: new EventTarget() },

@@ -44,13 +44,13 @@ export function parseReaction(fields: Fields) {
   return { kind: 'react' as const, msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '' };
 }
 
-/** 0 switches disappearing messages off. */
-export const encodeExpireControl = (ttlSec: number): string =>
-  encodeControl('expire', { ttl: clampExpireSeconds(ttlSec) });
+/** 0 switches disappearing messages off. `setAt` decides when both sides choose without a connection. */
+export const encodeExpireControl = (ttlSec: number, setAt?: MessageId): string =>
+  encodeControl('expire', { ttl: clampExpireSeconds(ttlSec), at: setAt });
 
-export function parseExpire(fields: Fields) {
+export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; setAt?: MessageId } | null {
   const ttl = readWhole(fields.ttl);
-  return ttl === undefined ? null : { kind: 'expire' as const, ttlSec: clampExpireSeconds(ttl) };
+  return ttl === undefined ? null : { kind: 'expire', ttlSec: clampExpireSeconds(ttl), setAt: readWhole(fields.at) };
 }
 
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import { setLocale } from '../../foundation/translate';
+import { createUnread } from '../../messaging/receiving/unread';
 import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
 import { createConversationActions } from './conversationActions';
@@ -9,8 +10,10 @@ beforeEach(() => setLocale('en'));
 
 const everything: Partial<AppState> = {
   contacts: [person(BEA, 'Bea', { remark: 'Bee' }), person(CAL, 'Cal')],
-  conversations: { [BEA]: [message(T)], [CAL]: [message(T)] },
-  unreadByDid: { [BEA]: 5, [CAL]: 1 },
+  conversations: {
+    [BEA]: [1, 2, 3, 4, 5].map((n) => message(T + n, '', { isUnread: true })),
+    [CAL]: [message(T, '', { isUnread: true })],
+  },
   drafts: { [BEA]: 'dear', [CAL]: 'hi' },
   verifiedPeers: { [BEA]: { digits: '1', verifiedAt: 1 } },
   friendReqs: [{ did: BEA, name: 'Bea', avatarEmoji: '', direction: 'in', status: 'pending', ts: 1 }],
@@ -25,6 +28,7 @@ function start({ agrees = true, state = everything } = {}) {
   const note = (name: string) => async () => void calls.push(name);
   const services = {
     historyStore: { clearVerified: note('verified') },
+    stateSaver: { deleteMessages: async () => {}, onSaved: () => {} },
     overlays: {
       confirm: async ({ title }: { title: string }) => {
         calls.push(title);
@@ -36,7 +40,9 @@ function start({ agrees = true, state = everything } = {}) {
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },
   };
-  return { store, calls, actions: createConversationActions({ store, services } as never) };
+  const unread = createUnread({ store, services } as never);
+  unread.start();
+  return { store, calls, actions: createConversationActions({ store, services: { ...services, unread } } as never) };
 }
 
 test('nothing is deleted, cleared or blocked before the user agreed', async () => {

@@ -1,15 +1,15 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
 import { Haptics } from '../../device/haptics';
-import type { AppState, Services, Store } from '../../foundation/app';
-import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import type { Services, Store } from '../../foundation/app';
+import { isPersonDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { decideOnContact, displayNameForDid, findContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
-import { clearConversation, removeDidEntry } from '../../messaging/conversations';
+import { clearConversation, countUnread, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
+import { withOverdue } from '../../messaging/overdue';
 import { emptyComposer } from '../../messaging/state';
-import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
@@ -22,26 +22,28 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'historyStore' | 'otherTabs' | 'overlays' | 'toast' | 'session' | 'messageOutbox'>;
+  services: Pick<
+    Services,
+    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox'
+  >;
 };
 
 export function createConversationActions({ store, services }: Deps) {
-  function setUnread(unreadByDid: AppState['unreadByDid']): void {
-    const before = store.get().unreadByDid;
-    store.set('unreadByDid', unreadByDid);
-    for (const did of Object.keys(before)) if (!unreadByDid[did]) services.otherTabs.postRead(did);
-  }
-
-  function clearUnread(did: Did): void {
-    const { unreadByDid } = store.get();
-    const others = removeDidEntry(unreadByDid, did);
-    if (others !== unreadByDid) setUnread(others);
-  }
+  const clearUnread = (did: Did) => services.unread.clear(did);
 
   function clearDraft(did: Did): void {
     const { composer } = store.get();
     if (sameDid(composer.did, did)) store.set('composer', { ...emptyComposer, did: composer.did });
     store.set('drafts', (drafts) => removeDidEntry(drafts, did));
+  }
+
+  function deleteAll(did: Did): void {
+    const { conversations, overdue } = store.get();
+    const messages = messagesOf(withOverdue(conversations, overdue), did);
+    void services.stateSaver.deleteMessages(
+      did,
+      messages.map(({ id }) => id),
+    );
   }
 
   /** Removes everything this device knows of a conversation, its waiting messages included. */
@@ -50,6 +52,7 @@ export function createConversationActions({ store, services }: Deps) {
       store.set('inThread', false);
       store.set('activeContactDid', '');
     }
+    deleteAll(did);
     store.set('conversations', (conversations) => removeDidEntry(conversations, did));
     store.set('contacts', (contacts) => contacts.filter((contact) => contact.isAi || !sameDid(contact.did, did)));
     clearUnread(did);
@@ -87,6 +90,7 @@ export function createConversationActions({ store, services }: Deps) {
 
     async clearChatLocal(did: Did): Promise<void> {
       if (!(await agrees(translate('confirm.clearChat', { name: nameOf(did) }), translate('common.delete')))) return;
+      deleteAll(did);
       store.set('conversations', (conversations) => clearConversation(conversations, did));
       clearUnread(did);
       clearDraft(did);
@@ -112,8 +116,9 @@ export function createConversationActions({ store, services }: Deps) {
     },
 
     clearAllUnread(): void {
-      if (!Object.values(store.get().unreadByDid).some((count) => count > 0)) return;
-      setUnread({});
+      const dids = Object.keys(store.get().unreadByDid);
+      if (!dids.length) return;
+      store.together(() => dids.forEach(clearUnread));
       services.toast(translate('toast.allRead'));
     },
 
@@ -130,10 +135,9 @@ export function createConversationActions({ store, services }: Deps) {
     },
 
     toggleUnreadContact(did: Did): void {
-      const { unreadByDid } = store.get();
-      const isUnread = unreadCountFor(unreadByDid, did) > 0;
+      const isUnread = countUnread(messagesOf(store.get().conversations, did)) > 0;
       if (isUnread) clearUnread(did);
-      else setUnread({ ...unreadByDid, [normalizeDid(did)]: 1 });
+      else store.set('conversations', (all) => markUnread(all, did));
       services.toast(translate(isUnread ? 'toast.markedRead' : 'toast.markedUnread'));
     },
   };

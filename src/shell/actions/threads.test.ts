@@ -16,10 +16,8 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
   });
   const receipts: unknown[][] = [];
   const services = {
-    peerSignals: {
-      maybeExchangeProfile: () => {},
-      sendReadReceipt: async (...receipt: unknown[]) => void receipts.push(receipt),
-    },
+    peerSignals: { maybeExchangeProfile: () => {} },
+    receipts: { read: (...receipt: unknown[]) => void receipts.push(receipt) },
     otherTabs: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
@@ -29,7 +27,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     unread: createUnread({ store, services, isVisible } as never),
   });
   const type = (text: string) => store.set('composer', (now) => ({ ...now, text }));
-  return { store, receipts, type, ...all, threads: createThreads({ store, services: all } as never) };
+  return { store, type, ...all, receipts, threads: createThreads({ store, services: all } as never) };
 }
 
 test('what is written for one never shows in another, and comes back', () => {
@@ -110,13 +108,17 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
 test('new messages are counted where they are not read, and bring a chat back from the archive', () => {
   let isVisible = true;
   const contacts = [person(BEA, 'Bea', { archived: true }), person(CAL, 'Cal')];
-  const { store, threads, unread } = start({ contacts }, () => isVisible);
+  const conversations = { [BEA]: [message(T), message(T + 1)], [CAL]: [message(T)] };
+  const { store, threads, unread } = start({ contacts, conversations }, () => isVisible);
+  const stop = unread.start();
   threads.openThread(CAL);
-  for (const did of [BEA, BEA.toUpperCase(), CAL, '']) unread.bumpUnread(did);
+  for (const did of [BEA, CAL, '']) unread.bumpUnread(did, { id: T });
+  for (let i = 0; i < 2; i++) unread.bumpUnread(BEA.toUpperCase(), { id: T + 1 });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2 });
   expect(store.get().contacts[0]?.archived).toBe(false);
   // The title of a page in the background tells of what came in there.
   isVisible = false;
-  unread.bumpUnread(CAL);
+  unread.bumpUnread(CAL, { id: T });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
+  stop();
 });

@@ -9,8 +9,6 @@ import { emptyComposer } from '../../messaging/state';
 import { draftFor, unreadCountFor } from '../../messaging/stored/historyStore';
 import { findMentionOfMe, nthNewestIncomingId } from '../../thread/list/unreadMessages';
 
-const RECEIPT_DELAY_MS = 200;
-
 export type OpenThreadOptions = { focusMsgId?: MessageId; fromDeepLink?: boolean };
 export type Threads = ReturnType<typeof createThreads>;
 
@@ -57,10 +55,7 @@ export function createThreads({ store, services }: Deps) {
       Haptics.trigger('light');
       if (isPersonDid(target) && !contact?.isAi && !fromDeepLink)
         services.peerSignals.maybeExchangeProfile(target, true);
-      setTimeout(() => {
-        const now = store.get();
-        if (now.inThread && sameDid(now.activeContactDid, target)) services.unread.maybeSendReceiptForThread(target);
-      }, RECEIPT_DELAY_MS);
+      services.unread.maybeSendReceiptForThread(target);
     },
 
     /** Leaves the open conversation for the list. */

@@ -23,6 +23,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { BottomSheet, MenuEntry, type MenuEntryProps } from '../../ui';
 
@@ -52,6 +53,7 @@ function Entries({ contact }: { contact: Contact }) {
   const { did, pinned, muted, archived, expireAfterSec } = contact;
   const isOpen = useApp((state) => state.inThread && sameDid(state.activeContactDid, did));
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
+  const hasMessages = useApp((state) => messagesOf(state.conversations, did).length > 0);
   const isPerson = !contact.isAi && !contact.isGroup;
   const timer = expireAfterSec ? ` · ${expireDurationLabel(expireAfterSec)}` : '';
 
@@ -86,6 +88,7 @@ function Entries({ contact }: { contact: Contact }) {
       icon: isUnread ? MailOpen : MailCheck,
       title: t(isUnread ? 'sessionMenu.markRead' : 'sessionMenu.markUnread'),
       onPress: () => conversationActions.toggleUnreadContact(did),
+      isShown: hasMessages,
     },
     {
       icon: archived ? ArchiveRestore : Archive,

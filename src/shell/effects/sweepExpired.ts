@@ -1,17 +1,23 @@
 /** Takes disappearing messages away when their time has come, and at once when the page is seen again. */
 
 import type { App } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
-import { withoutExpired } from '../../foundation/expiry';
+import { sharedClock } from '../../foundation/clock';
+import { correctFuture } from '../../messaging/correctFuture';
+import { sweepExpired as sweep } from '../../messaging/overdue';
 
 const TICK_MS = 1_000;
 
-export function sweepExpired({ store }: App): () => void {
-  const tick = () => document.hidden || store.set('conversations', (all) => withoutExpired(all, sharedNow()));
+export function sweepExpired({ store, services }: App): () => void {
+  const tick = () => document.hidden || sweep(store, sharedClock.now(), sharedClock.isKnown());
   const timer = setInterval(tick, TICK_MS);
   document.addEventListener('visibilitychange', tick);
+  const stop = sharedClock.onKnown(() => {
+    correctFuture(store, services, sharedClock.now());
+    tick();
+  });
   return () => {
     clearInterval(timer);
     document.removeEventListener('visibilitychange', tick);
+    stop();
   };
 }

@@ -103,7 +103,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       later(1_200, () => {
         session.gateway.requestOnlinePeers();
         void services.friendActions.sendWaitingRequests();
-        void services.peerSignals.sendUnsentReceipts();
+        void services.receipts.send();
         // With the newest photo: what comes after a broadcast has to wait.
         void services.profilePhoto.afterLogin().then(services.peerSignals.broadcastProfile);
       });

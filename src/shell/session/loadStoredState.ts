@@ -1,12 +1,12 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { Services, Store } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
-import { withoutExpired } from '../../foundation/expiry';
+import { sharedClock, sharedNow } from '../../foundation/clock';
 import type { Conversations, Identity } from '../../foundation/records';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
-import { withWaiting } from '../../messaging/sending/withWaiting';
+import { sweepExpired } from '../../messaging/overdue';
+import { withWaiting } from '../../messaging/sending/waitingRows';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
 import { envelopeExpiry } from '../../protocol/messageEnvelope';
@@ -22,16 +22,18 @@ function withExpiry(messages: Conversations[string]): Conversations[string] {
 
 /** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
 export async function loadStoredState(
-  { store, services }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox'> },
+  {
+    store,
+    services,
+  }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'unread'> },
   me: Identity,
   signal: AbortSignal,
 ): Promise<void> {
-  const { historyStore, messageOutbox, mediaOutbox } = services;
-  const [contacts, conversations, verified, unread, drafts, texts, uploads] = await Promise.all([
+  const { historyStore, messageOutbox, mediaOutbox, unread } = services;
+  const [contacts, conversations, verified, drafts, texts, uploads] = await Promise.all([
     historyStore.loadContacts(),
     historyStore.loadConversations(),
     historyStore.loadVerified(),
-    historyStore.loadUnread(),
     historyStore.loadDrafts(),
     messageOutbox.getAll(),
     mediaOutbox.getAll(),
@@ -40,13 +42,14 @@ export async function loadStoredState(
   const waiting = [...texts, ...uploads];
   const inOutbox = new Set(waiting.map((entry) => entry.id));
   const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
-  const stored = failLostSends(withoutExpired(dated, sharedNow()), inOutbox, sharedNow());
+  const stored = failLostSends(dated, inOutbox, sharedNow());
   store.set('verifiedPeers', verified);
   store.set('blockedPeers', loadBlocklist());
   store.set('friendReqs', loadFriendRequests());
-  store.set('unreadByDid', (now) => ({ ...unread, ...now }));
   store.set('drafts', (now) => ({ ...drafts, ...now }));
   store.set('contacts', (now) => joinContacts([], contacts, now));
   store.set('conversations', (now) => withWaiting(joinConversations({}, stored, now), waiting, me));
+  unread.clearSeen();
+  sweepExpired(store, sharedNow(), sharedClock.isKnown());
   store.set('storedStateLoaded', true);
 }

@@ -67,9 +67,13 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   );
   const run: Run = { signal, identity, bundle: account.bundle };
 
+  // First they listen: what other tabs receive and write meanwhile joins what is read.
+  store.set('isCryptoLeader', crypto.isLeader);
+  undo.push(services.stateSaver.start());
+  undo.push(services.otherTabs.start());
+  undo.push(services.unread.start());
   await loadStoredState(app, identity, signal);
   if (signal.aborted) return;
-  undo.push(services.stateSaver.start());
   store.set('myQuorId', quorId);
   store.set('myIdentity', identity);
   store.set('isCryptoLeader', crypto.isLeader);
@@ -90,7 +94,6 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     }),
   );
 
-  undo.push(services.otherTabs.start());
   undo.push(services.sessionRecovery.start());
   undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));

@@ -164,7 +164,13 @@ function AttachButton({ did }: { did: Did }) {
     openSheet(store, 'attach', { did });
   }
   return (
-    <IconButton label={t('thread.moreAttach')} className={styles.attach} onClick={open}>
+    <IconButton
+      label={t('thread.moreAttach')}
+      className={styles.attach}
+      // The focus stays in the field, and is there again after the sheet.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={open}
+    >
       <Plus size={24} />
     </IconButton>
   );

@@ -14,6 +14,8 @@ import styles from './VoiceButton.module.css';
 const CANCEL_SLIDE_PX = 72;
 const BARS = 12;
 
+const loadRecorder = () => import('./recordVoice');
+
 type Talk = {
   readonly end: AbortController;
   /** Null when it was begun by key. */
@@ -33,7 +35,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
     const mine: Talk = { end: new AbortController(), pointer };
     talk.current = mine;
     try {
-      const { recordVoice } = await import('./recordVoice');
+      const { recordVoice } = await loadRecorder();
       const file = await recordVoice(mine.end.signal, () => setPhase(pointer ? 'held' : 'free'));
       if (file) void attachments.send(did, [file]);
     } catch (error) {
@@ -46,8 +48,12 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
 
   const end = (how: Ending) => talk.current?.end.abort(how);
   useEscape(() => end('discard'), isRecording);
-  // Leaving the conversation is like letting go.
-  useEffect(() => () => talk.current?.end.abort('send' satisfies Ending), []);
+  useEffect(() => {
+    // Comes while nobody waits for it, and is there when the network is not.
+    loadRecorder().catch(() => {});
+    // Leaving the conversation is like letting go.
+    return () => talk.current?.end.abort('send' satisfies Ending);
+  }, []);
 
   const pointerOf = (event: PointerEvent) =>
     talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;

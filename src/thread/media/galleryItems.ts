@@ -13,9 +13,10 @@ const LINK = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
 function linksIn(message: ChatMessage, body: string): SharedLink[] {
   return (body.match(LINK) ?? []).flatMap((url) => {
-    const parsed = URL.parse(url);
-    if (!parsed) return [];
-    return [{ message, url, domain: parsed.hostname, context: body.replace(url, '').trim().slice(0, CONTEXT_LENGTH) }];
+    if (!URL.canParse(url)) return [];
+    return [
+      { message, url, domain: new URL(url).hostname, context: body.replace(url, '').trim().slice(0, CONTEXT_LENGTH) },
+    ];
   });
 }
 

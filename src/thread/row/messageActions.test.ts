@@ -57,7 +57,11 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
       messageSender: { send } as never,
       messageOutbox: { takeBack, rewrite: async () => world.isParked, deliver: groupControl } as never,
       sendControl: control,
-      stateSaver: { save: async () => {} } as never,
+      stateSaver: {
+        save: async () => {},
+        deleteMessages: async (did: string, gone: number[]) =>
+          store.set('conversations', (all) => ({ ...all, [did]: all[did]!.filter(({ id }) => !gone.includes(id)) })),
+      } as never,
       drafts: { flushDraftForDid: (did, text) => store.set('drafts', { [did]: text }) },
       threads: { openThread },
       toast,

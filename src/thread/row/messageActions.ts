@@ -192,7 +192,7 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
-      const isLate = !withinRecallWindow(sharedId, now());
+      const isLate = !withinRecallWindow(message.id, now());
       const neverLeft = await services.messageOutbox.takeBack(message.id, isLate);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       applyOwn(did, me, { kind: 'recall', msgId: sharedId });
@@ -209,7 +209,7 @@ export function createMessageActions(deps: Deps) {
       const newText = text.trim();
       if (!newText) return toast('toast.editEmpty');
       if (newText === messageContent(message).body) return;
-      if (!withinEditWindow(sharedId, now())) return toast('toast.editTooOld');
+      if (!withinEditWindow(message.id, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       const editedAt = now();
@@ -229,9 +229,7 @@ export function createMessageActions(deps: Deps) {
       if (!ids.size) return;
       for (const { id, status } of messagesOf(store.get().conversations, did))
         if (ids.has(id) && (status === 'sending' || status === 'failed')) void services.messageOutbox.takeBack(id);
-      store.set('conversations', (all) =>
-        updateMessages(all, did, (messages) => messages.filter(({ id }) => !ids.has(id))),
-      );
+      void services.stateSaver.deleteMessages(did, [...ids]);
       toast('toast.batchDeleted');
     },
 

@@ -1,6 +1,5 @@
 /** What may be done with a message. The menu offers no more, and the actions themselves check the time again. */
 import type { ChatMessage } from '../../foundation/records';
-import { sharedIdOf } from '../../messaging/messageReducers';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { messageContent, plainTextOf } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
@@ -12,14 +11,12 @@ export const canRecall = (message: ChatMessage, now: number): boolean =>
   isOwn(message) &&
   (message.status === 'sending' ||
     messageContent(message).pendingMedia !== undefined ||
-    withinRecallWindow(sharedIdOf(message), now));
+    withinRecallWindow(message.id, now));
 
 /** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
 export function canEdit(message: ChatMessage, now: number): boolean {
   const text = plainTextOf(message);
-  return (
-    isOwn(message) && withinEditWindow(sharedIdOf(message), now) && text !== undefined && text.length <= MAX_EDIT_LENGTH
-  );
+  return isOwn(message) && withinEditWindow(message.id, now) && text !== undefined && text.length <= MAX_EDIT_LENGTH;
 }
 
 /** Not while its attachment is still being sent, and never a notice. */

@@ -1,0 +1,46 @@
+// `node e2e/storm/run.mjs`: a hundred schedules of 30 s. `--runs 1 --seed 7 --seconds 10` runs a certain one.
+import { createWriteStream, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { createServer } from 'vite';
+import { buildAll } from '../../scripts/build.mjs';
+import { launchOptions } from '../../scripts/chromium.mjs';
+import { root } from '../../scripts/install.mjs';
+
+const { values } = parseArgs({
+  options: {
+    runs: { type: 'string', default: '100' },
+    seed: { type: 'string', default: '1' },
+    seconds: { type: 'string', default: '30' },
+    together: { type: 'string', default: '2' },
+  },
+});
+const [runs, first, seconds, together] = ['runs', 'seed', 'seconds', 'together'].map((name) => Number(values[name]));
+
+await buildAll();
+const vite = await createServer({ root, configFile: false, server: { middlewareMode: true, ws: false, watch: null } });
+const { storm } = await vite.ssrLoadModule('/e2e/storm/storm.ts');
+const { chromium } = await import('playwright');
+const logs = join(root, 'build', 'storm');
+mkdirSync(logs, { recursive: true });
+
+let next = first;
+let failed = 0;
+async function work() {
+  const browser = await chromium.launch(launchOptions());
+  while (next < first + runs) {
+    const seed = next++;
+    const file = createWriteStream(join(logs, `${seed}.log`));
+    const log = (line) => file.write(`${line}\n`);
+    const problems = await storm({ browser, seed, forMs: seconds * 1000, log }).catch((error) => [String(error.stack)]);
+    for (const problem of problems) log(`PROBLEM ${problem}`);
+    file.end();
+    if (problems.length) failed++;
+    console.log(`seed ${seed}: ${problems.length ? `\n  ${problems.join('\n  ')}` : 'both sides agree'}`);
+  }
+  await browser.close();
+}
+await Promise.all(Array.from({ length: together }, work));
+await vite.close();
+console.log(`${runs - failed} of ${runs} agree. What happened lies in ${logs}`);
+process.exit(failed ? 1 : 0);

@@ -1,0 +1,40 @@
+/**
+ * Disappearing messages whose time is over. A device's clock may be wrong, so by its word alone they only leave the screen: they
+ * are set aside, stay stored, and are deleted or come back when the gateway has said what time it is.
+ */
+import type { Store } from '../foundation/app';
+import { withoutExpired } from '../foundation/expiry';
+import type { ChatMessage, Conversations, Did } from '../foundation/records';
+import { appendMessages, messagesOf, updateMessages } from './conversations';
+
+/** Both together: what is to be stored. */
+export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
+  Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
+
+/** Takes away what is over now. `isKnown`: the time is the gateway's. */
+export function sweepExpired(store: Store, now: number, isKnown: boolean): void {
+  const { conversations, overdue } = store.get();
+  const all = isKnown ? withOverdue(conversations, overdue) : conversations;
+  const left = withoutExpired(all, now);
+  if (isKnown) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
+  else if (left !== all) {
+    const gone = Object.entries(all).map(([did, messages]): [Did, ChatMessage[]] => {
+      const kept = new Set(left[did]);
+      return [did, messages === left[did] ? [] : messages.filter((message) => !kept.has(message))];
+    });
+    store.set('overdue', (old) => withOverdue(old, Object.fromEntries(gone)));
+  }
+  store.set('conversations', left);
+}
+
+/** What another tab has deleted is not brought back from here. */
+export function stillStored(overdue: Conversations, stored: Conversations): Conversations {
+  let result = overdue;
+  for (const did of Object.keys(overdue)) {
+    const ids = new Set(messagesOf(stored, did).map(({ id }) => id));
+    result = updateMessages(result, did, (messages) =>
+      messages.every(({ id }) => ids.has(id)) ? messages : messages.filter(({ id }) => ids.has(id)),
+    );
+  }
+  return result;
+}

@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { writeLocalJson } from '../../device/localStore';
+import { stubPage } from '../../device/testing/stubPage';
+import type { Did } from '../../foundation/records';
+import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
+import { BEA, CAL, GROUP, messagingStore, person, T } from '../testing/fixtures';
+import { createReceipts } from './receipts';
+import { LAST_RECEIPT_KEY } from './storedReceipts';
+
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers({ now: T });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** What the gateway has got, and whether it takes anything. */
+const gateway = { isReady: () => true, takes: true, got: [] as [Did, string][] };
+beforeEach(() => {
+  Object.assign(gateway, { isReady: () => true, takes: true, got: [] });
+});
+
+/** One start of the app: what is stored stays. */
+function start(isCryptoLeader = true) {
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Us', { isGroup: true })];
+  const sendControl = async (did: Did, text: string) => {
+    if (gateway.takes) gateway.got.push([did, text]);
+    return { outcome: gateway.takes ? ('sent' as const) : ('failed' as const) };
+  };
+  return createReceipts({
+    store: messagingStore({ contacts, isCryptoLeader, gatewayStatus: 'ok' }),
+    services: { sendControl, session: { gateway } },
+  });
+}
+const settle = () => vi.advanceTimersByTimeAsync(300);
+const read = encodeReceiptControl;
+const delivered = encodeDeliveredControl;
+
+test('each goes out once, per person and per group, and what older versions noted counts', async () => {
+  writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
+  const receipts = start();
+  for (const id of [T, T + 1, T + 1, T - 1]) receipts.read(BEA, id);
+  receipts.read(BEA, T + 1, GROUP);
+  receipts.read(GROUP, T + 1);
+  receipts.arrived(BEA, T + 1);
+  receipts.arrived(CAL, T + 2);
+  receipts.arrived(CAL, T + 3);
+  await settle();
+  await start().send();
+  expect(gateway.got).toEqual([
+    [BEA, read(T + 1)],
+    [BEA, read(T + 1, GROUP)],
+    [CAL, delivered(T + 3)],
+  ]);
+});
+
+test('what the gateway does not get is due after every start, and is tried again at longer and longer intervals', async () => {
+  gateway.takes = false;
+  const first = start();
+  first.read(BEA, T);
+  first.arrived(CAL, T + 1);
+  await settle();
+  gateway.takes = true;
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(gateway.got.splice(0)).toEqual([
+    [BEA, read(T)],
+    [CAL, delivered(T + 1)],
+  ]);
+
+  gateway.takes = false;
+  first.read(BEA, T + 2);
+  first.arrived(CAL, T + 3);
+  gateway.isReady = () => false;
+  await settle();
+  gateway.takes = true;
+  await start().send();
+  expect(gateway.got).toEqual([
+    [BEA, read(T + 2)],
+    [CAL, delivered(T + 3)],
+  ]);
+});
+
+test('a tab that follows leaves them to the one that leads', async () => {
+  start(false).read(BEA, T);
+  await settle();
+  expect(gateway.got).toEqual([]);
+  await start().send();
+  expect(gateway.got).toEqual([[BEA, read(T)]]);
+});
+
+test('none covers a message that could not be taken yet, neither now nor after the next start', async () => {
+  const receipts = start();
+  receipts.arrived(BEA, T);
+  receipts.miss(BEA, 'd2');
+  receipts.letPass(BEA);
+  receipts.arrived(BEA, T + 3);
+  receipts.read(BEA, T + 3);
+  receipts.arrived(CAL, T + 3);
+  await settle();
+  expect(gateway.got.splice(0)).toEqual([
+    [BEA, read(T)],
+    [CAL, delivered(T + 3)],
+  ]);
+
+  const next = start();
+  next.miss(BEA, 'd2');
+  await next.send();
+  expect(gateway.got).toEqual([]);
+  next.settle(BEA, 'd2');
+  await settle();
+  expect(gateway.got).toEqual([[BEA, read(T + 3)]]);
+});

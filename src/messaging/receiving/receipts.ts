@@ -1,0 +1,146 @@
+/**
+ * Tells people how far their messages came: to this device, and before the eyes of its user. The receipt is the smallest of what
+ * is due and what may be said: it covers all earlier messages, so none goes beyond one that could not be taken yet.
+ */
+import type { Store } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
+import type { Did, GroupId, MessageId } from '../../foundation/records';
+import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
+import { takesSignals } from '../contactList';
+import type { SendControl } from '../sending/sendControl';
+import { isConnected, type Session } from '../session';
+import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceipts';
+
+/** What has just arrived is drawn first, and one receipt serves all that come closer together. */
+const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
+/** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
+const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
+
+type Deps = {
+  store: Store;
+  services: { sendControl: SendControl; session: { gateway: Pick<Session['gateway'], 'isReady'> } | null };
+};
+
+export function createReceipts({ store, services }: Deps) {
+  const stored = createStoredReceipts();
+  /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */
+  const newest = new Map<Did, MessageId>();
+  /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
+  const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
+  /** Reports that said less than is due. */
+  const reported = new Map<Did, MessageId>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let nextAt = Number.POSITIVE_INFINITY;
+  let retryMs = FIRST_RETRY_MS;
+  let running: Promise<void> | null = null;
+  let isWanted = false;
+
+  type Receipt = { did: Did; text: string; sent(): void };
+
+  function* due(): Generator<Receipt> {
+    const told = stored.load('told');
+    const mayName = (did: Did, upTo: MessageId) =>
+      missing.has(did) ? Math.min(upTo, missing.get(did)?.before ?? newest.get(did) ?? 0) : upTo;
+    for (const [key, read] of Object.entries(stored.load('read'))) {
+      const { peerDid: did, groupId } = readReceiptKey(key);
+      const upTo = groupId ? read : mayName(did, read);
+      if (upTo > (told[key] ?? 0))
+        yield { did, text: encodeReceiptControl(upTo, groupId), sent: () => stored.raise('told', key, upTo) };
+    }
+    for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
+      const upTo = mayName(did, arrived);
+      const known = Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
+      const sent = () => {
+        reported.set(did, upTo);
+        stored.settle('arrived', did, upTo);
+      };
+      if (upTo > known) yield { did, text: encodeDeliveredControl(upTo), sent };
+      else stored.settle('arrived', did, known);
+    }
+  }
+
+  async function run() {
+    let hasFailed = false;
+    for (const { did, text, sent } of due()) {
+      const { outcome } = await services.sendControl(did, text);
+      if (outcome === 'failed') hasFailed = true;
+      else sent();
+    }
+    if (!hasFailed) retryMs = FIRST_RETRY_MS;
+    else if (isConnected(store.get(), services.session)) {
+      sendIn(retryMs);
+      retryMs = Math.min(2 * retryMs, LAST_RETRY_MS);
+    }
+  }
+
+  /** Everything that is due, one after the other. Only the leading tab does so; the others tell it by what they store. */
+  async function send(): Promise<void> {
+    clearTimeout(timer);
+    nextAt = Number.POSITIVE_INFINITY;
+    isWanted = true;
+    if (running || !store.get().isCryptoLeader) return;
+    while (isWanted) {
+      isWanted = false;
+      running = run();
+      await running;
+    }
+    running = null;
+  }
+
+  function sendIn(ms: number) {
+    const at = performance.now() + ms;
+    if (at >= nextAt) return;
+    clearTimeout(timer);
+    nextAt = at;
+    timer = setTimeout(send, ms);
+  }
+
+  return {
+    send,
+
+    /** The user has read a person's messages up to this one. */
+    read(peerDid: Did, upTo: MessageId, groupId?: GroupId): void {
+      if (!takesSignals(store.get().contacts, peerDid)) return;
+      stored.raise('read', receiptKey(peerDid, groupId), upTo);
+      sendIn(READ_PAUSE_MS);
+    },
+
+    /** A person's message stands in the conversation. */
+    arrived(peerDid: Did, id: MessageId): void {
+      const did = normalizeDid(peerDid);
+      if (!takesSignals(store.get().contacts, did)) return;
+      newest.set(did, Math.max(id, newest.get(did) ?? 0));
+      stored.raise('arrived', did, id);
+      sendIn(REPORT_PAUSE_MS);
+    },
+
+    /** A delivery of this person could not be taken. It is tried again, and what came after it waits. */
+    miss(did: Did, deliveryId: string): void {
+      const entry = missing.get(did) ?? { deliveries: new Set() };
+      entry.deliveries.add(deliveryId);
+      missing.set(did, entry);
+    },
+
+    /** What came after it waits no longer. */
+    letPass(did: Did): void {
+      const entry = missing.get(did);
+      if (entry) entry.before ??= newest.get(did) ?? 0;
+    },
+
+    /** It was taken after all, or never can be. */
+    settle(did: Did, deliveryId: string): void {
+      const entry = missing.get(did);
+      if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;
+      missing.delete(did);
+      void send();
+    },
+  };
+}
+
+export type Receipts = ReturnType<typeof createReceipts>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    receipts: Receipts;
+  }
+}
