@@ -145,7 +145,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         if (!line.waits()) unfinished.end();
       }),
       weight: (next) => pace.taken() + next.length / BYTES_AS_LONG,
-      onChange: read,
+      onChange() {
+        if (!line.waits()) unfinished.end();
+        read();
+      },
     });
     const cut = () => {
       line.cut();
