@@ -62,6 +62,8 @@ type Deps = {
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 /** So many bytes, received or sent on, count as one frame more. */
 export const BYTES_AS_A_FRAME = 65_536;
+/** Before a frame was read, so many bytes let expect the work of one more: a long list may touch thousands of rows. */
+const BYTES_AS_LONG = 8_192;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
@@ -142,8 +144,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         receive(frame);
         if (!line.waits()) unfinished.end();
       }),
-      weight: (next) => pace.taken() + next.length / BYTES_AS_A_FRAME,
-      onChange: read,
+      weight: (next) => pace.taken() + next.length / BYTES_AS_LONG,
+      onChange() {
+        if (!line.waits()) unfinished.end();
+        read();
+      },
     });
     const cut = () => {
       line.cut();

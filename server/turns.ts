@@ -1,10 +1,12 @@
 /**
- * Everybody shares one thread. Frames of those who ask for little are handled as they come. All others wait in line, and each
- * time those go first who have asked for least: whoever keeps the gateway busy holds up nobody but themselves.
+ * Everybody shares one thread. Frames of those who ask for little are handled as they come. All others wait in line, behind
+ * those who ask for less: whoever keeps the gateway busy holds up nobody but themselves.
  */
 
 /** In frames, lately. No app asks for so much in everyday use. */
 const LITTLE = 20;
+/** Each of them counts like so much time that others have waited longer. */
+const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
 const SLICE_MS = 10;
 /** No client of ours has so much to say at once. */
@@ -19,16 +21,29 @@ type Client = {
   /** Something waits now, or nothing any more: meanwhile nothing is read. */
   onChange(): void;
 };
-type Line = Client & { jobs: Job[]; last?: () => void };
+type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
 /** `flush` sends what was written meanwhile. */
 export function createTurns(flush: () => void) {
-  const waiting = new Set<Line>();
+  /** The last one is next. */
+  const queue: Line[] = [];
   let isPlanned = false;
   let isOver = false;
 
+  function enqueue(line: Line) {
+    line.dueAt = performance.now() + line.weight(line.jobs[0]!) * FRAME_AS_MS;
+    let [low, high] = [0, queue.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (queue[middle]!.dueAt > line.dueAt) low = middle + 1;
+      else high = middle;
+    }
+    queue.splice(low, 0, line);
+    plan();
+  }
+
   function plan() {
-    if (isPlanned || isOver) return;
+    if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
     setImmediate(serve);
   }
@@ -36,25 +51,21 @@ export function createTurns(flush: () => void) {
   function serve() {
     isPlanned = false;
     const endsAt = performance.now() + SLICE_MS;
-    const hasTime = () => performance.now() < endsAt && !isOver;
-    const lines = Array.from(waiting, (line) => ({ line, weight: line.weight(line.jobs[0]!) }));
-    lines.sort((a, b) => a.weight - b.weight);
-    for (const { line } of lines) {
-      while (line.jobs.length && hasTime()) {
-        const job = line.jobs.shift()!;
-        if (typeof job === 'function') job();
-        else line.handle(job);
-      }
-      if (line.jobs.length) break;
-      waiting.delete(line);
-      line.onChange();
-      finish(line);
+    while (queue.length && !isOver && performance.now() < endsAt) {
+      const line = queue.pop()!;
+      const job = line.jobs.shift();
+      if (typeof job === 'function') job();
+      else if (job) line.handle(job);
+      if (line.jobs.length) enqueue(line);
+      else leave(line);
     }
     flush();
-    if (waiting.size) plan();
+    plan();
   }
 
-  function finish(line: Line) {
+  function leave(line: Line) {
+    line.isWaiting = false;
+    line.onChange();
     const { last } = line;
     line.last = undefined;
     last?.();
@@ -62,20 +73,20 @@ export function createTurns(flush: () => void) {
 
   return {
     join(client: Client) {
-      const line: Line = { ...client, jobs: [] };
+      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false };
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        if (waiting.has(line)) return;
-        waiting.add(line);
+        if (line.isWaiting) return;
+        line.isWaiting = true;
         line.onChange();
-        plan();
+        enqueue(line);
       }
       return {
         /** Handles the frame now or in turn. False when the client says more than it can be listened to. */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.jobs.length && line.weight(frame) < LITTLE) line.handle(frame);
+          if (!line.isWaiting && line.weight(frame) < LITTLE) line.handle(frame);
           else wait(frame, 'push');
           return line.jobs.length <= MOST_WAITING;
         },
@@ -83,18 +94,20 @@ export function createTurns(flush: () => void) {
         next(piece: () => void) {
           if (!isCut) wait(piece, 'unshift');
         },
-        waits: () => line.jobs.length > 0,
+        waits: () => line.isWaiting,
         /** The client has gone: `then` runs behind what it had sent. */
         end(then: () => void) {
           line.last = then;
-          if (!line.jobs.length) finish(line);
+          if (!line.isWaiting) leave(line);
         },
         /** Nothing that still waits is handled. */
         cut() {
           isCut = true;
           line.jobs = [];
-          waiting.delete(line);
-          finish(line);
+          const at = queue.indexOf(line);
+          if (at < 0) return;
+          queue.splice(at, 1);
+          leave(line);
         },
       };
     },
