@@ -4,11 +4,15 @@ import { page, userEvent } from 'vitest/browser';
 import { AppContext, type AppState, createStore, type Services } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import type { VerifiedPeer } from '../foundation/records';
+import { addTexts } from '../foundation/texts/catalogs';
 import { setLocale } from '../foundation/translate';
 import { emptyMessagingState } from '../messaging/state';
 import { createOverlays, OverlayRoot } from '../ui';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
 import { SafetyNumberSheet } from './SafetyNumberSheet';
+import { safetyTexts } from './texts';
+
+addTexts({ safety: safetyTexts });
 
 const BEA = `did:quor:${'b2'.repeat(16)}`;
 const NUMBER = '11111 22222 33333 44444 55555 66666 77777 88888 99999 00000 12345 67890';
