@@ -19,7 +19,8 @@ export default defineConfig({
           environment: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*'],
-          setupFiles: ['./scripts/withoutNavigator.mjs'],
+          // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
+          execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
           ...patience,
         },
       },

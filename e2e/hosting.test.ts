@@ -1,7 +1,7 @@
 /** The gateway as a host runs it: the built program in a process of its own, killed without a warning. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright';
@@ -60,6 +60,10 @@ test('mail outlives the sudden death of the process, and one data directory serv
   second.child.kill('SIGTERM');
   expect(await once(second.child, 'exit')).toEqual([0, null]);
   expect(await client.closed).toBe(1001);
+
+  const path = join(dataDir, 'gateway.db');
+  writeFileSync(path, readFileSync(path).fill(0, 6_000, 8_192));
+  expect((await run(dataDir)).said).toMatch(/damaged.*\nPut back your last copy/);
 });
 
 test('whoever ends npm ends the gateway, which takes its leave', async () => {

@@ -40,9 +40,10 @@ export function createDisk({ dataDir, settings, store, allowances, say }: Deps):
     const wasFull = isFull;
     isFull = !hasRoomFor('mail');
     if (isFull && !wasFull) {
-      const { did = 'nobody', bytes = 0 } = allowances.heaviest() ?? {};
       say(`the disk under ${dataDir} is full: mail for people who are away is refused`);
-      say(`most of what people left here is from ${did}: ${Math.ceil(bytes / 1024 / 1024)} MB`);
+      const most = allowances.heaviest();
+      if (most)
+        say(`the most that one person left here is from ${most.did}: ${Math.ceil(most.bytes / 1024 / 1024)} MB`);
     }
     if (!isFull && wasFull) say('the disk has room again');
   }

@@ -213,8 +213,9 @@ test('settings come from the environment, and a wrong one stops the start', () =
   const wrong = {
     HALVEX_BACKUP_MB: 'many',
     HALVEX_ORIGIN: 'chat.example.org',
-    HALVEX_TRUSTED_PROXY: '127.0.0.1 localhost',
+    HALVEX_TRUSTED_PROXY: '127.0.0.1 10.0.0.0/99',
     HALVEX_TURN_URL: 'turn.example.org',
+    PORT: '70000',
   };
   for (const [name, value] of Object.entries(wrong))
     expect(() => settingsFromEnvironment({ [name]: value }), name).toThrow(name);

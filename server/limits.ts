@@ -129,6 +129,15 @@ export function createNetworks(entries: readonly string[]): (address: string) =>
   return (address) => isIP(address) !== 0 && list.check(address, familyOf(address));
 }
 
+export function isNetwork(entry: string): boolean {
+  try {
+    createNetworks([entry]);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Nothing outside this machine's own surroundings answers there. */
 export const isPrivateAddress = createNetworks([
   '0.0.0.0/8',

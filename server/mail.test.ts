@@ -1,5 +1,6 @@
-import { statfsSync } from 'node:fs';
+import { readdirSync, readFileSync, statfsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
@@ -151,7 +152,10 @@ test('nobody writes in another name, and what is no mail goes nowhere', async ()
   // Capital letters and blanks are the same person.
   const sent = { ...fanout, sender_did: ` ${ann.did.toUpperCase()}`, text: 'mine', extra: { kept: [1, null] } };
   send(sent, [bob.did, bob.did.toUpperCase(), ann.did, 'did:quor:agent:x', '']);
-  await ann.receipt();
+  const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(1_200) + ']'.repeat(1_200)) });
+  ann.relay(deep);
+  // Whoever sends such a thing sees that it failed.
+  expect(await ann.receipt()).toContain(deep.id);
   await bob.receipt();
   expect(bob.mail().map(({ envelope }) => envelope)).toEqual([sent]);
   expect(ann.mail()).toEqual([]);
@@ -201,6 +205,72 @@ test('a stranger who fills a mailbox keeps no friend out, and nobody is told tha
   const client = await connectTestClient(gateway.origin, { identity: bob.identity });
   await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
   expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
+});
+
+test('what has expired leaves its room at once, and somebody who never was here has little of it', async () => {
+  const gateway = await runGateway({ mailboxCount: 250 });
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const bob = await connectTestClient(gateway.origin);
+  bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
+  await bob.next('BUNDLE_STORED');
+  await bob.close();
+  const signal = { kind: 'call', call_id: 'c', call_action: 'end' };
+  for (const envelope of numbered(eve.did, bob.did, 260, signal)) eve.relay(envelope);
+  expect(await eve.receipt()).toHaveLength(10);
+  ann.relay(testEnvelope(ann.did, bob.did));
+  expect(await ann.receipt()).toHaveLength(1);
+  gateway.advance(61_000);
+  ann.relay(testEnvelope(ann.did, bob.did));
+  expect(await ann.receipt()).toBeUndefined();
+
+  for (const envelope of numbered(eve.did, createTestIdentity().did, 210)) eve.relay(envelope);
+  expect(await eve.receipt()).toHaveLength(10);
+});
+
+test('who fills the room of one person leaves nothing more, until others have fetched it', async () => {
+  const said: string[] = [];
+  const gateway = await runGateway({ textQuotaBytes: 100_000, log: (line) => said.push(line) });
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const bob = createTestIdentity();
+  const copy = { quor_id: 'eve', did: eve.did, auth_token: 'token', encrypted_blob: 'x'.repeat(50_000) };
+  const letters = numbered(eve.did, bob.did, 3, { data: 'x'.repeat(40_000) });
+  for (const envelope of letters) {
+    eve.relay(envelope);
+    await eve.receipt();
+  }
+  const wait = () => eve.relay(letters[2]!);
+  wait();
+  expect(await eve.receipt()).toEqual([letters[2]!.id]);
+  expect((await eve.post('/quorid/vault/put', copy)).status).toBe(507);
+  expect(said).toEqual([expect.stringContaining(`${eve.did.slice(0, 17)}… has filled`)]);
+  ann.relay(testEnvelope(ann.did, bob.did));
+  expect(await ann.receipt()).toBeUndefined();
+
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  await client.next('INCOMING_MESSAGE', () => client.mail().length === 3);
+  await client.receipt();
+  wait();
+  expect(await eve.receipt()).toBeUndefined();
+  expect((await eve.post('/quorid/vault/put', copy)).status).toBe(200);
+});
+
+test('delivered mail cannot be read from the disk, nor who wrote to whom', async () => {
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir });
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  const isOnDisk = (text: string) =>
+    readdirSync(dataDir).some(
+      (name) => name.startsWith('gateway.db') && readFileSync(join(dataDir, name)).includes(text),
+    );
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'heron', more: 'x'.repeat(9_000), end: 'kestrel' }));
+  await ann.receipt();
+  expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([true, true, true]);
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  const { data } = await client.next('INCOMING_MESSAGE');
+  await client.receipt([data.delivery_id!]);
+  gateway.advance(600_000);
+  expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([false, false, false]);
 });
 
 test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {

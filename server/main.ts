@@ -1,14 +1,20 @@
 /** Runs the gateway for whoever hosts it: settings from the environment, a plain word at the start, an orderly end. */
 import { startGateway } from './gateway';
 import { settingsFromEnvironment } from './settings';
+import { sqliteProblem } from './sqlite';
 
 /** What a host can do something about, in their words. */
 function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
   if (code === 'EADDRINUSE') return 'The port is taken, perhaps by another Halvex. Set PORT to choose another one.';
   if (code === 'EACCES') return `This user may not do that: ${message}`;
-  if (code === 'SQLITE_BUSY') return 'Another Halvex uses this data directory.';
-  if (code?.startsWith('SQLITE_')) return `The database in ${dataDir} cannot be used: ${message}`;
+  if (code === 'ENOTFOUND' || code === 'EADDRNOTAVAIL') return `HOST must be an address of this machine: ${message}`;
+  const problem = sqliteProblem(error);
+  if (problem === 'BUSY') return 'Another Halvex uses this data directory.';
+  if (problem === 'CORRUPT' || problem === 'NOTADB')
+    return `The database in ${dataDir} is damaged, and people would lose mail: ${message}
+Put back your last copy of that folder. The README says how, and what to do without one.`;
+  if (problem) return `The database in ${dataDir} cannot be used: ${message}`;
   return String(message ?? error);
 }
 

@@ -99,10 +99,12 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     const news = results.filter((result): result is [Did, Exclude<Filed, 'repeat'>] => result[1] !== 'repeat');
     if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
     else from.giveBack();
-    if (news.length && news.length === results.length && !news.some(([, { stored }]) => stored)) refuse();
+    const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
+    if (isRefused) refuse();
     for (const [recipient, filed] of news) {
       const isOnline = sockets().isOnline(recipient);
-      if (isOnline) delivery.deliver(letter, recipient);
+      // What its sender sees as failed must not be read all the same.
+      if (isOnline && !isRefused) delivery.deliver(letter, recipient);
       const isNews = !filed.stored || (filed.dropped && !isOnline);
       if (isNews && fullNotices.take(`${from.did} ${recipient}`))
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isNetwork } from './limits';
 
 export type Settings = {
   /** 0 takes any free port. */
@@ -47,6 +48,8 @@ export function projectRoot(): string {
 }
 
 const MB = 1024 * 1024;
+const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
+const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 
 export const defaultSettings = (root = projectRoot()): Settings => ({
   port: 8787,
@@ -76,30 +79,31 @@ export function settingsFromEnvironment(
     known.add(name);
     return env[name]?.trim() || undefined;
   };
-  const list = (name: string, form: RegExp, example: string) => {
+  const list = (name: string, isRight: (entry: string) => boolean, example: string) => {
     const entries = (text(name) ?? '').split(/[\s,]+/).filter(Boolean);
-    const wrong = entries.find((entry) => !form.test(entry));
+    const wrong = entries.find((entry) => !isRight(entry));
     if (wrong) throw new Error(`${name} must look like ${example}, not ${wrong}`);
     return entries;
   };
   const root = projectRoot();
   const usual = defaultSettings(root);
   const folder = (name: string, usual: string) => resolve(root, text(name) ?? usual);
-  const number = (name: string, usual: number, unit = 1, least = 1) => {
+  const number = (name: string, usual: number, unit = 1, least = 1, most = Infinity) => {
     const given = text(name);
     if (given === undefined) return usual;
     const value = Number(given);
-    if (!Number.isFinite(value) || value < least) throw new Error(`${name} must be a number of at least ${least}`);
+    const range = most === Infinity ? `of at least ${least}` : `from ${least} to ${most}`;
+    if (!Number.isFinite(value) || value < least || value > most) throw new Error(`${name} must be a number ${range}`);
     return Math.floor(value * unit);
   };
   const settings = {
-    port: number('PORT', usual.port, 1, 0),
+    port: number('PORT', usual.port, 1, 0, 65_535),
     host: text('HOST'),
     dataDir: folder('HALVEX_DATA', usual.dataDir),
     appDir: folder('HALVEX_APP', usual.appDir),
-    publicOrigin: list('HALVEX_ORIGIN', /^https?:\/\/[^/]+\/*$/, 'https://chat.example.org')[0]?.replace(/\/+$/, ''),
-    trustedProxies: list('HALVEX_TRUSTED_PROXY', /^[\d.:a-f]+(\/\d+)?$/i, '127.0.0.1 or 10.0.0.0/8'),
-    turnUrls: list('HALVEX_TURN_URL', /^(turn|stun)s?:/, 'turn:turn.example.org'),
+    publicOrigin: list('HALVEX_ORIGIN', isOrigin, 'https://chat.example.org')[0]?.replace(/\/+$/, ''),
+    trustedProxies: list('HALVEX_TRUSTED_PROXY', isNetwork, '127.0.0.1 or 10.0.0.0/8'),
+    turnUrls: list('HALVEX_TURN_URL', isRelay, 'turn:turn.example.org'),
     turnSecret: text('HALVEX_TURN_SECRET'),
     mailboxCount: number('HALVEX_MAILBOX_COUNT', usual.mailboxCount),
     mailboxBytes: number('HALVEX_MAILBOX_MB', usual.mailboxBytes, MB),

@@ -1,12 +1,17 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createChores } from './chores';
+import { createDisk } from './disk';
 import { startGateway } from './gateway';
-import { createMailbox, deliveryId } from './mailbox';
+import { createMailbox, deliveryId, letterKey } from './mailbox';
+import { schema } from './schema';
 import { defaultSettings } from './settings';
+import { openDatabase } from './sqlite';
 import { createStore } from './store';
-import { temporaryFolder } from './testing/runGateway';
+import { runGateway, temporaryFolder } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, testEnvelope } from './testing/testClient';
 
 function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => void = () => {}) {
   const store = createStore({
@@ -104,6 +109,63 @@ test('a data directory of a newer gateway is left alone', () => {
   store.write('PRAGMA user_version = 1000')();
   store.close();
   expect(() => createStore({ path, onLost: () => {} })).toThrow('newer version');
+});
+
+test('mail that today’s version kept comes, whatever it holds, and only once', async () => {
+  const dataDir = temporaryFolder();
+  const [ann, bob] = [createTestIdentity(), createTestIdentity()];
+  const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(3_000) + ']'.repeat(3_000)) });
+  const text = testEnvelope(ann.did, bob.did, { text: 'old' });
+  const old = openDatabase(join(dataDir, 'gateway.db'));
+  old.exec(`${schema[0]}; PRAGMA user_version = 1`);
+  const ids = [deep, text].map((envelope, i) => {
+    const key = letterKey(ann.did, envelope.id, '');
+    old
+      .prepare('INSERT INTO letters VALUES (?, ?, ?, ?, 1, ?)')
+      .run(i + 1, key, Date.now(), Date.now() + 1e9, JSON.stringify(envelope));
+    old.prepare('INSERT INTO mail VALUES (?, ?, 100, 0)').run(bob.did, i + 1);
+    return deliveryId({ key }, bob.did);
+  });
+  // Its letter expired long ago, and it would still fill the mailbox.
+  old.prepare('INSERT INTO mail VALUES (?, 9, 100, 0)').run(bob.did);
+  old.prepare('INSERT INTO accepted VALUES (?, ?)').run(Date.now(), ids.join(' '));
+  old.close();
+
+  const gateway = await runGateway({ dataDir, mailboxCount: 3 });
+  const sender = await connectTestClient(gateway.origin, { identity: ann });
+  sender.relay(text);
+  sender.relay(testEnvelope(ann.did, bob.did, { text: 'new' }));
+  expect(await sender.receipt()).toBeUndefined();
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  await client.next('INCOMING_MESSAGE', () => client.mail().length === 3);
+  expect(client.mail().map(({ delivery_id }) => delivery_id)).toEqual([...ids, expect.any(String)]);
+  expect(client.mail()[0]!.envelope).toEqual(deep);
+});
+
+test('room inside the database counts for mail, but not for files, nor in the place of its journal', () => {
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const roomFor = (reserved: number, spare: number) => {
+    const disk = createDisk({
+      dataDir: tmpdir(),
+      settings: { ...defaultSettings(), reservedBytes: reserved * bavail * bsize },
+      store: { spareBytes: () => spare * bavail * bsize },
+      allowances: { heaviest: () => undefined },
+      say: () => {},
+    });
+    return (['files', 'mail', 'live'] as const).filter((what) => disk.hasRoomFor(what));
+  };
+  expect([roomFor(0.5, 0), roomFor(12, 0), roomFor(12, 1), roomFor(20, 100)]).toEqual([
+    ['files', 'mail', 'live'],
+    ['live'],
+    ['mail', 'live'],
+    [],
+  ]);
+});
+
+test('an emptied database is no new gateway', async () => {
+  const dataDir = temporaryFolder();
+  writeFileSync(join(dataDir, 'gateway.db'), '');
+  await expect(startGateway({ dataDir })).rejects.toThrow('is empty');
 });
 
 test('a damaged database stops the start, which says so', async () => {

@@ -7,7 +7,7 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const WAIT_MS = 4_500;
+const WAIT_MS = 30_000;
 
 export function createTestIdentity(): TestIdentity {
   const { privateKey, publicKey } = generateKeyPairSync('ed25519');

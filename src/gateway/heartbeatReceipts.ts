@@ -56,7 +56,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
       for (const { mail } of arrived)
-        mail.settle?.(mail.request.kind !== 'relay' || !refused.includes(String(mail.request.envelope.id)));
+        mail.settle?.(mail.request.kind === 'publish_bundle' || !refused.includes(String(mail.request.envelope.id)));
     },
 
     /** The socket is gone: nothing that it carried counts as named any more. */

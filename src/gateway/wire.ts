@@ -50,7 +50,7 @@ export type GatewayEvent =
   | { event: 'AUTH_FAIL'; reason: string }
   | { event: 'BUNDLE_STORED'; did: Did }
   | { event: 'BUNDLE_REJECTED'; reason: string }
-  /** `ts` is the gateway's own time, `refused` the ids of envelopes that found no room: all others since the last one are there. */
+  /** `ts` is the gateway's own time, `refused` the ids of envelopes that nobody will get: all others since the last one are there. */
   | { event: 'HEARTBEAT_PONG'; client_timestamp: number; ts?: number; refused?: string[] }
   | { event: 'INCOMING_MESSAGE'; data: InboundDelivery }
   | { event: 'ONLINE_PEERS'; peers: Did[]; presence?: PeerPresence[] }

@@ -4,6 +4,7 @@
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
+import { randomBytes, toBase64Url } from '../../foundation/bytes';
 import { normalizeDid, normalizeQuorId } from '../../foundation/did';
 import {
   readAsText,
@@ -27,6 +28,8 @@ export type FriendRequestAction = (typeof ACTIONS)[number];
 
 export type FriendRequestEnvelope = {
   type: 'FRIEND_REQUEST';
+  /** The gateway names by it what it had to refuse. Older versions of the app send none. */
+  id?: string;
   sender_did: Did;
   recipient_did: Did;
   action: FriendRequestAction;
@@ -63,6 +66,7 @@ export const buildFriendRequestEnvelope = (request: {
   bundle?: PrekeyBundle | null;
 }): FriendRequestEnvelope => ({
   type: 'FRIEND_REQUEST',
+  id: toBase64Url(randomBytes(16)),
   sender_did: normalizeDid(request.senderDid),
   recipient_did: normalizeDid(request.recipientDid),
   action: request.action,
@@ -83,6 +87,7 @@ export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelop
   if (fields?.type !== 'FRIEND_REQUEST' || !action || !senderDid || !recipientDid) return null;
   return {
     type: 'FRIEND_REQUEST',
+    id: readText(fields.id, 22),
     sender_did: senderDid,
     recipient_did: recipientDid,
     action,
