@@ -109,27 +109,22 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
     allowed.delete(did);
     const person = enter(did);
     const version = ++person.version;
-    let gone: Did[];
-    let added: Did[];
-    let told = 0;
-
-    function compare() {
-      const before = new Set(viewersOf(did));
-      gone = [...before].filter((one) => !allowed.has(one));
-      added = disk.hasRoomFor('mail') ? [...allowed].filter((one) => !before.has(one)) : [];
-      connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
-      person.shown.add(connection);
-      put(did, mode, now());
-      told += appear(did, gone, () => undefined);
-      connection.next(change);
-    }
+    const before = new Set(viewersOf(did));
+    const gone = [...before].filter((one) => !allowed.has(one));
+    const added = disk.hasRoomFor('mail') ? [...allowed].filter((one) => !before.has(one)) : [];
+    connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
+    person.shown.add(connection);
+    put(did, mode, now());
+    let told = appear(did, gone, () => undefined);
 
     function change() {
       // Another device has said something newer.
       if (person.version !== version) return;
       disallow(did, JSON.stringify(gone.splice(0, CHANGES_AT_ONCE)));
       allow(did, JSON.stringify(added.splice(0, CHANGES_AT_ONCE)));
-      connection.next(gone.length || added.length ? change : show);
+      if (gone.length || added.length) return connection.next(change);
+      if (allowed.size > CHANGES_AT_ONCE) return connection.next(show);
+      show();
     }
 
     function show() {
@@ -141,7 +136,7 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
       connection.spend(told / TOLD_AS_A_FRAME);
     }
 
-    connection.next(compare);
+    change();
   };
 
   function stateOf(sight: Sight): PresenceState | undefined {

@@ -16,8 +16,8 @@ const MOST_WAITING = 1_000;
 type Job = Buffer | (() => void);
 type Client = {
   handle(frame: Buffer): void;
-  /** How much was asked for lately, in frames, with the job that is next. */
-  weight(next: Job): number;
+  /** How much was asked for lately, in frames, with the one that is next. */
+  weight(next: Buffer): number;
   /** Something waits now, or nothing any more: meanwhile nothing is read. */
   onChange(): void;
 };
@@ -31,7 +31,9 @@ export function createTurns(flush: () => void) {
   let isOver = false;
 
   function enqueue(line: Line) {
-    line.dueAt = performance.now() + line.weight(line.jobs[0]!) * FRAME_AS_MS;
+    const job = line.jobs[0]!;
+    // What was begun is finished before the next long frame begins, or all of them would fill the memory.
+    line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * FRAME_AS_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
