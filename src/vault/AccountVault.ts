@@ -201,10 +201,11 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const name = nickname.trim() || handle;
       const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
-      await storeVault(data, password, {
-        sealed: people && (await sealForSignIn({ people, isDue }, data.quorSeedHex)),
-        copy: await copyOf(data, password, isNewPassword ? sharedNow() : 0),
-      });
+      const [sealed, copy] = await Promise.all([
+        people && sealForSignIn({ people, isDue }, data.quorSeedHex),
+        copyOf(data, password, isNewPassword ? sharedNow() : 0),
+      ]);
+      await storeVault(data, password, { sealed, copy });
       await clear?.();
       if (people) await signIn(data);
       // It holds the former password, which people use elsewhere too.

@@ -29,20 +29,22 @@ export const makePhraseCopy = async (
   { mnemonic, quorId, nickname, quorSeedHex }: CopiedAccount,
   password: string,
   { passwordSetAt, contacts }: { passwordSetAt?: number; contacts?: readonly Contact[] },
-): Promise<PhraseCopy> => ({
-  quor_id: normalizeQuorId(quorId),
-  did: deriveDidFromSeedHex(quorSeedHex),
-  nickname: nickname || quorId,
-  auth_token: await deriveCloudAuthToken(quorId, password),
-  encrypted_blob: await buildEncryptedMigrationPayload({
-    mnemonic,
-    quorId,
-    nickname: nickname || quorId,
-    contacts,
-    passphrase: password,
-  }),
-  password_set_at: passwordSetAt,
-});
+): Promise<PhraseCopy> => {
+  const name = nickname || quorId;
+  const [auth_token, encrypted_blob] = await Promise.all([
+    deriveCloudAuthToken(quorId, password),
+    buildEncryptedMigrationPayload({ mnemonic, quorId, nickname: name, contacts, passphrase: password }),
+  ]);
+  const did = deriveDidFromSeedHex(quorSeedHex);
+  return {
+    quor_id: normalizeQuorId(quorId),
+    did,
+    nickname: name,
+    auth_token,
+    encrypted_blob,
+    password_set_at: passwordSetAt,
+  };
+};
 
 const REFUSALS: Readonly<Record<number, NoCloudCopy>> = { 404: 'none', 401: 'wrong password', 429: 'too many tries' };
 

@@ -142,7 +142,14 @@ async function run(chance: Chance, log: string[]) {
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
-      expect(word === 'friend' || word === 'blocked' ? word : undefined, `${did[9]} was ${word}`).toBe(state);
+      // Deleting somebody takes no block of another device away; a page that ends in between may have blocked and not deleted.
+      const holds = {
+        friend: state === 'friend',
+        blocked: state === 'blocked',
+        deleted: state !== 'friend',
+        unblocked: state !== 'blocked',
+      };
+      expect(holds[word], `${did[9]} was ${word}, and is ${state}`).toBe(true);
     }
 }
 
