@@ -39,6 +39,8 @@ type Deps = { mailbox: Mailbox; chores: Chores; sockets(): Sockets; now(): numbe
 export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   const flows = new Map<Connection, Flow>();
   const unproven = new Set<Flow>();
+  /** Whose clients name what they saved: that proves as much, and nearly always comes before a ping is due. */
+  const unnamed = new Set<Flow>();
   const watches = new Map<Did, Watch[]>();
 
   function settle(flow: Flow, deliveries: readonly Delivered[]) {
@@ -55,6 +57,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       else if (!flow.live && flow.named.size < MOST_NAMED) flow.named.add(id);
     }
     settle(flow, deliveries);
+    if (flow.live && !flow.open.size) watches.delete(flow.connection.did);
   }
 
   function settleProven(flow: Flow) {
@@ -101,6 +104,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
 
   /** A ping for each live delivery would cost as much as the delivery. */
   function proveSoon(flow: Flow) {
+    if (flow.names && flow.live) return void unnamed.add(flow);
     if (!unproven.size)
       setTimeout(() => {
         const flows = [...unproven];
@@ -122,6 +126,8 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   }
 
   chores.every(1_000, () => {
+    for (const flow of unnamed) if (flow.open.size) askForProof(flow);
+    unnamed.clear();
     for (const [did, waiting] of watches) {
       const late = waiting.filter((watch) => now() - watch.at >= ANSWER_MS);
       if (!late.length) continue;
