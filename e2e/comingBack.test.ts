@@ -14,10 +14,12 @@ import {
   openRestore,
   openThread,
   PASSWORD,
+  passWelcome,
   restoreByHandle,
   restoreByWords,
   rowsOf,
   signOut,
+  signUp,
   unlock,
   write,
 } from './steps';
@@ -188,6 +190,23 @@ test('without a network one signs out and in, and hears what has not been sent',
   await page.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   await unlock(page);
   await expectFriends(page, 'without a network', ben.name);
+});
+
+test('a page that keeps a database open is asked to be closed, and then all goes on', async () => {
+  const { page, context } = await app.newDevice('ike_z');
+  await passWelcome(page);
+  const other = await context.newPage();
+  await other.goto(`${app.origin}/security.html`);
+  await other.evaluate(() =>
+    new Promise((opened) => {
+      indexedDB.open('halvex-fts-index-v1').onsuccess = opened;
+    }).then(() => undefined),
+  );
+  await page.bringToFront();
+  const isIn = signUp(page, 'ike_z');
+  await page.getByText(/If Halvex is open in another tab, close that one/).waitFor();
+  await other.close();
+  await isIn;
 });
 
 /** Two words in the wrong order that are a phrase all the same: one swap in sixteen is. */

@@ -26,8 +26,8 @@ export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number):
 export type ClearAccountDeps = {
   /** Empties every store and cache that outlives a session in memory: the page may go on without a reload. */
   resetStores(): Promise<unknown>;
-  /** Another page, which does not answer, keeps a database from going. This goes on once that page is closed. */
-  onHeldOpen?(): void;
+  /** Another page, which does not answer, keeps a database from going. Returns the undo, for when that page is closed. */
+  onHeldOpen?(): () => void;
   fetch?: typeof fetchWithTimeout;
   biometrics?: Pick<BiometricKeystoreBridge, 'clearSecret'>;
   keepAlive?: Pick<KeepAliveBridge, 'clearCredentials' | 'stopForSignOut'>;
@@ -70,9 +70,14 @@ export function createClearAccount({
     await raceWithTimeout(resetStores(), STORES_LIMIT_MS);
     clearLocalStorage();
     closeIdbConnections();
+    let isFree: (() => void) | undefined;
+    const heldOpen = () => {
+      isFree ??= onHeldOpen?.();
+    };
     await Promise.all([
-      ...SIGN_OUT_DATABASES.map((name) => deleteIdbDatabase(name, onHeldOpen)),
+      ...SIGN_OUT_DATABASES.map((name) => deleteIdbDatabase(name, heldOpen)),
       ...SIGN_OUT_DIRECTORIES.map(deleteDirectory),
     ]);
+    isFree?.();
   };
 }

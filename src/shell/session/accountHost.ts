@@ -21,7 +21,11 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.mediaCache.forget();
       await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
     },
-    onHeldOpen: () => store.set('leaving', 'held open'),
+    onHeldOpen() {
+      const { leaving } = store.get();
+      store.set('leaving', 'held open');
+      return () => store.set('leaving', leaving);
+    },
     checkAvailability: (quorId, did) => services.quorIdService.checkAvailability(quorId, did),
 
     mayReplace: (here, arriving) =>
