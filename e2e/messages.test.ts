@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { encodeMomentsControl } from '../src/protocol/controlMessage';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
-import { openThread } from './steps';
+import { leaveThread, openThread } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -179,6 +179,41 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
   await ben.page.reload();
   await started(ben.page);
   expect(await lastTexts(ben.page, 6)()).toEqual(all);
+});
+
+test('a full disk delays what arrives, and nobody hears that it was read before it stands there', async () => {
+  await openThread(ben.page, ada.name);
+  const [worker] = ben.page.workers();
+  await worker!.evaluate(() => {
+    const { put } = IDBObjectStore.prototype;
+    const until = performance.now() + 1_500;
+    IDBObjectStore.prototype.put = function (...record) {
+      if (performance.now() < until) throw new DOMException('The disk is full', 'QuotaExceededError');
+      return put.apply(this, record);
+    };
+  });
+  const all = numbered('late', 3);
+  const before = await texts(ben.page);
+  await send(ada.page, ...all);
+  const isAnyRead = async () => (await rows(ada.page)).slice(-3).some(({ status }) => status === 'read');
+  while (!(await isAnyRead())) await new Promise((done) => setTimeout(done, 50));
+  expect(await texts(ben.page)).toEqual([...before, ...all]);
+  await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('read');
+  await leaveThread(ben.page);
+});
+
+test('what was read on a dead line, right before the page was closed, is told an hour later', async () => {
+  const status = async () => (await rows(ben.page)).at(-1)?.status;
+  await send(ben.page, 'read me');
+  await expect.poll(status).toBe('delivered');
+  await ada.context.setOffline(true);
+  await openThread(ada.page, ben.name);
+  await ada.page.getByRole('log').getByText('read me').waitFor();
+  await ada.page.close();
+  app.gateway.advance(3_600_000);
+  await ada.context.setOffline(false);
+  await reopen(ada, 3_600_000);
+  await expect.poll(status).toBe('read');
 });
 
 test('who writes too fast or twice the same is asked to slow down', async () => {

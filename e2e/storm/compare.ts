@@ -1,6 +1,6 @@
 /** What two people hold once the line is good, and what they should. */
 import type { Device, View } from './device';
-import type { Written } from './storm';
+import type { Written } from './schedule';
 
 const PATIENCE_MS = 60_000;
 const PAUSE_MS = 500;

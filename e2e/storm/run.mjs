@@ -1,4 +1,5 @@
-// `node e2e/storm/run.mjs`: a hundred schedules of 30 s. `--runs 1 --seed 7 --seconds 10` runs a certain one.
+// `node e2e/storm/run.mjs`: a hundred schedules of 30 s. `--runs 1 --seed 7 --seconds 10` runs a certain one, and `--tabs 20`
+// opens as many second tabs instead.
 import { createWriteStream, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -13,6 +14,7 @@ const { values } = parseArgs({
     seed: { type: 'string', default: '1' },
     seconds: { type: 'string', default: '30' },
     together: { type: 'string', default: '2' },
+    tabs: { type: 'string' },
   },
 });
 const [runs, first, seconds, together] = ['runs', 'seed', 'seconds', 'together'].map((name) => Number(values[name]));
@@ -21,6 +23,14 @@ await buildAll();
 const vite = await createServer({ root, configFile: false, server: { middlewareMode: true, ws: false, watch: null } });
 const { storm } = await vite.ssrLoadModule('/e2e/storm/storm.ts');
 const { chromium } = await import('playwright');
+if (values.tabs) {
+  const { secondTab } = await vite.ssrLoadModule('/e2e/storm/secondTab.ts');
+  const browser = await chromium.launch(launchOptions());
+  const wrong = await secondTab(browser, Number(values.tabs), console.log);
+  console.log(`${values.tabs - wrong} of ${values.tabs} starts went well`);
+  process.exit(wrong ? 1 : 0);
+}
+
 const logs = join(root, 'build', 'storm');
 mkdirSync(logs, { recursive: true });
 

@@ -8,7 +8,7 @@ import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
-import { ensureContact, findContact, findGroup, takesSignals, updateContact } from '../contactList';
+import { decideOnContact, ensureContact, findContact, findGroup, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { updateMessages } from '../conversations';
@@ -130,7 +130,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** The later choice holds on both sides, whenever the other one arrives. */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId): void {
     store.set('contacts', (all) =>
-      updateContact(all, did, (contact) => {
+      (byPeer ? updateContact : decideOnContact)(all, did, (contact) => {
         const { expireAfterSec = 0, expireSetAt = 0 } = contact;
         const isLater = setAt > expireSetAt || (setAt === expireSetAt && seconds > expireAfterSec);
         return isLater ? { ...contact, expireAfterSec: seconds, expireSetAt: setAt } : contact;
