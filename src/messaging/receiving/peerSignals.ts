@@ -122,6 +122,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastProfile, waitMs);
         return;
       }
+      // Due from here on until all were told, even if the clock is set back meanwhile.
+      broadcast.at = Number.NEGATIVE_INFINITY;
       const { contacts } = store.get();
       for (const { did } of contacts) if (!(await sendProfileTo(did))) return;
       if (contacts.length) broadcast = { text, at: now() };
