@@ -52,7 +52,7 @@ type Deps = QueueDeps & {
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** Asking again would bring the same answer. */
-const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
+export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
 export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
   const { kv } = queueDeps;
