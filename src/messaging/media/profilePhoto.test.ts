@@ -54,6 +54,16 @@ test('a photo chosen in a tab without a connection, and sent by another one, no 
   stop();
 });
 
+test('a photo that a gateway did not take at first is sent later on the same connection', async () => {
+  const answers = [() => Promise.reject(new Error('time-out')), async () => 'c'];
+  const { store, world, profilePhoto } = openTab(() => answers.shift()!());
+  world.isOnline = true;
+  await profilePhoto.choose(face);
+  await profilePhoto.sendWaiting();
+  expect(store.get()).toMatchObject({ myWaitingPhoto: null, myAvatarPhoto: { cid: 'c' } });
+  expect(world.told).toHaveBeenCalledOnce();
+});
+
 test('a photo for which there is no room says so, and the one from before comes back', async () => {
   const { store, world, profilePhoto } = openTab(() => Promise.reject(new Error(NO_ROOM.ofSender)));
   world.isOnline = true;

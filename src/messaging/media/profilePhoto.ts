@@ -68,8 +68,10 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     for (;;) {
       const choice = readChoice(await kv.get(SLOT_KEY));
       if (!choice) return store.set('myWaitingPhoto', null);
-      await services.mediaCache.put(waitingPhoto(choice), choice.content);
-      store.set('myWaitingPhoto', waitingPhoto(choice));
+      if (store.get().myWaitingPhoto?.key !== choice.id) {
+        await services.mediaCache.put(waitingPhoto(choice), choice.content);
+        store.set('myWaitingPhoto', waitingPhoto(choice));
+      }
       if (!isConnected(store.get(), services.session)) return;
       const photo = await upload(choice).catch((error) => {
         if (!isRefused(error)) throw error;
@@ -88,12 +90,12 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     }
   }
 
-  /** What fails waits for the next login. */
+  /** What fails waits for the next call. */
   const sendWaiting = () =>
     next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
 
   return {
-    /** Also when another tab has sent one: it may have been this tab's choice. */
+    /** Called now and then while a photo waits, and when another tab has sent one: it may have been this tab's choice. */
     sendWaiting,
 
     /** Takes effect here at once. Fails only for what is no usable picture, with a text for the user. */
