@@ -11,20 +11,20 @@ import { appendMessages, messagesOf, updateMessages } from './conversations';
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 
-/** Takes away what is over now. `isKnown`: the time is the gateway's. */
-export function sweepExpired(store: Store, now: number, isKnown: boolean): void {
+/** Takes away what is over now, and answers what is gone for good. `isKnown`: the time is the gateway's. */
+export function sweepExpired(store: Store, now: number, isKnown: boolean): readonly ChatMessage[] {
   const { conversations, overdue } = store.get();
   const all = isKnown ? withOverdue(conversations, overdue) : conversations;
   const left = withoutExpired(all, now);
+  const threads = left === all ? [] : Object.entries(all).filter(([did, messages]) => messages !== left[did]);
+  const over = threads.map(([did, messages]): [Did, ChatMessage[]] => {
+    const kept = new Set(left[did]);
+    return [did, messages.filter((message) => !kept.has(message))];
+  });
   if (isKnown) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
-  else if (left !== all) {
-    const gone = Object.entries(all).map(([did, messages]): [Did, ChatMessage[]] => {
-      const kept = new Set(left[did]);
-      return [did, messages === left[did] ? [] : messages.filter((message) => !kept.has(message))];
-    });
-    store.set('overdue', (old) => withOverdue(old, Object.fromEntries(gone)));
-  }
+  else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
   store.set('conversations', left);
+  return isKnown ? over.flatMap(([, messages]) => messages) : [];
 }
 
 /** What another tab has deleted is not brought back from here. */

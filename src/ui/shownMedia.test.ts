@@ -105,3 +105,16 @@ test('an own photo keeps its address when the gateway has it, and a film is neve
   await vi.advanceTimersByTimeAsync(60_000);
   expect([begun, shown.viewOf(photo('new')).status]).toEqual([['own 5'], 'ready']);
 });
+
+test('an own photo that arrived before it could be shown is loaded from where it lies now', async () => {
+  const { shown, begun, end, statusOf } = harness();
+  const own: PendingMediaDescriptor = {
+    ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },
+  };
+  shown.watch(own, () => {});
+  await settled();
+  shown.hasArrived(own, photo('new'));
+  await end('own 5', new Error('gone'));
+  await end('new');
+  expect([begun, statusOf('new')]).toEqual([['own 5', 'new'], 'ready']);
+});

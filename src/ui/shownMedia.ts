@@ -20,7 +20,8 @@ export type MediaView =
 export type LoadedMedia = Blob | 'onRequest' | 'file';
 
 type Entry = {
-  readonly media: AnyMedia;
+  /** As it can be loaded now: an own file lies elsewhere once the gateway has it. */
+  media: AnyMedia;
   readonly keys: string[];
   readonly viewers: Set<() => void>;
   view: MediaView;
@@ -58,14 +59,17 @@ export function createShownMedia({ load }: Deps) {
   async function run(entry: Entry) {
     running++;
     entry.isLoading = true;
+    const { media } = entry;
     try {
-      const loaded = await load(entry.media, entry.isWanted);
+      const loaded = await load(media, entry.isWanted);
       if (loaded === 'file') show(entry, FILE);
       else if (loaded === 'onRequest') show(entry, { status: 'onRequest', load: () => want(entry) });
       else if (entries.get(entry.keys[0]!) === entry)
         show(entry, { status: 'ready', url: URL.createObjectURL(loaded) });
     } catch (error) {
-      show(entry, { status: 'failed', error, load: () => want(entry) });
+      if (entry.media === media) show(entry, { status: 'failed', error, load: () => want(entry) });
+      // Moved meanwhile.
+      else queue.push(entry);
     } finally {
       entry.isLoading = false;
       running--;
@@ -137,6 +141,7 @@ export function createShownMedia({ load }: Deps) {
     hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void {
       const entry = entries.get(keyOf(pending));
       if (!entry || entries.has(keyOf(media))) return;
+      entry.media = media;
       entry.keys.push(keyOf(media));
       entries.set(keyOf(media), entry);
     },

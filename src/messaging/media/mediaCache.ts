@@ -117,7 +117,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
       }
     },
 
-    remove: async (media: Named): Promise<void> => removeNamed([await nameOf(media)]),
+    remove: async (...media: Named[]): Promise<void> => removeNamed(await Promise.all(media.map(nameOf))),
 
     /** Whether files may be fetched that nobody asked for. */
     async hasRoom(): Promise<boolean> {

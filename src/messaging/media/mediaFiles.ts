@@ -1,7 +1,9 @@
 /** The files that messages speak of: from this device when they are here, else from the gateway. */
 import type { Store } from '../../foundation/app';
+import type { ChatMessage } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { type AnyMedia, MEDIA_CHUNK_BYTES, mediaKind, safeMimeType } from '../../protocol/media';
+import { messageContent } from '../../protocol/messageContent';
 import { fetchBlob } from './fetchBlob';
 import type { MediaCache } from './mediaCache';
 import type { MediaOutbox } from './mediaOutbox';
@@ -62,6 +64,20 @@ export function createMediaFiles({ store, services }: Deps) {
     /** Gives it to the user. False when they thought better of it; fails when it cannot be fetched. */
     save: async (media: AnyMedia): Promise<boolean> =>
       saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
+
+    /** For messages that were deleted, unsent or have disappeared. A file of which another one speaks stays. Never fails. */
+    async forget(gone: readonly ChatMessage[]): Promise<void> {
+      const files = gone.flatMap((message) => messageContent(message).media ?? []);
+      if (!files.length) return;
+      const { conversations, overdue } = store.get();
+      const left = [conversations, overdue].flatMap((all) => Object.values(all).flat());
+      const needed = new Set(
+        left.flatMap((message) => (message.text.includes('media_v1') ? messageContent(message).media?.cid : [])),
+      );
+      await services.mediaCache
+        .remove(...files.filter(({ cid }) => !needed.has(cid)))
+        .catch((error) => console.warn('[MediaFiles] not removed', error));
+    },
   };
 }
 

@@ -52,7 +52,7 @@ type Deps = QueueDeps & {
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** Asking again would bring the same answer. */
-const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
+export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
 export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
   const { kv } = queueDeps;
@@ -117,9 +117,10 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     const { myIdentity: me } = store.get();
     // Another tab may have written its row a moment ago.
     await services.stateSaver.save();
-    if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
     const content = await contentOf(job.id);
+    // Also when it was taken back a moment ago: then its row must not return.
     if (!content) throw new Error('The content is gone');
+    if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
     const uploaded = await uploadChunks(job, content);
     if (!uploaded) return;
     const media = await describeMedia(uploaded, uploaded, uploaded.cids);

@@ -5,6 +5,7 @@
 import type { Kv } from '../../device/kv';
 import type { Store } from '../../foundation/app';
 import { randomHex, toBase64 } from '../../foundation/bytes';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { readFields, readText } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 import { inTurn } from '../inTurn';
@@ -13,6 +14,7 @@ import { isConnected, type Session } from '../session';
 import type { ProfileStore } from '../stored/profileStore';
 import { fetchBlob } from './fetchBlob';
 import type { MediaCache } from './mediaCache';
+import { isRefused } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
 import { describeMedia, newSealing, sealChunk } from './sealedChunks';
 
@@ -35,6 +37,7 @@ type Deps = {
     mediaCache: Pick<MediaCache, 'put' | 'remove'>;
     profileStore: typeof ProfileStore;
     peerSignals: Pick<PeerSignals, 'broadcastProfile'>;
+    toast(text: string): void;
   };
   prepare(file: File): Promise<PreparedFile>;
 };
@@ -65,25 +68,36 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     for (;;) {
       const choice = readChoice(await kv.get(SLOT_KEY));
       if (!choice) return store.set('myWaitingPhoto', null);
-      await services.mediaCache.put(waitingPhoto(choice), choice.content);
-      store.set('myWaitingPhoto', waitingPhoto(choice));
+      if (store.get().myWaitingPhoto?.key !== choice.id) {
+        await services.mediaCache.put(waitingPhoto(choice), choice.content);
+        store.set('myWaitingPhoto', waitingPhoto(choice));
+      }
       if (!isConnected(store.get(), services.session)) return;
-      const photo = await upload(choice);
-      if (!(await settle(choice))) continue;
+      const photo = await upload(choice).catch((error) => {
+        if (!isRefused(error)) throw error;
+        // The photo from before comes back.
+        services.toast(errorMessageFor(error, 'profile.avatarFail'));
+        return null;
+      });
+      const isNewest = await settle(choice);
+      void services.mediaCache.remove(waitingPhoto(choice));
+      if (!photo || !isNewest) continue;
       await services.mediaCache.put(photo, choice.content);
       // Other tabs hear of it by this.
       services.profileStore.save({ ...services.profileStore.load(), avatarRef: photo });
       store.set('myAvatarPhoto', photo);
-      void services.mediaCache.remove(waitingPhoto(choice));
       void services.peerSignals.broadcastProfile();
     }
   }
 
-  /** What fails waits for the next login. */
+  /** What fails waits for the next call. */
   const sendWaiting = () =>
     next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
 
   return {
+    /** Called now and then while a photo waits, and when another tab has sent one: it may have been this tab's choice. */
+    sendWaiting,
+
     /** Takes effect here at once. Fails only for what is no usable picture, with a text for the user. */
     async choose(file: File): Promise<void> {
       const { content, mime } = await prepare(file);

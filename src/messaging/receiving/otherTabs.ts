@@ -41,6 +41,7 @@ type Deps = {
   services: SignalTarget['services'] & {
     features: Pick<Rooms, 'inbound'>;
     receipts: Pick<Receipts, 'send'>;
+    profilePhoto: { sendWaiting(): Promise<void> };
     unread: {
       bumpUnread(did: Did, options: { id: MessageId; isGroup?: boolean }): void;
       maybeSendReceiptForThread(did: Did): void;
@@ -118,7 +119,9 @@ export function createOtherTabs({ store, services, now }: Deps) {
         if (key !== PROFILE_KEY) return;
         const { nickname, avatarRef } = ProfileStore.load();
         if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
-        if (avatarRef) store.set('myAvatarPhoto', avatarRef);
+        if (!avatarRef || avatarRef.cid === store.get().myAvatarPhoto?.cid) return;
+        store.set('myAvatarPhoto', avatarRef);
+        void services.profilePhoto.sendWaiting();
       };
       globalThis.addEventListener?.('storage', whenStored);
       return () => {

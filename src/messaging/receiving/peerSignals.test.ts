@@ -148,6 +148,23 @@ describe('the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
+  test.each([true, false])(
+    'goes out when the pause is over, though the clock was set back; connected then: %s',
+    async (isOnline) => {
+      const { signals, world, sentKinds } = open({ blockedPeers: [] });
+      await signals.broadcastProfile();
+      ProfileStore.save({ nickname: 'One', avatarEmoji: '🙂' });
+      await signals.broadcastProfile();
+      sentKinds();
+      world.isOnline = isOnline;
+      vi.setSystemTime(T - 300_000);
+      await vi.advanceTimersByTimeAsync(602_000);
+      world.isOnline = true;
+      await signals.broadcastProfile();
+      expect(sentKinds()).toEqual(['Bea profile']);
+    },
+  );
+
   test('is tried three times, and names the user as stored', async () => {
     ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
     const { signals, world } = open();

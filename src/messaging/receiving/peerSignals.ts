@@ -119,13 +119,19 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
       // A longer wait than the gap itself: the clock was set back.
       if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
-        if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastProfile, waitMs);
+        if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
       const { contacts } = store.get();
       for (const { did } of contacts) if (!(await sendProfileTo(did))) return;
       if (contacts.length) broadcast = { text, at: now() };
     });
+
+  /** The pause is over, whatever a clock says that was set right meanwhile. */
+  function broadcastDue() {
+    broadcast.at = Number.NEGATIVE_INFINITY;
+    void broadcastProfile();
+  }
 
   /** The later choice holds on both sides, whenever the other one arrives. */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId): void {

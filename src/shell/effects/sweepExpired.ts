@@ -8,7 +8,9 @@ import { sweepExpired as sweep } from '../../messaging/overdue';
 const TICK_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
-  const tick = () => document.hidden || sweep(store, sharedClock.now(), sharedClock.isKnown());
+  const tick = () => {
+    if (!document.hidden) void services.mediaFiles.forget(sweep(store, sharedClock.now(), sharedClock.isKnown()));
+  };
   const timer = setInterval(tick, TICK_MS);
   document.addEventListener('visibilitychange', tick);
   const stop = sharedClock.onKnown(() => {

@@ -25,7 +25,10 @@ export async function loadStoredState(
   {
     store,
     services,
-  }: { store: Store; services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'unread'> },
+  }: {
+    store: Store;
+    services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'mediaFiles' | 'unread'>;
+  },
   me: Identity,
   signal: AbortSignal,
 ): Promise<void> {
@@ -50,6 +53,6 @@ export async function loadStoredState(
   store.set('contacts', (now) => joinContacts([], contacts, now));
   store.set('conversations', (now) => withWaiting(joinConversations({}, stored, now), waiting, me));
   unread.clearSeen();
-  sweepExpired(store, sharedNow(), sharedClock.isKnown());
+  void services.mediaFiles.forget(sweepExpired(store, sharedNow(), sharedClock.isKnown()));
   store.set('storedStateLoaded', true);
 }

@@ -104,6 +104,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     void services.messageOutbox.wakeWhenDue();
     // The tab that was uploading may have been closed.
     void services.mediaOutbox.flush();
+    if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
   }, TOUCH_EVERY_MS);
   undo.push(() => clearInterval(touch));
   if (link) followOpeningLink(app, link);

@@ -227,9 +227,11 @@ export function createMessageActions(deps: Deps) {
     batchDeleteMessages(did: Did, msgIds: Iterable<MessageId>): void {
       const ids = new Set(msgIds);
       if (!ids.size) return;
-      for (const { id, status } of messagesOf(store.get().conversations, did))
-        if (ids.has(id) && (status === 'sending' || status === 'failed')) void services.messageOutbox.takeBack(id);
+      const gone = messagesOf(store.get().conversations, did).filter(({ id }) => ids.has(id));
+      for (const { id, status } of gone)
+        if (status === 'sending' || status === 'failed') void services.messageOutbox.takeBack(id);
       void services.stateSaver.deleteMessages(did, [...ids]);
+      void services.mediaFiles.forget(gone);
       toast('toast.batchDeleted');
     },
 
