@@ -7,6 +7,7 @@ import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import { fingerprint, sha256 } from './credentials';
 import type { Disk } from './disk';
+import { createMailboxRoom } from './mailboxRoom';
 import { createRepeats } from './repeats';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
@@ -23,21 +24,8 @@ export type Letter = {
   /** While it is held back: who has not saved it yet. */
   readers: number;
 };
-/** What waits for one person. `strange` counts the words of strangers, see `writeHeld`. */
-type Box = {
-  count: number;
-  bytes: number;
-  quiet: number;
-  strange: number;
-  /** Has been here. Asked for when it matters. */
-  isKnown?: boolean;
-  /** When it was last searched for expired letters. */
-  searchedAt?: number;
-};
 type Held = { letter: Letter; sender: Did; recipient: Did; size: number; quiet: boolean };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
-type Weight = Omit<MailRow, 'letter'>;
-type Candidate = Pick<MailRow, 'letter' | 'size'>;
 
 /** A delivery id and the number of its letter. */
 export type Delivered = readonly [id: string, n: number];
@@ -49,11 +37,6 @@ const DAY_MS = 86_400_000;
 /** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
-/** Above this size a quiet envelope is a piece of a file, worthless without the others. */
-const FILE_PIECE_BYTES = 32_768;
-/** For somebody who never was here: perhaps a friend who signed up without a network, more often nobody at all. */
-const MOST_FOR_UNKNOWN = 200;
-const SEARCH_PAUSE_MS = 1_000;
 /** What a letter takes for each reader besides itself. */
 const ROOM_PER_READER = 200;
 const MOST_BOXES = 50_000;
@@ -97,30 +80,17 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
   const countReader = store.take<{ sender: Did | null }>(
     'UPDATE letters SET readers = readers - 1 WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
-  const sumBox = store.read<Box>(`
-    SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet, total(strange) AS strange
-    FROM mail WHERE recipient = ?`);
   const nextPage = store.read<Letter>(`
     SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
     FROM (
       SELECT letter, sum(size) OVER (ORDER BY letter) - size AS bytes_before
       FROM (SELECT letter, size FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
     ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
-  const expiredMail = store.read<Candidate>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
-  const quietMail = store.read<Candidate>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
-  const strangeMail = store.read<Candidate>(
-    'SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC',
-  );
-  const isFriend = store.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
-  const hasKeys = store.read('SELECT 1 FROM bundles WHERE did = ?');
-
   let lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
-  const boxes = new Map<Did, Box>();
+  const room = createMailboxRoom({ store, settings, sockets, now });
   const held = new Map<string, Held>();
   const repeats = createRepeats({ store, chores, now });
 
-  /** Whether a letter comes from a stranger is only asked while many wait: whoever fills a mailbox is found all the same. */
   function writeHeld() {
     for (const { letter, sender, recipient, size, quiet } of held.values()) {
       const { n, key, acceptedAt, expiresAt, readers, envelope } = letter;
@@ -129,35 +99,16 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
         allowances.use(sender, size + readers * ROOM_PER_READER);
       }
       letter.readers = 0;
-      const box = boxOf(recipient);
-      const strange = !quiet && !hasRoom(recipient, box, size, 0.05) && !isFriend.one(recipient, sender);
-      if (strange) box.strange++;
+      const strange = !quiet && room.isStrange(sender, recipient, size);
+      if (strange) room.boxOf(recipient).strange++;
       insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt);
     }
     held.clear();
   }
   const holding = store.holdBack(writeHeld);
 
-  function boxOf(recipient: Did): Box {
-    let box = boxes.get(recipient);
-    if (!box) {
-      box = sumBox.one(recipient)!;
-      boxes.set(recipient, box);
-    }
-    return box;
-  }
-
-  function forget(recipient: Did, { size, quiet, strange }: Weight) {
-    const box = boxes.get(recipient);
-    if (!box) return;
-    box.count--;
-    box.bytes -= size;
-    box.quiet -= quiet;
-    box.strange -= strange;
-  }
-
   function remove(recipient: Did, letters: readonly number[]) {
-    const rows = takeMail(recipient, JSON.stringify(letters));
+    const rows = letters.length ? takeMail(recipient, JSON.stringify(letters)) : [];
     if (!rows.length) return;
     const removed = JSON.stringify(rows.map((row) => row.letter));
     const sizes = new Map(rows.map((row) => [row.letter, row.size]));
@@ -165,46 +116,16 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
     for (const { n, sender } of last) if (sender) allowances.use(sender, -sizes.get(n)! - ROOM_PER_READER);
     if (last.length < rows.length)
       for (const { sender } of countReader(removed)) if (sender) allowances.use(sender, -ROOM_PER_READER);
-    for (const row of rows) forget(recipient, row);
+    for (const row of rows) room.forget(recipient, row);
   }
 
-  function hasRoom(recipient: Did, box: Box, size: number, share = 1): boolean {
-    if (box.count >= MOST_FOR_UNKNOWN)
-      box.isKnown ||= sockets().isOnline(recipient) || hasKeys.one(recipient) !== undefined;
-    const most = box.isKnown === false ? MOST_FOR_UNKNOWN : settings.mailboxCount;
-    return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
-  }
-
-  /** At most once a second: a flood into a full mailbox would otherwise have it searched for every letter. */
-  function dropExpired(recipient: Did, box: Box) {
-    if (Math.abs(now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return;
-    box.searchedAt = now();
-    const expired = expiredMail.all(recipient, now()).map(({ letter }) => letter);
-    if (expired.length) remove(recipient, expired);
-  }
-
-  /**
-   * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers keep
-   * out the friends: whom the recipient lets see them. A twentieth of the room is freed at once, so that a flood does not
-   * search for every single envelope.
-   */
-  function makeRoom(sender: Did, recipient: Did, box: Box, size: number, quiet: boolean): number {
-    const mayReplaceStrangers = !quiet && isFriend.one(recipient, sender) !== undefined;
-    if (!box.quiet && !mayReplaceStrangers) return 0;
+  /** Answers how many letters had to go. */
+  function makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {
+    remove(recipient, room.expired(recipient));
+    if (room.hasRoom(recipient, size) || !room.mayReplace(sender, recipient, quiet)) return 0;
     writeHeld();
-    const rest = { ...box };
-    const dropped: number[] = [];
-    const drop = (rows: Candidate[]) => {
-      for (const row of rows) {
-        if (hasRoom(recipient, rest, size, 0.95)) return;
-        rest.count--;
-        rest.bytes -= row.size;
-        dropped.push(row.letter);
-      }
-    };
-    if (box.quiet) drop(quietMail.all(recipient));
-    if (mayReplaceStrangers && box.strange && !hasRoom(recipient, rest, size)) drop(strangeMail.all(recipient));
-    if (dropped.length) remove(recipient, dropped);
+    const dropped = room.givingWay(sender, recipient, size, quiet);
+    remove(recipient, dropped);
     return dropped.length;
   }
 
@@ -219,10 +140,9 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= now()) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (boxes.size <= MOST_BOXES) return;
-    // They are counted again when somebody writes to them.
+    if (room.boxCount() <= MOST_BOXES) return;
     writeHeld();
-    boxes.clear();
+    room.countAgain();
   });
 
   return {
@@ -244,16 +164,14 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
         if (repeats.has(hash)) return [recipient, 'repeat'];
         if (!disk.hasRoomFor(sockets().isOnline(recipient) ? 'live' : 'mail') || !allowances.hasRoom(sender, size))
           return [recipient, { stored: false, dropped: 0 }];
-        const box = boxOf(recipient);
-        if (!hasRoom(recipient, box, size)) dropExpired(recipient, box);
-        const dropped = hasRoom(recipient, box, size) ? 0 : makeRoom(sender, recipient, box, size, quiet);
-        const stored = hasRoom(recipient, box, size);
+        const dropped = room.hasRoom(recipient, size) ? 0 : makeRoom(sender, recipient, size, quiet);
+        const stored = room.hasRoom(recipient, size);
         if (stored) taken.push([id, hash, recipient]);
         return [recipient, { stored, dropped }];
       });
       // Held back all together, since a letter is written with the number of its readers.
       for (const [id, hash, recipient] of taken) {
-        const box = boxOf(recipient);
+        const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
@@ -282,16 +200,16 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
         }
         held.delete(id);
         waiting.letter.readers--;
-        forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
+        room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
-      if (written.length) remove(recipient, written);
+      remove(recipient, written);
     },
 
     /** After a lost commit the disk holds the truth. */
     reload() {
       repeats.undo();
       held.clear();
-      boxes.clear();
+      room.countAgain();
     },
   };
 }
