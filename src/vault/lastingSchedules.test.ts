@@ -118,6 +118,9 @@ async function run(chance: Chance, log: string[]) {
   const bag = 'person person person person online online signOut unlock unlock words cloud lose'.split(' ');
 
   for (let i = 0; i < 14; i++) {
+    // Nobody decides twice within a millisecond.
+    const decidedAt = Date.now();
+    await vi.waitUntil(() => Date.now() > decidedAt + 1, { interval: 1 });
     const device = chance.pick([0, 0, 0, 1, 1, 2]);
     const isDying = chance.below(5) === 0;
     if (device !== current || isDying) page = await devices[device]!.start(isDying ? chance.below(9) : undefined);

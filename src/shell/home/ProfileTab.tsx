@@ -6,6 +6,7 @@ import { displayNickname } from '../../foundation/displayNames';
 import type { MeRows } from '../../foundation/features';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { selectWaiting } from '../../messaging/selectWaiting';
 import { Section, SegmentedControl, SettingsRow } from '../../ui';
 import { changeNickname } from '../actions/changeNickname';
 import { MyCardPanel } from '../friends/MyCardPanel';
@@ -135,7 +136,7 @@ function SignOutRow() {
   const services = useServices();
 
   async function signOut() {
-    const { length: n } = await services.messageOutbox.getAll();
+    const n = selectWaiting(store.get());
     const text = [t('profile.signOutText'), n && t('profile.signOutWaiting', { n })].filter(Boolean).join(' ');
     const question = { title: t('profile.signOutTitle'), text, confirmLabel: t('common.logout'), danger: true };
     if (!(await services.overlays.confirm(question))) return;
