@@ -20,7 +20,7 @@ test('uploads are answered in order, kept once, and never a page of ours', async
   const uploads = [whole, page, 'no base64!', 'QUJD\n', 'QQ=', Buffer.alloc(768_017), whole, Buffer.alloc(40_000)];
   for (const one of uploads) put(client, one);
   const answers = () => client.events.filter(({ event }) => event.startsWith('BLOB_'));
-  await expect.poll(() => answers().length, { timeout: 4_000 }).toBe(uploads.length);
+  await expect.poll(() => answers().length).toBe(uploads.length);
   expect(answers().map(({ event }) => event.slice(5))).toEqual([
     ...['STORED', 'STORED', 'REJECTED', 'REJECTED', 'REJECTED', 'REJECTED', 'STORED', 'REJECTED'],
   ]);

@@ -50,7 +50,7 @@ async function start({ bobAnswers = true } = {}) {
   const pushedTo = async (name: string) => {
     ann.relay(testEnvelope(ann.did, last.did));
     asked++;
-    await expect.poll(() => service.pushes.filter(({ to }) => to === 'last').length, { timeout: 4_000 }).toBe(asked);
+    await expect.poll(() => service.pushes.filter(({ to }) => to === 'last').length).toBe(asked);
     await ann.receipt();
     return service.pushes.filter(({ to }) => to === name).map(({ body }) => body);
   };

@@ -11,7 +11,7 @@ import { startTestUser, type TestUser } from './testing/testUser';
 keepQuiet();
 // Real cryptography on a busy machine takes its time.
 vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 5 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 
 let gateway: Gateway;
 let users: TestUser[] = [];

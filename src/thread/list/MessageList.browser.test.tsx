@@ -156,7 +156,7 @@ test('scrolling up reaches the beginning', async () => {
     list().scrollTop = -list().scrollHeight;
     return isInView(first!);
   };
-  await expect.poll(up, { interval: 20, timeout: 10_000 }).toBe(true);
+  await expect.poll(up, { interval: 20 }).toBe(true);
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
 });
 
@@ -173,7 +173,7 @@ test('a thread opens at the message that is asked for, and is whole around it', 
     list().scrollTop += 400;
     return isInView(many[80]!);
   };
-  await expect.poll(down, { interval: 20, timeout: 10_000 }).toBe(true);
+  await expect.poll(down, { interval: 20 }).toBe(true);
   expect(row(last)).toBeNull();
   await jumpButton.click();
   await expect.poll(() => row(last) && isInView(last)).toBe(true);
