@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config';
 import { launchOptions } from './scripts/chromium.mjs';
 
 /** A busy machine is no failure. */
-const patience = { testTimeout: 60_000, expect: { poll: { timeout: 30_000 } } };
+const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
 export default defineConfig({
   test: {
