@@ -121,6 +121,48 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
   expect(await lastTexts(ben.page, 4)()).toEqual(talk);
 });
 
+test('a clock that is days ahead, or set in the middle of writing, costs no message its place, its edits or its time', async () => {
+  const [hour, day] = [3_600_000, 86_400_000];
+  const setTimer = async (seconds: number) =>
+    (await appIn(ada.page)).evaluate(
+      ({ store, services }, seconds) => services.peerSignals.sendExpireSetting(store.get().contacts[0]!.did, seconds),
+      seconds,
+    );
+  const setClock = (aheadMs: number) =>
+    ada.page.evaluate((ms) => {
+      Date.now = () => Math.floor(performance.timeOrigin + performance.now()) + ms;
+    }, aheadMs);
+  await setTimer(86_400);
+  await send(ada.page, 'one');
+  await expect.poll(lastTexts(ben.page, 1)).toEqual(['one']);
+  await ada.page.close();
+  await reopen(ada, 2 * day);
+  await send(ada.page, 'two');
+  await setClock(5 * hour);
+  await send(ada.page, 'three');
+  await setClock(0);
+  await send(ada.page, 'four');
+  await expect.poll(lastTexts(ben.page, 4)).toEqual(['one', 'two', 'three', 'four']);
+  await send(ben.page, 'five');
+  const talk = ['one', 'two', 'three', 'four', 'five', 'edited'];
+  await expect.poll(lastTexts(ada.page, 5)).toEqual(talk.slice(0, 5));
+
+  await (await appIn(ada.page)).evaluate(async ({ store, services }) => {
+    const { conversations, contacts } = store.get();
+    const { did } = contacts[0]!;
+    const own = conversations[did]!.filter(({ isSelf, isSystem }) => isSelf && !isSystem).slice(-3);
+    for (const { id } of own) await services.messageActions.sendEdit(did, id, 'edited');
+  });
+  await expect.poll(lastTexts(ben.page, 4)).toEqual(['edited', 'edited', 'edited', 'five']);
+  await setTimer(0);
+  await send(ada.page, 'this one stays');
+  app.gateway.advance(day);
+  for (const { page } of [ada, ben])
+    await expect
+      .poll(async () => (await texts(page)).filter((text) => talk.includes(text) || text === 'this one stays'))
+      .toEqual(['this one stays']);
+});
+
 test('a disk that is slow or fails, and a page that dies while messages arrive, lose nothing', async () => {
   const all = numbered('hard', 6);
   const unread = async () =>

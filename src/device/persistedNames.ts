@@ -44,6 +44,7 @@ export const LOCAL_KEYS = {
   halvex_peer_bundles_v1: ['older versions', 'clear'],
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
   halvex_last_receipt_v1: ['messaging: newest receipt sent per thread', 'clear'],
+  halvex_deleted_messages_v1: ['messaging: messages that were deleted last', 'clear'],
   halvex_due_receipts_v1: ['messaging: receipts that the gateway does not have yet', 'clear'],
   halvex_friend_reqs_v1: ['messaging: friend requests', 'clear'],
   halvex_friend_grace_v1: ['messaging: latest friend exchanges', 'clear'],

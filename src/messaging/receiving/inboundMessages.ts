@@ -17,7 +17,7 @@ export type InboundMessagesDeps = {
   store: Store;
   services: {
     otherTabs: Pick<OtherTabs, 'post'>;
-    receipts: Pick<Receipts, 'arrived'>;
+    receipts: Pick<Receipts, 'arrived' | 'wasRead'>;
     unread: { bumpUnread(did: Did, options: { id: MessageId }): void; maybeSendReceiptForThread(did: Did): void };
   };
   now(): number;
@@ -29,7 +29,8 @@ export function createInboundMessages({ store, services, now, clock }: InboundMe
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
-        if (!message.isSelf) services.unread.bumpUnread(threadDid, { id: message.id });
+        if (!message.isSelf && !services.receipts.wasRead(threadDid, sharedIdOf(message)))
+          services.unread.bumpUnread(threadDid, { id: message.id });
       }
     });
     const newest = new Map<Did, MessageId>();

@@ -105,6 +105,9 @@ export function createReceipts({ store, services }: Deps) {
       sendIn(READ_PAUSE_MS);
     },
 
+    /** It was read in a page that was closed before it could store that, and comes once more. */
+    wasRead: (did: Did, id: MessageId): boolean => !missing.has(did) && id <= (stored.load('read')[did] ?? 0),
+
     /** A person's message stands in the conversation. */
     arrived(peerDid: Did, id: MessageId): void {
       const did = normalizeDid(peerDid);

@@ -9,14 +9,14 @@ import type { SharedClock } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
-import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
-import { messagesOf, setOutgoingStatus } from '../conversations';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
-import { freeMessageId } from '../messageReducers';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
-import { moveOf, moveRows, withWaiting, writtenAt } from './waitingRows';
+import { createRenumbering } from './renumbering';
+import { withWaiting } from './waitingRows';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
@@ -65,6 +65,7 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
+  const numbering = createRenumbering({ store, services, now, nextMessageId });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -78,54 +79,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
-  }
-
-  /** Whether its readers would file it under another time than its writer, or never see it. */
-  const isStale = ({ id, text, handedOver, notify }: MessageOutboxEntry) =>
-    notify !== false &&
-    !handedOver &&
-    (clampMessageId(id, now()) !== id || (envelopeExpiry(text) ?? Number.POSITIVE_INFINITY) <= now());
-
-  /**
-   * What was written by a wrong clock, or long ago, counts as written now that it leaves, and so does what waits behind it: all
-   * devices show it in the same place.
-   */
-  async function numberAnew(): Promise<void> {
-    if (!(await queue.getAll()).some(isStale)) return;
-    const changed = await queue.update((entries) => {
-      const waiting = Object.values(entries).sort((a, b) => a.createdAt - b.createdAt);
-      const dids = new Set(waiting.filter(isStale).map(({ conversationId }) => conversationId));
-      const moving = waiting.filter(
-        ({ conversationId, handedOver, notify }) => dids.has(conversationId) && !handedOver && notify !== false,
-      );
-      const taken = new Set(waiting.map(({ id }) => id));
-      for (const { id } of moving) delete entries[id];
-      return moving.map((entry) => {
-        const moved = writtenAt(entry, freeMessageId(taken, nextMessageId()));
-        taken.add(moved.id);
-        entries[moved.id] = moved;
-        return moved;
-      });
-    });
-    move(changed.map(moveOf));
-  }
-
-  function move(moves: Parameters<typeof moveRows>[1]) {
-    store.set('conversations', (all) => moveRows(all, moves));
-    // Another tab may hold the rows as they were.
-    for (const { did, from } of moves) void services.stateSaver.deleteMessages(did, [from]);
-  }
-
-  /**
-   * What was written into a dead line reaches the gateway when the next one is there. After so long its readers file it under
-   * that time, and so does its writer, unless somebody had it before.
-   */
-  function fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry) {
-    if (notify === false || clampMessageId(id, now()) === id) return;
-    const messages = messagesOf(store.get().conversations, did);
-    if (messages.find((message) => message.id === id)?.status !== 'sent') return;
-    const free = freeMessageId(new Set(messages.map((message) => message.id)), Math.floor(now()));
-    move([{ did, from: id, to: { id: free, claimedId: id } }]);
   }
 
   /** Encrypts, and answers what hands the result to the gateway. */
@@ -169,7 +122,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   async function settleSent(entry: MessageOutboxEntry) {
     report(entry, 'sent');
-    fileAnew(entry);
+    numbering.fileAnew(entry);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     await queue.dequeue(entry.id);
@@ -202,7 +155,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       );
       if (!isReady() || earlier) return { outcome: 'parked' };
       await clock.whenKnown();
-      if (isStale(entry)) return { outcome: 'parked' };
+      if (numbering.isStale(entry)) return { outcome: 'parked' };
       const handed = await handOver(entry);
       if (handed && !(await handed.accepted)) {
         await queue.resetAttempts(entry.id);
@@ -275,7 +228,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!isReady()) return result;
     const handed = await queue.exclusively(async () => {
       await clock.whenKnown();
-      await numberAnew();
+      if ((await queue.getAll()).some(numbering.isStale)) numbering.showAnew(await queue.update(numbering.numberAnew));
       return handOverWaiting();
     });
     await wakeWhenDue();

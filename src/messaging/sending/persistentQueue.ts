@@ -17,7 +17,7 @@ export type QueueJob = {
   lastAttemptAt?: number;
 };
 
-type Jobs<J> = Record<string, J>;
+export type Jobs<J> = Record<string, J>;
 export type NewJob<J extends QueueJob> = Omit<J, 'attempts' | 'createdAt' | 'lastAttemptAt'>;
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };

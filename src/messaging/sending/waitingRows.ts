@@ -23,7 +23,7 @@ export function writtenAt<W extends Waiting>(waiting: W, id: MessageId): W {
   return { ...waiting, id, text, formerId: waiting.id };
 }
 
-type Move = { did: Did; from: MessageId; to: Pick<ChatMessage, 'id'> & Partial<ChatMessage> };
+export type Move = { did: Did; from: MessageId; to: Pick<ChatMessage, 'id'> & Partial<ChatMessage> };
 
 /** Gives own rows other ids, and with them their place and time. */
 export function moveRows(conversations: Conversations, moves: readonly Move[]): Conversations {

@@ -9,7 +9,10 @@ import { BEA, CAL, message, person, T } from '../testing/fixtures';
 import { createContactStore } from './contactStore';
 import { createHistoryStore, draftFor, HISTORY_KEY } from './historyStore';
 
-afterEach(() => deleteIdbDatabase('halvex-app-v1'));
+afterEach(() => {
+  localStorage.clear();
+  return deleteIdbDatabase('halvex-app-v1');
+});
 
 const DEE = `did:quor:${'d'.repeat(32)}`;
 
@@ -108,6 +111,18 @@ test('two messages that got the same id in two tabs are both kept', async () => 
   // The same message in both tabs, unsent meanwhile in one, stays one.
   await a.saveConversations({ [CAL]: applyRecall([message(T, 'same')], T, BEA) }, [BEA]);
   expect((await b.saveConversations({ ...joined, [CAL]: [message(T, 'same')] }))[CAL]).toHaveLength(1);
+});
+
+test('what was deleted right before a page was closed stays deleted', async () => {
+  const [closed, next] = [openTab(), openTab()];
+  await closed.loadConversations();
+  await closed.saveConversations({ [BEA]: [message(T), message(T + 1)] });
+  closed.deleteForGood(BEA.toUpperCase(), [T + 1]);
+  const left = await next.loadConversations();
+  expect(left).toEqual({ [BEA]: [message(T)] });
+  // The gateway brings it once more.
+  expect(await next.saveConversations({ [BEA]: [message(T), message(T + 1)] })).toEqual(left);
+  expect(await kv.get(`${HISTORY_KEY}:${BEA}`)).toHaveLength(1);
 });
 
 test('a thread deleted in one tab goes in the other, unless something new arrived there', async () => {

@@ -7,9 +7,10 @@
  */
 import type { Kv, KvRecordKey, KvRecords } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
-import type { Conversations, Did, MessageId } from '../../foundation/records';
+import type { Conversations, Did } from '../../foundation/records';
 import { inTurn } from '../inTurn';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
+import { createDeletedMessages } from './deletedMessages';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
 
@@ -82,12 +83,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const next = inTurn();
   const listeners = new Set<(threads: Conversations) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
-  /** What the user deleted since the start. Other tabs may still hold it, and have it stored again. */
-  const deleted = new Map<Did, Set<MessageId>>();
-  const withoutDeleted = (did: Did, thread: Conversations[Did] | undefined) => {
-    const ids = deleted.get(did);
-    return ids && thread?.some(({ id }) => ids.has(id)) ? thread.filter(({ id }) => !ids.has(id)) : thread;
-  };
+  const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => now() - counter.windowStart > AUTO_RESET_WINDOW_MS;
 
   const forget = () => {
@@ -113,7 +109,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         ]);
       const loaded = readThreads(records, unread);
       known ??= loaded;
-      return loaded;
+      return deleted.omitAll(loaded);
     },
 
     /**
@@ -134,7 +130,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         const joinThreads = (records: KvRecords): [KvRecordKey, unknown][] =>
           dids.map((did) => {
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
-            const thread = joinThread(before[did], withoutDeleted(did, theirs), withoutDeleted(did, mine[did]));
+            const thread = joinThread(before[did], deleted.omit(did, theirs), deleted.omit(did, mine[did]));
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
             if (theirs || thread) written[did] = thread ?? [];
@@ -147,10 +143,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       }),
 
     /** With the next save. */
-    deleteForGood(did: Did, ids: readonly MessageId[]): void {
-      const key = normalizeDid(did);
-      deleted.set(key, new Set([...(deleted.get(key) ?? []), ...ids]));
-    },
+    deleteForGood: deleted.add,
 
     /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {

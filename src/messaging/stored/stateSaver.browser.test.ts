@@ -13,6 +13,7 @@ const undo: (() => void)[] = [];
 afterEach(async () => {
   for (const stop of undo.splice(0)) stop();
   vi.restoreAllMocks();
+  localStorage.clear();
   await deleteIdbDatabase('halvex-app-v1');
 });
 

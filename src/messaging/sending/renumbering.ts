@@ -1,0 +1,78 @@
+/**
+ * Readers file a message under the time that its id names, unless that is minutes away from the time at which the gateway took
+ * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
+ */
+import type { Store } from '../../foundation/app';
+import type { MessageId } from '../../foundation/records';
+import { clampMessageId, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { messagesOf } from '../conversations';
+import { freeMessageId } from '../messageReducers';
+import type { StateSaver } from '../stored/stateSaver';
+import type { MessageOutboxEntry } from './messageOutbox';
+import type { Jobs } from './persistentQueue';
+import { type Move, moveOf, moveRows, writtenAt } from './waitingRows';
+
+type Deps = {
+  store: Store;
+  services: { stateSaver: Pick<StateSaver, 'deleteMessages'> };
+  now(): number;
+  nextMessageId(): MessageId;
+};
+
+export function createRenumbering({ store, services, now, nextMessageId }: Deps) {
+  function move(moves: readonly Move[]) {
+    store.together(() => {
+      store.set('conversations', (all) => moveRows(all, moves));
+      store.set('composer', (composer) => {
+        const editing = moves.find(({ did, from }) => did === composer.did && from === composer.editing?.id);
+        return editing && composer.editing
+          ? { ...composer, editing: { ...composer.editing, ...editing.to } }
+          : composer;
+      });
+    });
+    // Another tab may hold the rows as they were.
+    for (const { did, from } of moves) void services.stateSaver.deleteMessages(did, [from]);
+  }
+
+  /** Of what nobody has yet: whether its readers would file it elsewhere, or never see it. */
+  const isStale = ({ id, text, handedOver, notify }: MessageOutboxEntry): boolean =>
+    notify !== false &&
+    !handedOver &&
+    (clampMessageId(id, now()) !== id || (envelopeExpiry(text) ?? Number.POSITIVE_INFINITY) <= now());
+
+  return {
+    isStale,
+
+    /** It counts as written now that it leaves, and so does what waits behind it. Answers what has changed. */
+    numberAnew(entries: Jobs<MessageOutboxEntry>): MessageOutboxEntry[] {
+      const waiting = Object.values(entries).sort((a, b) => a.createdAt - b.createdAt);
+      const dids = new Set(waiting.filter(isStale).map(({ conversationId }) => conversationId));
+      const moving = waiting.filter(
+        ({ conversationId, handedOver, notify }) => dids.has(conversationId) && !handedOver && notify !== false,
+      );
+      const taken = new Set(waiting.map(({ id }) => id));
+      for (const { id } of moving) delete entries[id];
+      return moving.map((entry) => {
+        const moved = writtenAt(entry, freeMessageId(taken, nextMessageId()));
+        taken.add(moved.id);
+        entries[moved.id] = moved;
+        return moved;
+      });
+    },
+
+    /** Once that is stored. */
+    showAnew: (changed: readonly MessageOutboxEntry[]): void => move(changed.map(moveOf)),
+
+    /**
+     * For what the gateway has just taken. If it was written into a dead line, that is long after it was numbered. Its id stays the
+     * one that both sides know, and whoever had it before has filed it under that.
+     */
+    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry): void {
+      if (notify === false || clampMessageId(id, now()) === id) return;
+      const messages = messagesOf(store.get().conversations, did);
+      if (messages.find((message) => message.id === id)?.status !== 'sent') return;
+      const free = freeMessageId(new Set(messages.map((message) => message.id)), Math.floor(now()));
+      move([{ did, from: id, to: { id: free, claimedId: id } }]);
+    },
+  };
+}
