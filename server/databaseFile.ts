@@ -54,5 +54,6 @@ function giveBack(db: Database, folder: string) {
   const { bavail, bsize } = statfsSync(folder);
   // The copy passes the journal, too.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
-  if (free > pages / 2 && free * pageBytes > WORTH_GIVING_BACK_BYTES && hasRoom) db.exec('VACUUM');
+  if (free > pages / 2 && free * pageBytes > WORTH_GIVING_BACK_BYTES && hasRoom)
+    db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
 }
