@@ -137,7 +137,7 @@ export function createGroups({ store, disk, allowances, sockets }: Deps) {
     for (const banned of roll.banned.keys()) audience.delete(banned);
     ban(groupId, roll, did, body.banned);
     admit(groupId, roll, body.members);
-    const text = JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) });
+    const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) }));
     spend((audience.size * text.length) / BYTES_AS_A_FRAME);
     store.afterCommit(() => {
       for (const member of audience) for (const connection of sockets().of(member)) connection.sendText(text);

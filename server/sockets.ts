@@ -22,8 +22,8 @@ export type Connection = {
   /** The browser, if the client names it. */
   readonly device: string | undefined;
   send(event: GatewayEvent): void;
-  /** An event that is already text. */
-  sendText(text: string): void;
+  /** An event that is already text, as bytes when it goes to many. */
+  sendText(text: string | Buffer): void;
   /** `then` runs when a WebSocket ping sent now has been answered. */
   ping(then: () => void): void;
   /** The frame at hand is as much work as so many more. */
@@ -180,11 +180,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       else socket.resume();
     }
 
-    const sendText = (text: string) => {
+    const sendText = (text: string | Buffer) => {
       if (socket.readyState !== socket.OPEN) return;
       if (socket.bufferedAmount > MOST_UNSENT) return cut();
       cork(stream);
-      socket.send(text);
+      socket.send(text, { binary: false });
     };
     const send = (event: GatewayEvent) => sendText(JSON.stringify(event));
 
