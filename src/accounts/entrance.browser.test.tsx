@@ -187,7 +187,7 @@ test('the lock takes six digits at once and fewer by Enter, and says when PINs a
   await expect.element(page.getByRole('alert')).toHaveTextContent('Wrong PIN');
   localStorage.setItem('halvex_app_lock_until_v1', String(Date.now() + 110_000));
   await userEvent.keyboard('123456');
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Try again in 2 min');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Wait 2 min');
   expect(tried).toEqual(['1234', '123456']);
 });
 
