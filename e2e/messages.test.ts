@@ -246,6 +246,9 @@ test('a full disk delays what arrives, and nobody hears that it was read before 
 
 test('what was read on a dead line, right before the page was closed, is told an hour later', async () => {
   const status = async () => (await rows(ben.page)).at(-1)?.status;
+  // The screen has been fetched by then.
+  await openThread(ada.page, ben.name);
+  await leaveThread(ada.page);
   await send(ben.page, 'read me');
   await expect.poll(status).toBe('delivered');
   await ada.context.setOffline(true);
