@@ -1,4 +1,6 @@
 import type { LaunchOptions } from 'playwright';
 
-export function chromiumPath(): string | undefined;
-export function launchOptions(): LaunchOptions;
+type Needs = { notifications?: boolean };
+export function hasWindowless(): boolean;
+export function chromiumPath(needs?: Needs): string | undefined;
+export function launchOptions(needs?: Needs): LaunchOptions;

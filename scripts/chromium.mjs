@@ -1,13 +1,14 @@
-// Where the tests find their browser: a setting, or the first one on the PATH.
+// Where the tests find their browser: a setting, or the one on the PATH that costs least.
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+/** Draws no browser window around the page, which halves the work. It shows no notifications. */
+const windowless = 'chromium-headless-shell';
+const whole = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-export function chromiumPath() {
-  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH;
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    for (const name of names) {
+function find(names) {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
       try {
         accessSync(join(folder, name), constants.X_OK);
         return join(folder, name);
@@ -17,9 +18,17 @@ export function chromiumPath() {
   return undefined;
 }
 
-/** For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. */
-export const launchOptions = () => ({
-  executablePath: chromiumPath(),
+export const hasWindowless = () => find([windowless]) !== undefined;
+
+export const chromiumPath = ({ notifications = false } = {}) =>
+  process.env.CHROMIUM_PATH || find(notifications ? whole : [windowless, ...whole]);
+
+/**
+ * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. What is about
+ * notifications says so.
+ */
+export const launchOptions = (needs) => ({
+  executablePath: chromiumPath(needs),
   chromiumSandbox: process.getuid?.() !== 0,
   args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
 });

@@ -4,20 +4,24 @@ import { execFileSync, spawn } from 'node:child_process';
 import { install, root } from './install.mjs';
 
 install();
-const { chromiumPath } = await import('./chromium.mjs');
+const { chromiumPath, hasWindowless } = await import('./chromium.mjs');
 
-if (!chromiumPath()) {
-  const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
+const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
+if (canInstall && !process.env.CHROMIUM_PATH && !hasWindowless()) {
+  console.log('Installing Chromium from the system’s packages …');
+  const apt = (...words) =>
+    execFileSync('apt-get', [...words, '-qq'], {
+      stdio: 'ignore',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    });
   try {
-    if (!canInstall) throw new Error('not allowed to install packages');
-    console.log('Installing Chromium from the system’s packages …');
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    execFileSync('apt-get', ['update', '-qq'], { stdio: 'ignore', env });
-    execFileSync('apt-get', ['install', '-y', '-qq', 'chromium'], { stdio: 'ignore', env });
-  } catch {
-    console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
-    process.exit(1);
-  }
+    apt('update');
+    apt('install', '-y', 'chromium', 'chromium-headless-shell');
+  } catch {}
+}
+if (!chromiumPath()) {
+  console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
+  process.exit(1);
 }
 
 const bin = (name) => `${root}/node_modules/.bin/${name}`;
