@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './e2e/patience.ts';
 import { launchOptions } from './scripts/chromium.mjs';
 
 /** A busy machine is no failure. */
@@ -76,15 +77,17 @@ export default defineConfig({
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          // Several browsers and a gateway each: after all others, and few at a time.
+          // Several people and a gateway each: after all others, and few at a time.
           sequence: { groupOrder: 1 },
           maxWorkers: 3,
+          // So that files share a browser.
+          isolate: false,
           ...patience,
           // As long as the browsers wait for an element.
-          expect: { poll: { timeout: 180_000 } },
+          expect: { poll: { timeout: PATIENCE_MS } },
           testTimeout: 600_000,
           hookTimeout: 600_000,
-          globalSetup: ['./e2e/build.ts'],
+          globalSetup: ['./e2e/prepare.ts'],
         },
       },
     ],

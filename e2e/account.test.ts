@@ -54,10 +54,10 @@ async function readStorage() {
 test.concurrent('an idle quarter of an hour locks the vault, while the app stays open and opens again', async ({
   expect,
 }) => {
-  const { page, context } = await app.newDevice('cal_m');
+  const { page, context } = await app.newDevice('gus_m');
   await page.clock.install();
   await page.reload();
-  await signUp(page, 'cal_m');
+  await signUp(page, 'gus_m');
   const locked = page.evaluate(
     () =>
       new Promise((resolve) => {
@@ -127,7 +127,7 @@ test.concurrent('without a network one signs up all the same, and a handle that 
 
 test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async ({ expect }) => {
   // The only address without a certificate at which browsers offer their authenticators.
-  const { page, context } = await app.newDevice('dee_o', `http://localhost:${app.gateway.port}/`);
+  const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);
   await devtools.send('WebAuthn.enable');
   const { authenticatorId } = await devtools.send('WebAuthn.addVirtualAuthenticator', {
@@ -135,7 +135,7 @@ test.concurrent('a finger opens the locked app, a refused one leaves the PIN', a
   });
   const finger = (isUserVerified: boolean) =>
     devtools.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified });
-  await signUp(page, 'dee_o');
+  await signUp(page, 'ike_o');
 
   await finger(true);
   const salt = '0f'.repeat(16);

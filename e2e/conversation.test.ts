@@ -8,12 +8,12 @@ import { type Person, startTestApp, type TestApp } from './testApp';
 let app: TestApp;
 let ada: Person;
 let ben: Person;
-let cleo: Person;
+let cal: Person;
 beforeAll(async () => {
   app = await startTestApp();
-  [[ada, ben], cleo] = await Promise.all([app.twoUsers(), app.newUser('cleo_m')]);
-  await askToBeFriend(ada.page, cleo.name);
-  await acceptFriend(cleo.page, ada.name);
+  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  await askToBeFriend(ada.page, cal.name);
+  await acceptFriend(cal.page, ada.name);
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
 });
@@ -56,11 +56,11 @@ test('what is typed after another conversation has opened belongs there, though 
 
   await inMessageMenu(ada.page, 'are you there?', 'Edit');
   await expect.poll(() => field(ada).inputValue()).toBe('are you there?');
-  await jumpTo(cleo);
-  await ada.page.getByText('Say hello to cleo_m').waitFor();
+  await jumpTo(cal);
+  await ada.page.getByText('Say hello to cal_m').waitFor();
   await ada.page.keyboard.type('Dinner?');
   await ada.page.keyboard.press('Enter');
-  await message(cleo.page, 'Dinner?').waitFor();
+  await message(cal.page, 'Dinner?').waitFor();
   await jumpTo(ben);
   await message(ada.page, 'are you there?').waitFor();
   await expect.poll(() => field(ada).inputValue()).toBe('');
@@ -134,9 +134,9 @@ test('by mouse: a double click reacts, and selected messages are forwarded in th
   await inMessageMenu(ada.page, 'Tea', 'Select Multiple');
   await ada.page.getByRole('checkbox', { name: 'Tea or coffee?' }).first().click();
   await ada.page.getByRole('button', { name: 'Forward' }).click();
-  await ada.page.getByRole('dialog', { name: 'Forward to' }).getByRole('button', { name: 'cleo_m' }).click();
-  await expect.poll(() => rowsOf(cleo.page)).toEqual(['Dinner?', 'Tea or coffee?', 'Tea']);
-  await cleo.page.getByText('Forwarded from ben_k').waitFor();
+  await ada.page.getByRole('dialog', { name: 'Forward to' }).getByRole('button', { name: 'cal_m' }).click();
+  await expect.poll(() => rowsOf(cal.page)).toEqual(['Dinner?', 'Tea or coffee?', 'Tea']);
+  await cal.page.getByText('Forwarded from ben_k').waitFor();
 });
 
 test('by keyboard alone: search, and answer what was found', async () => {

@@ -292,8 +292,10 @@ test('a file of one piece and a text get through a line of 40 kB a second, on th
   line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
   await sendFile(cleo!, 'talk.webm', 700_000, 'audio/webm');
   await write(cleo!.page, 'are you there?');
-  await dora!.page.getByText('are you there?').first().waitFor();
-  await expect.poll(() => filesOf(dora!)).toMatchObject([{ name: 'talk.webm' }]);
+  // The line alone takes 18 seconds for it.
+  const timeout = 180_000;
+  await dora!.page.getByText('are you there?').first().waitFor({ timeout });
+  await expect.poll(() => filesOf(dora!), { timeout }).toMatchObject([{ name: 'talk.webm' }]);
   const size = await (await appIn(dora!.page)).evaluate(
     async ({ services }, media) => (await services.mediaFiles.contentOf(media)).size,
     (await filesOf(dora!))[0],

@@ -11,7 +11,8 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 test('two people find each other and talk, and the gateway cannot read a word', async () => {
-  const [ada, ben] = await app.twoUsers();
+  // These two have no account yet.
+  const [ada, ben] = await app.twoUsers(['amy_l', 'bob_k']);
   const secret = 'blue-heron-at-seven-4';
   await openThread(ada.page, ben.name);
   await write(ada.page, secret);

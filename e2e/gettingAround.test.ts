@@ -37,7 +37,7 @@ const focused = (page: Page) =>
 test.concurrent('in a wide window the list stays beside the conversation, and a narrower one changes nothing in it', async ({
   expect,
 }) => {
-  const page = await busyUser('wide_w');
+  const page = await busyUser('cal_m');
   await page.setViewportSize({ width: 1280, height: 800 });
   const list = page.getByRole('region', { name: 'Chats' });
   const chat = (i: number) => list.getByRole('button', { name: `Friend ${i}.` });
@@ -88,7 +88,7 @@ test.concurrent('in a wide window the list stays beside the conversation, and a 
 });
 
 test.concurrent('Back closes a sheet, the search and the archive before it leaves the app', async ({ expect }) => {
-  const page = await busyUser('back_b');
+  const page = await busyUser('dee_o');
   await (await appIn(page)).evaluate(({ store }) =>
     store.set('contacts', (all) => all.map((one, i) => (i ? one : { ...one, archived: true }))),
   );
@@ -121,7 +121,7 @@ test.concurrent('Back closes a sheet, the search and the archive before it leave
 });
 
 test.concurrent('a list of chats is one stop of the Tab key, and keeps the row that was left', async ({ expect }) => {
-  const page = await busyUser('keys_k');
+  const page = await busyUser('eve_p');
   await page.getByRole('tab', { name: 'All' }).focus();
   await page.keyboard.press('Tab');
   expect(await focused(page)).toContain('Friend 0.');

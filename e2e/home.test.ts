@@ -27,20 +27,20 @@ const go = (page: Page, tab: 'Chats' | 'Contacts' | 'Me') =>
 test.concurrent('an invite link makes two people friends, and each finds the other and can let go again', async ({
   expect,
 }) => {
-  const ada = await app.newUser('ada_l');
+  const ada = await app.newUser('amy_l');
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await ada.page.getByRole('button', { name: 'Share my link' }).click();
   await ada.page.getByRole('button', { name: 'Link copied' }).waitFor();
   const [, link = ''] = (await ada.page.evaluate(() => navigator.clipboard.readText())).split('\n');
 
-  const ben = await app.newDevice('ben_k', link.slice(link.indexOf('/?')));
-  await signUp(ben.page, 'ben_k');
+  const ben = await app.newDevice('bob_k', link.slice(link.indexOf('/?')));
+  await signUp(ben.page, 'bob_k');
   await ada.page.getByRole('button', { name: 'Accept' }).click();
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
   // The sheet with his request goes when it was answered.
   await ben.page.getByRole('dialog').waitFor({ state: 'detached' });
-  await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?ada_l\nso quick/)]);
+  await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nso quick/)]);
   // Followed once: a reload must not ask again.
   expect(new URL(ben.page.url()).search).toBe('');
 
@@ -48,37 +48,37 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
     await go(page, 'Contacts');
     await page
       .getByRole('main')
-      .getByText(/@(ada_l|ben_k)/)
+      .getByText(/@(amy_l|bob_k)/)
       .waitFor();
     await go(page, 'Chats');
   }
   const { page } = ben;
-  await inMenuOf(page, 'ada_l', 'Pin');
-  await inMenuOf(page, 'ada_l', 'Mute');
+  await inMenuOf(page, 'amy_l', 'Pin');
+  await inMenuOf(page, 'amy_l', 'Mute');
   await page.getByRole('img', { name: 'Pinned' }).waitFor();
   await page.getByRole('img', { name: '1 unread (muted)' }).waitFor();
-  await inMenuOf(page, 'ada_l', 'Archive');
+  await inMenuOf(page, 'amy_l', 'Archive');
   await expect.poll(() => list(page)).toEqual([]);
   await page.getByRole('button', { name: /^Archived/ }).click();
-  await inMenuOf(page, 'ada_l', 'Unarchive');
+  await inMenuOf(page, 'amy_l', 'Unarchive');
   await page.getByRole('button', { name: /^Back to chats/ }).click();
 
   await page.getByLabel('Search chats and contacts').fill('quick');
   await page.getByRole('button', { name: /so quick/ }).click();
   await page.getByRole('log').getByText('so quick').waitFor();
   await leaveThread(page);
-  await page.getByRole('main').getByText('ada_l').first().click({ button: 'right' });
+  await page.getByRole('main').getByText('amy_l').first().click({ button: 'right' });
   await page.getByRole('button', { name: 'Delete chat (this device)' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No chats yet').waitFor();
 
   // Over there the chat is still open to her. What her app says by itself brings nothing back; what she writes does.
-  await openThread(ada.page, 'ben_k');
+  await openThread(ada.page, 'bob_k');
   const strangers = async () => (await appIn(page)).evaluate(({ store }) => store.get().contacts.length);
   await expect.poll(strangers).toBe(1);
   await page.getByText('No chats yet').waitFor();
   await write(ada.page, 'still there?');
-  await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?ada_l\nstill there/)]);
+  await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nstill there/)]);
 });
 
 test.concurrent('a link opens the chat with a friend, and the requests for a stranger, however slow the disk', async () => {
@@ -167,7 +167,7 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
 test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone, and can hide the user', async ({
   expect,
 }) => {
-  const [gil, hal] = await app.twoUsers(['gil_o', 'hal_p']);
+  const [gil, hal] = await app.twoUsers();
   const { page } = gil;
   const other = await gil.context.newPage();
   await other.goto(app.origin);
@@ -213,26 +213,26 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
 });
 
 test.concurrent('a new name stays in the directory when another tab connects anew', async ({ expect }) => {
-  const { page: connected, context } = await app.newUser('ivy_k');
+  const { page: connected, context } = await app.newUser('eve_p');
   const page = await context.newPage();
   await page.goto(app.origin);
   await go(page, 'Me');
   await page.getByText('Display name').click();
-  await page.getByRole('alertdialog').getByRole('textbox').fill('Ivy Keller');
+  await page.getByRole('alertdialog').getByRole('textbox').fill('Eve Peters');
   await page.keyboard.press('Enter');
-  const listed = async () => (await (await fetch(`${app.origin}/quorid/ivy_k`)).json()).nickname;
-  await expect.poll(listed).toBe('Ivy Keller');
+  const listed = async () => (await (await fetch(`${app.origin}/quorid/eve_p`)).json()).nickname;
+  await expect.poll(listed).toBe('Eve Peters');
 
   const nameThere = async () => (await appIn(connected)).evaluate(({ store }) => store.get().myIdentity?.nickname);
-  await expect.poll(nameThere).toBe('Ivy Keller');
+  await expect.poll(nameThere).toBe('Eve Peters');
   const registered = connected.waitForResponse('**/quorid/register');
   app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
   await registered;
-  expect(await listed()).toBe('Ivy Keller');
+  expect(await listed()).toBe('Eve Peters');
 });
 
 test('no screen shuts anybody out, in either theme', async () => {
-  const { page } = await app.newUser('jan_q');
+  const { page } = await app.newUser('fay_w');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.addInitScript({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
@@ -258,7 +258,7 @@ test('no screen shuts anybody out, in either theme', async () => {
     expect(await faults(), `${theme} search`).toEqual([]);
     await page.getByRole('button', { name: 'Cancel' }).click();
     await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
-    await page.getByRole('dialog').getByText('@jan_q').waitFor();
+    await page.getByRole('dialog').getByText('@fay_w').waitFor();
     expect(await faults(), `${theme} sheet`).toEqual([]);
     await page.getByRole('button', { name: 'Close' }).click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });

@@ -4,12 +4,11 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
-import { launchOptions } from '../scripts/chromium.mjs';
 import { startGateway } from '../server/gateway';
 import { projectRoot } from '../server/settings';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../server/testing/testClient';
+import { sharedBrowser } from './browser';
 
 function temporaryFolder() {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-e2e-'));
@@ -76,9 +75,9 @@ test('whoever ends npm ends the gateway, which takes its leave', async () => {
 
 test('an uploaded page is a download and runs no script', async () => {
   const gateway = await startGateway();
-  const browser = await chromium.launch(launchOptions());
+  const context = await (await sharedBrowser()).newContext();
   onTestFinished(async () => {
-    await browser.close();
+    await context.close();
     await gateway.stop();
   });
   const client = await connectTestClient(gateway.origin);
@@ -86,7 +85,7 @@ test('an uploaded page is a download and runs no script', async () => {
   client.send({ action: 'PutBlob', data: { data_b64: Buffer.from(html).toString('base64') } });
   const address = `${gateway.origin}/blobs/${(await client.next('BLOB_STORED')).cid}`;
 
-  const page = await browser.newPage();
+  const page = await context.newPage();
   const opened = page.waitForEvent('download');
   await page.goto(address).catch(() => {});
   expect((await opened).url()).toBe(address);

@@ -303,7 +303,7 @@ test('when the tab with the connection is frozen, the one that somebody looks at
 });
 
 test('a stranger gets a row and a pending request, and learns nothing', async () => {
-  const eve = await app.newUser('eve_x');
+  const eve = await app.newUser('eve_p');
   const adasApp = await appIn(ada.page);
   const did = await adasApp.evaluate(({ store }) => store.get().myIdentity!.did);
   const before = app.gateway.frames.length;

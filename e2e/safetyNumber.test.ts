@@ -14,7 +14,7 @@ const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety number' }
 const mark = (page: Page) => page.getByRole('img', { name: 'Safety number verified' });
 
 test('both see the same number; comparing it marks the chat, also when the encryption is set up anew', async () => {
-  const [[ada, ben], other] = await Promise.all([app.twoUsers(), app.newUser('ben_k2')]);
+  const [[ada, ben], other] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
   const number = await openSafetyNumber(ada.page);

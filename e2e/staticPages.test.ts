@@ -1,21 +1,20 @@
 /** The pages that are served as they are: the splash before the app, the security notes, the manifest and its icons. */
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
+import type { BrowserContext, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
-import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
+import { sharedBrowser } from './browser';
 
 let gateway: Gateway;
-let browser: Browser;
 let context: BrowserContext | undefined;
 
 beforeAll(async () => {
-  [gateway, browser] = await Promise.all([startGateway(), chromium.launch(launchOptions())]);
+  gateway = await startGateway();
 });
 afterEach(() => context?.close());
-afterAll(() => Promise.all([browser?.close(), gateway?.stop()]));
+afterAll(() => gateway?.stop());
 
 async function open(path: string, { locale = 'en-US', stored }: { locale?: string; stored?: string } = {}) {
-  context = await browser.newContext({ locale });
+  context = await (await sharedBrowser()).newContext({ locale });
   if (stored) await context.addInitScript(`localStorage.halvex_locale_v1 ??= '${stored}'`);
   const page = await context.newPage();
   const refused: string[] = [];

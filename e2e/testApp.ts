@@ -1,7 +1,13 @@
-/** The built app on a gateway of its own, and people who use it, each in a browser context of their own. */
-import { type BrowserContext, chromium, type Page } from 'playwright';
-import { launchOptions } from '../scripts/chromium.mjs';
+/**
+ * The built app on a gateway of its own, and people who use it, each in a browser context of their own. Most tests need no more
+ * than `const [ada, ben] = await app.twoUsers()`, and `app.newUser('cal_m')` for somebody whom they don't know.
+ */
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright';
 import { type GatewayOptions, startGateway } from '../server/gateway';
+import { appIn } from './appInPage';
+import { sharedBrowser } from './browser';
+import { PATIENCE_MS } from './patience';
+import { FRIENDS, peoplesGateway, storedDevice } from './people';
 import { befriend, signUp } from './steps';
 
 export type Person = { name: string; context: BrowserContext; page: Page };
@@ -9,41 +15,54 @@ export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
 export async function startTestApp(options: GatewayOptions = {}) {
   // A secure context there, as on a real host.
-  const gateway = await startGateway({ host: '::1', recordFrames: true, ...options });
-  const browser = await chromium.launch(launchOptions());
+  const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peoplesGateway, ...options });
+  const browser = await sharedBrowser();
+  const contexts: BrowserContext[] = [];
   const origin = `http://[::1]:${gateway.port}`;
+  const isKnown = (name: string) => !options.dataDir && storedDevice(name, origin) !== undefined;
 
-  /** A device that nobody has used yet. */
-  async function newDevice(name: string, path = '/'): Promise<Person> {
-    const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
-    context.setDefaultTimeout(180_000);
+  async function openDevice(name: string, path: string, given: BrowserContextOptions = {}): Promise<Person> {
+    const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...given });
+    contexts.push(context);
+    context.setDefaultTimeout(PATIENCE_MS);
     const page = await context.newPage();
     await page.goto(new URL(path, origin).href);
     return { name, context, page };
   }
 
+  /** A device that nobody has used yet. What is about signing up begins here, under a name that `people.ts` does not have. */
+  const newDevice = (name: string, path = '/') => openDevice(name, path);
+
+  /** Somebody with an account and no friends. The strangers of `people.ts` have theirs already; others sign up first. */
   async function newUser(name: string): Promise<Person> {
+    if (isKnown(name)) return comeBack(name);
     const person = await newDevice(name);
     await signUp(person.page, name);
     return person;
   }
 
-  /** Two friends who signed up for real and found each other by handle. Both see their list of chats. */
-  async function twoUsers(names: [string, string] = ['ada_l', 'ben_k']): Promise<[Person, Person]> {
+  async function comeBack(name: string): Promise<Person> {
+    const person = await openDevice(name, '/', { storageState: storedDevice(name, origin) });
+    await person.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+    await person.page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(person.page));
+    return person;
+  }
+
+  /** Two friends who found each other by handle. Both see their list of chats. Under other names they sign up first. */
+  async function twoUsers(names = FRIENDS): Promise<[Person, Person]> {
     const [ada, ben] = await Promise.all([newUser(names[0]), newUser(names[1])]);
-    await befriend(ada, ben);
+    if (!isKnown(ada.name)) await befriend(ada, ben);
     return [ada, ben];
   }
 
   return {
     gateway,
-    browser,
     origin,
     newDevice,
     newUser,
     twoUsers,
     async stop() {
-      await browser.close();
+      await Promise.all(contexts.map((context) => context.close()));
       await gateway.stop();
     },
   };

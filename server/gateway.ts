@@ -4,7 +4,7 @@
  * with `startGateway`.
  */
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -46,6 +46,8 @@ export type GatewayOptions = Partial<Settings> & {
   server?: Server;
   /** Lets push endpoints lie on this machine, and without TLS. */
   pushToLoopback?: boolean;
+  /** Without a data directory: begins with what lies in this one, if it is there, and leaves it as it is. */
+  copyOf?: string;
   /** Keeps every received frame in `frames`. */
   recordFrames?: boolean;
   /** Packs the page as small as can be, which keeps the processor busy for some seconds. */
@@ -90,6 +92,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     server: givenServer,
     pushToLoopback = false,
     recordFrames = false,
+    copyOf,
     packBest = false,
     log = () => {},
     ...given
@@ -97,6 +100,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
   const settings: Settings = { ...defaultSettings(), port: 0, ...given, dataDir: given.dataDir ?? temporary! };
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
+  if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
 
   let clockOffset = 0;
   const now = () => Date.now() + clockOffset;
