@@ -31,9 +31,9 @@ async function filesOf({ page }: Person) {
   });
 }
 
-test('a photo of a phone stands in the thread within a second, and arrives upright and without its place', async () => {
+test('a photo of a phone arrives upright, scaled and without its place, and no picture lies at the gateway', async () => {
   const page = await appIn(ada.page);
-  const shownAfterMs = await page.evaluate(async ({ store, services }) => {
+  await page.evaluate(async ({ store, services }) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 4_000, height: 3_000 });
     const pen = canvas.getContext('2d')!;
     for (let i = 0; i < 400; i++) {
@@ -47,19 +47,8 @@ test('a photo of a phone stands in the thread within a second, and arrives uprig
     const exif = [...new TextEncoder().encode('Exif\0\0'), ...tiff, ...new TextEncoder().encode('GPS 48.2082 N')];
     const parts = [jpeg.subarray(0, 2), new Uint8Array([0xff, 0xe1, 0, exif.length + 2, ...exif]), jpeg.subarray(2)];
     const did = store.get().activeContactDid;
-    const before = store.get().conversations[did]?.length ?? 0;
-    const startedAt = performance.now();
-    const shown = new Promise<number>((done) => {
-      const stop = store.subscribe(() => {
-        if ((store.get().conversations[did]?.length ?? 0) === before) return;
-        stop();
-        done(performance.now() - startedAt);
-      });
-    });
     await services.attachments.send(did, [new File(parts, 'IMG_1.jpg', { type: 'image/jpeg' })]);
-    return shown;
   });
-  console.info(`[files] the photo stood in the thread after ${Math.round(shownAfterMs)} ms`);
 
   await expect.poll(() => filesOf(ben)).toMatchObject([{ type: 'media_v1', mime: 'image/jpeg', w: 960, h: 1_280 }]);
   const seen = await (await appIn(ben.page)).evaluate(

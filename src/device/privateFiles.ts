@@ -5,34 +5,45 @@ export type PrivateFiles = ReturnType<typeof privateFiles>;
 
 const root = async () => navigator.storage.getDirectory();
 
-/** None of the operations fails: what cannot be kept has to be fetched again. */
+/**
+ * A name stands for one content for good. None of the operations fails: what cannot be kept has to be fetched again.
+ */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
 
-  return {
-    /** Where it lies: its bytes are read when they are used. */
-    find: (name: string): Promise<Blob | null> =>
-      open(false)
-        .then((folder) => folder.getFileHandle(name))
-        .then((file) => file.getFile())
-        .catch(() => null),
+  /** Where it lies: its bytes are read when they are used. */
+  const find = (name: string): Promise<Blob | null> =>
+    open(false)
+      .then((folder) => folder.getFileHandle(name))
+      .then((file) => file.getFile())
+      // Empty until all of it is written, and for good if the page ends before that.
+      .then((file) => (file.size ? file : null))
+      .catch(() => null);
 
-    /** False when nothing was kept. */
-    async write(name: string, content: Blob): Promise<boolean> {
-      try {
-        const file = await (await open(true)).getFileHandle(name, { create: true });
-        const writer = await file.createWritable();
-        // Takes the place of the old content only when it is whole.
-        await writer.write(content).catch(async (error) => {
-          await writer.abort().catch(() => undefined);
-          throw error;
-        });
-        await writer.close();
-        return true;
-      } catch {
-        return false;
-      }
-    },
+  async function write(name: string, content: Blob): Promise<void> {
+    const file = await (await open(true)).getFileHandle(name, { create: true });
+    const writer = await file.createWritable();
+    // It is there only when it is whole.
+    await writer.write(content).catch(async (error) => {
+      await writer.abort().catch(() => undefined);
+      throw error;
+    });
+    await writer.close();
+  }
+
+  return {
+    find,
+
+    /** False when nothing was kept. Never writes anew what is there: whoever has found it, in whichever tab, could not read on. */
+    write: (name: string, content: Blob): Promise<boolean> =>
+      Promise.resolve()
+        .then(() =>
+          navigator.locks.request(`${directory}/${name}`, async () => {
+            if (!(await find(name))) await write(name, content);
+            return true;
+          }),
+        )
+        .catch(() => false),
 
     async remove(name: string): Promise<void> {
       await open(false)

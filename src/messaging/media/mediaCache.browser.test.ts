@@ -33,6 +33,37 @@ test.each([
   expect([await cache.get(photo), (await kv.getMany({ prefix: 'halvex_media_cache_v1:' })).size]).toEqual([null, 0]);
 });
 
+test('whoever gets a photo can read all of it, however many fetch it at the same time', async () => {
+  const { open } = harness();
+  const photo = { cid: 'c', key: 'k' };
+  const readings: Promise<number | string>[] = [];
+  const look = async (cache: ReturnType<typeof open>) => {
+    const found = await cache.get(photo);
+    // Drawn a moment later.
+    if (found)
+      readings.push(
+        new Promise((done) => setTimeout(done, 50)).then(() => found.bytes()).then(({ length }) => length, String),
+      );
+  };
+  let isDone = false;
+  const onlooker = open();
+  const watching = (async () => {
+    while (!isDone) await look(onlooker);
+  })();
+  // Two tabs, and twice in one of them.
+  const tabs = [open(), open()];
+  await Promise.all(
+    [...tabs, tabs[0]!].map(async (tab) => {
+      await tab.put(photo, file(MB));
+      await look(tab);
+    }),
+  );
+  isDone = true;
+  await watching;
+  expect(readings.length).toBeGreaterThan(2);
+  expect(new Set(await Promise.all(readings))).toEqual(new Set([MB]));
+});
+
 test('a crowded device lets the files go that were not seen for longest, as many as it takes', async () => {
   const { open, world } = harness();
   const cache = open();

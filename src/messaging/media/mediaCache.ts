@@ -105,12 +105,14 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     async put(media: Named, content: Blob): Promise<void> {
       try {
         const name = await nameOf(media);
-        const isFile = await files.write(name, content);
-        if (!isFile && content.size > MOST_RECORD_BYTES) return;
-        if (!isFile) await kv.put(recordOf(name), content);
+        // First: what lies there unnoted would never make room.
         await update((index) => {
           index[name] = { size: content.size, lastAccess: now() };
         });
+        if (!(await files.write(name, content))) {
+          if (content.size > MOST_RECORD_BYTES) return await removeNamed([name]);
+          await kv.put(recordOf(name), content);
+        }
         await makeRoom();
       } catch (error) {
         console.warn('[MediaCache] not kept', error);

@@ -23,10 +23,12 @@ async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> 
 }
 
 export function createMediaFiles({ store, services }: Deps) {
+  const downloads = new Map<string, Promise<Blob>>();
+
   const onDevice = (media: AnyMedia): Promise<Blob | null> =>
     media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
 
-  async function download(media: AnyMedia): Promise<Blob> {
+  async function fetchWhole(media: AnyMedia): Promise<Blob> {
     // An own file that went missing.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
     const { session } = services;
@@ -38,6 +40,14 @@ export function createMediaFiles({ store, services }: Deps) {
     // Nothing is kept for an account that has ended meanwhile.
     if (services.session === session) await services.mediaCache.put(media, content);
     return content;
+  }
+
+  /** One for all who want it at the same time. */
+  function download(media: AnyMedia): Promise<Blob> {
+    const name = media.type === 'media_v1' ? `${media.cid} ${media.key}` : String(media.id);
+    const running = downloads.get(name) ?? fetchWhole(media).finally(() => downloads.delete(name));
+    downloads.set(name, running);
+    return running;
   }
 
   /** Photos and voice notes fit one chunk. Whatever else people send is fetched when they want it. */

@@ -78,9 +78,10 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   await fetching;
   expect(await mediaCache.get(media!)).toBe(null);
   bob.services.session = session;
-  expect(sha256Hex(new Uint8Array(await (await bob.services.mediaFiles.contentOf(media!)).arrayBuffer()))).toBe(
-    sha256Hex(bytes),
-  );
+  const [content, again] = await Promise.all([mediaFiles.contentOf(media!), mediaFiles.contentOf(media!)]);
+  expect(sha256Hex(new Uint8Array(await content!.arrayBuffer()))).toBe(sha256Hex(bytes));
+  // Fetched once for all who ask.
+  expect(again).toBe(content);
   // What was sent is shown from here, and takes no more room in the outbox.
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
