@@ -115,7 +115,7 @@ describe('a tab without a connection', () => {
     await until(() => tab.isReady(), 'the login of the leader');
   });
 
-  test('keeps its mail when nobody leads, and says so after a minute', async () => {
+  test('keeps its mail when nobody leads, and says so after a minute; an upload waits', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const clock = createManualClock();
     const tab = tabs.open(alice, url, { ...clock, role: 'follower' });
@@ -124,13 +124,12 @@ describe('a tab without a connection', () => {
     tab.connect();
     expect([tab.isReady(), tab.sendEnvelope(alice.write(bob.did, 'hello'))]).toEqual([true, true]);
     const delivered = tab.deliverEnvelope(alice.write(bob.did, 'recorded'));
-    const upload = expect(tab.putBlob('eA==')).rejects.toThrow(translate('gatewayErr.proxyTimeout'));
+    const upload = tab.putBlob('eA==');
     await clock.advance(59_999);
     expect(console.warn).not.toHaveBeenCalled();
     await clock.advance(1);
     expect(console.warn).toHaveBeenCalledWith('[GatewayClient] proxy sendEnvelope failed', expect.any(Error));
     expect(await delivered).toBe(false);
-    await upload;
     expect(ready).toHaveBeenCalledTimes(1);
 
     const leader = tabs.open(alice, url, { role: 'leader' });
@@ -138,6 +137,7 @@ describe('a tab without a connection', () => {
     await until(() => gateway.frames.some(({ did, action }) => did === alice.did && action === 'Relay'), 'the mail');
     const relayed = gateway.frames.filter(({ did, action }) => did === alice.did && action === 'Relay');
     expect(relayed.map(({ data }) => (data.envelope as CipherEnvelope).text)).toEqual(['hello']);
+    expect(await upload).toBe(sha256Hex('x'));
   });
 });
 

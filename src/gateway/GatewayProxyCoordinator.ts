@@ -26,8 +26,6 @@ export type GatewayAnswer = { ok: boolean; sent?: boolean; cid?: string; error?:
 export type GatewayProxyMessage =
   | ({ type: 'gw_out'; id: string } & GatewayRequest)
   | ({ type: 'gw_result'; id: string } & GatewayAnswer)
-  /** The leading tab uploads it, and answers when it is there, however slow the line is. Older builds pass over this. */
-  | { type: 'gw_taken'; id: string }
   /** A tab has taken the lead. */
   | { type: 'gw_leader' }
   /** It has logged in. */
@@ -78,7 +76,12 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     };
     pending.stopTimer();
     if (!channel) return giveUp(new Error(translate('gatewayErr.noProxyChannel')));
-    pending.stopTimer = ports.setTimer(() => giveUp(new Error(translate('gatewayErr.proxyTimeout'))), ANSWER_LIMIT_MS);
+    // An upload takes as long as the line asks for, and a leading tab that sleeps answers when it wakes.
+    if (pending.request.kind !== 'put_blob')
+      pending.stopTimer = ports.setTimer(
+        () => giveUp(new Error(translate('gatewayErr.proxyTimeout'))),
+        ANSWER_LIMIT_MS,
+      );
     try {
       channel.postMessage({ type: 'gw_out', id, ...pending.request });
     } catch (error) {
@@ -106,7 +109,6 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       }
     };
     if (isMail(request)) reply({ ok: true, sent: false });
-    if (request.kind === 'put_blob') channel?.postMessage({ type: 'gw_taken', id });
     reply(await serve(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
   }
 
@@ -123,7 +125,6 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
 
   function hearAsFollower(message: GatewayProxyMessage) {
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
-    if (message.type === 'gw_taken') proxyPending.get(message.id)?.stopTimer();
     if (message.type === 'gw_leader')
       // Everything but a group commit may arrive twice without harm.
       for (const [id, pending] of proxyPending) if (pending.request.kind !== 'group_commit') ask(id, pending);

@@ -1,5 +1,4 @@
 import { type DragEvent, useState } from 'react';
-import { Haptics } from '../device/haptics';
 import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
@@ -11,7 +10,7 @@ const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes
 /** Files that are dropped on an open conversation go into it. */
 export function useFileDrop({ did, isAi, groupClosed, removedFromGroup }: Contact) {
   const t = useT();
-  const { attachments, toast } = useServices();
+  const { attachments } = useServices();
   /** Every element under the pointer tells of its coming and going. */
   const [depth, setDepth] = useState(0);
   if (isAi || groupClosed || removedFromGroup) return { isOver: false, handlers: {} };
@@ -34,10 +33,8 @@ export function useFileDrop({ did, isAi, groupClosed, removedFromGroup }: Contac
       const files = [...event.dataTransfer.files].filter(({ size }) => size > 0).slice(0, MOST_FILES);
       const [first, second] = files;
       if (!first) return;
-      Haptics.light();
-      if (second) toast(t('toast.sendingFiles', { n: files.length }));
-      else toast(t(first.type.startsWith('image/') ? 'toast.sendingDropImage' : 'toast.sendingDropFile'));
-      void attachments.send(did, files);
+      const one = first.type.startsWith('image/') ? 'toast.sendingDropImage' : 'toast.sendingDropFile';
+      void attachments.send(did, files, second ? t('toast.sendingFiles', { n: files.length }) : t(one));
     },
   };
   return { isOver: depth > 0, handlers };

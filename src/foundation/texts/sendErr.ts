@@ -45,7 +45,6 @@ export const sendErr = {
     '{name} 的离线信箱已满，{n} 条较早的消息被丢弃，请稍后再试',
     "{name}'s offline mailbox is full — {n} older message(s) were dropped. Try again later",
   ],
-  fileTooLarge: ['文件大小超出限制', 'File size exceeds limit'],
   duplicateBlocked: ['已拦截重复消息', 'Duplicate message blocked'],
   outboxSaturated: ['待发送消息过多，请稍后重试', 'Outbox queue full, please retry shortly'],
   textCut: ['文字过长，已截取 {n} 字', 'Text cut at {n} characters'],

@@ -11,6 +11,7 @@ type Deps = {
   services: {
     messageSender: Pick<MessageSender, 'mayAttach' | 'begin' | 'refuse'>;
     mediaOutbox: Pick<MediaOutbox, 'add'>;
+    toast(text: string): void;
   };
   prepare(file: File): Promise<PreparedFile>;
 };
@@ -28,11 +29,13 @@ export function createAttachments({ services, prepare }: Deps) {
   return {
     /**
      * To the thread in which they were chosen, whichever is open when they are ready, and in their order. One that cannot be sent
-     * is refused in plain words and holds up none of the others.
+     * is refused in plain words and holds up none of the others. `notice` is for what was not picked from a list; it shows unless
+     * nothing may be sent there.
      */
-    async send(did: Did, files: readonly File[]): Promise<void> {
+    async send(did: Did, files: readonly File[], notice?: string): Promise<void> {
       if (!files.length || !services.messageSender.mayAttach(did)) return;
       Haptics.trigger('light');
+      if (notice) services.toast(notice);
       for (const file of files)
         await sendOne(did, file).catch((error) =>
           services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail')),

@@ -27,8 +27,9 @@ function open(state: Partial<AppState> = {}) {
     person(GROUP, 'Us', { isGroup: true }),
   ];
   const store = messagingStore({ contacts, activeContactDid: BEA, ...state });
-  const world = { isOnline: true, sent: [] as [Did, string][] };
+  const world = { isOnline: true, keyless: '', sent: [] as [Did, string][] };
   const send = async (to: Did, text: string) => {
+    if (to === world.keyless) return { outcome: 'failed' as const, error: new Error('No keys') };
     if (world.isOnline) world.sent.push([to, text]);
     return { outcome: world.isOnline ? ('sent' as const) : ('failed' as const) };
   };
@@ -145,6 +146,18 @@ describe('the profile', () => {
     await telling;
     world.isOnline = true;
     await signals.broadcastProfile();
+    expect(sentKinds()).toEqual(['Bea profile']);
+  });
+
+  test('reaches a friend whose keys could not be fetched ten minutes later, and nobody else twice', async () => {
+    const { signals, world, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
+    world.keyless = BEA;
+    await signals.broadcastProfile();
+    expect(sentKinds()).toEqual(['Cal profile']);
+    world.keyless = '';
+    // A login meanwhile.
+    await signals.broadcastProfile();
+    await vi.advanceTimersByTimeAsync(3_600_000);
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 

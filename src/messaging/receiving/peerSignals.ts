@@ -15,7 +15,7 @@ import { updateMessages } from '../conversations';
 import { inTurn } from '../inTurn';
 import { advanceStatus, sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
-import type { MessageOutbox } from '../sending/messageOutbox';
+import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
@@ -64,8 +64,8 @@ function changeEach(
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
   const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
-  /** What all friends were told last, and when. */
-  let broadcast = { text: '', at: Number.NEGATIVE_INFINITY };
+  /** What all friends were told last, and when. Those whose keys could not be fetched were not told. */
+  let broadcast = { text: '', at: Number.NEGATIVE_INFINITY, untold: [] as Did[] };
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = inTurn();
   /** To whom typing was announced, and when. */
@@ -97,18 +97,18 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     return encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
   }
 
-  /** False when there is no connection. */
-  async function sendProfileTo(peerDid: Did): Promise<boolean> {
+  /** It fails without an error when there is no connection. Who is not to know it counts as told. */
+  async function sendProfileTo(peerDid: Did): Promise<Delivery> {
     const { myIdentity, blockedPeers } = store.get();
-    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return true;
-    if (!isConfirmedPeer(store.get(), peerDid)) return true;
+    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return { outcome: 'sent' };
+    if (!isConfirmedPeer(store.get(), peerDid)) return { outcome: 'sent' };
     const text = profileText();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
-      const { outcome, error } = await services.sendControl(peerDid, text);
-      if (outcome !== 'failed' || error) return true;
+      const delivery = await services.sendControl(peerDid, text);
+      if (delivery.outcome !== 'failed' || delivery.error) return delivery;
     }
-    return false;
+    return { outcome: 'failed' };
   }
 
   /** Not more than every ten minutes. What changes meanwhile is told when they are over, and what reached nobody by the next call. */
@@ -119,12 +119,20 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
       // A longer wait than the gap itself: the clock was set back.
       if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
-        if (text !== broadcast.text) nextBroadcast = setTimeout(broadcastDue, waitMs);
+        if (text !== broadcast.text || broadcast.untold.length) nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
-      const { contacts } = store.get();
-      for (const { did } of contacts) if (!(await sendProfileTo(did))) return;
-      if (contacts.length) broadcast = { text, at: now() };
+      const isRest = text === broadcast.text && broadcast.untold.length > 0;
+      const dids = isRest ? broadcast.untold : store.get().contacts.map(({ did }) => did);
+      const untold: Did[] = [];
+      for (const did of dids) {
+        const { outcome, error } = await sendProfileTo(did);
+        if (outcome !== 'failed') continue;
+        if (!error) return;
+        untold.push(did);
+      }
+      if (dids.length) broadcast = { text, at: now(), untold };
+      if (untold.length) nextBroadcast = setTimeout(broadcastDue, PROFILE_BROADCAST_GAP_MS);
     });
 
   /** The pause is over, whatever a clock says that was set right meanwhile. */

@@ -24,7 +24,7 @@ test('whoever sets the clock back an hour may go on writing', () => {
   expect(limiter.canSendMessage(BEA, '4', 0, T - 3_600_000)).toEqual({ allowed: true });
 });
 
-test('the same text twice to one chat, a full queue, and files that are too large', () => {
+test('the same text twice to one chat, and a full queue', () => {
   const limiter = createSendRateLimiter();
   limiter.recordSentMessage(BEA, 'hi', T);
   const duplicate = { allowed: false, reason: 'duplicate_blocked', retryAfterMs: 500 };
@@ -32,5 +32,4 @@ test('the same text twice to one chat, a full queue, and files that are too larg
   expect(limiter.canSendMessage(BEA, 'Hi', 0, T + 1_500).allowed).toBe(true);
   expect(limiter.canSendMessage(CAL, 'hi', 0, T + 1_500).allowed).toBe(true);
   expect(limiter.canSendMessage(BEA, 'hi', 50, T)).toMatchObject({ reason: 'outbox_saturated', retryAfterMs: 3_000 });
-  expect([52_428_800, 52_428_801].map((size) => limiter.checkAttachment(size).allowed)).toEqual([true, false]);
 });

@@ -11,14 +11,13 @@ export const SEND_RATE_LIMIT_CONFIG = {
   minDuplicateIntervalMs: 2_000,
   /** Frames waiting for the gateway. */
   maxOutboxCapacity: 50,
-  maxAttachmentBytes: 52_428_800,
 };
 
 const SHORTEST_WAIT_MS = 100;
 const SATURATED_WAIT_MS = 3_000;
 const MAX_HISTORY = 50;
 
-export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked' | 'file_too_large';
+export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked';
 export type SendCheckResult = { allowed: true } | { allowed: false; reason: SendRefusal; retryAfterMs?: number };
 
 export const hashMessageContent = (text: string): string => sha256Hex(text.trim());
@@ -61,9 +60,6 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
       history.push({ timestamp: now, targetDid: normalizeDid(did), contentHash: hashMessageContent(text) });
       if (history.length > MAX_HISTORY) history = history.filter((sent) => sent.timestamp >= now - 2 * limits.windowMs);
     },
-
-    checkAttachment: (size: number): SendCheckResult =>
-      size > limits.maxAttachmentBytes ? refuse('file_too_large') : { allowed: true },
 
     getCooldownMs: (now = Date.now()): number => Math.max(0, cooldownUntilMs - now),
 

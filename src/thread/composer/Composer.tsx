@@ -95,8 +95,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
     const picture = mayAttach && pastedPicture(clipboardData);
     if (picture) {
       event.preventDefault();
-      toast(t('toast.sendingPasteImage'));
-      return void attachments.send(did, [picture]);
+      return void attachments.send(did, [picture], t('toast.sendingPasteImage'));
     }
     // The browser cuts a long text without a word, and the end of it lies out of sight.
     const { value, selectionStart, selectionEnd } = currentTarget;
