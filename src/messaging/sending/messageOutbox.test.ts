@@ -132,6 +132,17 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   );
 });
 
+test('a row whose text waits nowhere is called failed after a minute, and can be sent again', async () => {
+  const { outbox, world, text, statuses } = outboxHarness();
+  world.isOnline = false;
+  await outbox.deliver(text(T));
+  await outbox.failLost();
+  expect(statuses()?.slice(0, 2)).toEqual(['sending', 'sending']);
+  vi.setSystemTime(T + 61_000);
+  await outbox.failLost();
+  expect(statuses()?.slice(0, 2)).toEqual(['sending', 'failed']);
+});
+
 test('a text never overtakes an earlier one of its conversation; others do not wait', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = (sent) => sent !== `text ${T}` || Date.now() > T;

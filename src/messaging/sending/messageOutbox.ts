@@ -10,8 +10,9 @@ import { sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { setOutgoingStatus } from '../conversations';
+import { failLostSends, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
+import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
@@ -57,7 +58,7 @@ type Deps = QueueDeps & {
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'deleteMessages'>;
     /** Whoever takes a message back need not know whether its file is still on the way. */
-    mediaOutbox: Pick<MediaOutbox, 'takeBack' | 'dropConversation' | 'clear'>;
+    mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -246,6 +247,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     flush,
     /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
     wakeWhenDue,
+
+    /** Called now and then: a page may have ended between the record of a text and its row. */
+    async failLost(): Promise<void> {
+      if (!selectWaiting(store.get())) return;
+      // In the order in which they go. The second look fails with the disk, which must not look like empty outboxes.
+      const uploads = await services.mediaOutbox.getAll();
+      const texts = await queue.update((entries) => Object.values(entries));
+      const waiting = new Set([...uploads, ...texts].map(({ id }) => id));
+      store.set('conversations', (all) => failLostSends(all, waiting, now()));
+    },
 
     /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
