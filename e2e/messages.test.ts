@@ -237,10 +237,13 @@ test('a full disk delays what arrives, and nobody hears that it was read before 
   const all = numbered('late', 3);
   const before = await texts(ben.page);
   await send(ada.page, ...all);
-  const isAnyRead = async () => (await rows(ada.page)).slice(-3).some(({ status }) => status === 'read');
-  while (!(await isAnyRead())) await new Promise((done) => setTimeout(done, 50));
+  let read: string[];
+  do {
+    read = (await rows(ada.page)).slice(-3).flatMap(({ text, status }) => (status === 'read' ? [text] : []));
+    // Looked at later, so whatever is missing was called read too early.
+    expect(await texts(ben.page)).toEqual(expect.arrayContaining(read));
+  } while (read.length < all.length);
   expect(await texts(ben.page)).toEqual([...before, ...all]);
-  await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('read');
   await leaveThread(ben.page);
 });
 
@@ -258,7 +261,17 @@ test('what was read on a dead line, right before the page was closed, is told an
   app.gateway.advance(3_600_000);
   await ada.context.setOffline(false);
   await reopen(ada, 3_600_000);
+  // Somebody else is on the screen all the time.
+  await (await appIn(ada.page)).evaluate(({ store, services }) => {
+    const did = `did:quor:${'7'.repeat(32)}`;
+    store.set('contacts', (all) => [...all, { did, name: 'Cal' }]);
+    services.threads.openThread(did);
+  });
   await expect.poll(status).toBe('read');
+  await (await appIn(ada.page)).evaluate(({ store, services }) => {
+    services.threads.exitThreadView();
+    store.set('contacts', (all) => all.slice(0, 1));
+  });
 });
 
 test('who writes too fast or twice the same is asked to slow down', async () => {

@@ -30,8 +30,8 @@ type MailRow = { letter: number; size: number; quiet: number; strange: number };
 /** A delivery id and the number of its letter. */
 export type Delivered = readonly [id: string, n: number];
 
-/** `repeat`: this person has it, or had it within a day. `stored` is false when the mailbox is full. */
-export type Filed = 'repeat' | { stored: boolean; dropped: number };
+/** `takenAt`: this person has it, or had it within a day, since then. `stored` is false when the mailbox is full. */
+export type Filed = { takenAt: number } | { stored: boolean; dropped: number };
 
 const DAY_MS = 86_400_000;
 /** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
@@ -161,7 +161,8 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         const id = deliveryId(letter, recipient);
         const hash = fingerprint(id);
-        if (repeats.has(hash)) return [recipient, 'repeat'];
+        const takenAt = repeats.takenAt(hash);
+        if (takenAt !== undefined) return [recipient, { takenAt }];
         if (!disk.hasRoomFor(sockets().isOnline(recipient) ? 'live' : 'mail') || !allowances.hasRoom(sender, size))
           return [recipient, { stored: false, dropped: 0 }];
         const dropped = room.hasRoom(recipient, size) ? 0 : makeRoom(sender, recipient, size, quiet);

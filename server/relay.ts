@@ -20,7 +20,7 @@ const MOST_LEVELS = 32;
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
 /** Named in one answer; clients ask many times before that. */
-const MOST_REFUSED = 10_000;
+const MOST_NAMED = 10_000;
 const RETRY_MS = 3_600_000;
 
 type Deps = {
@@ -49,22 +49,36 @@ function callOf(envelope: Fields): Call | undefined {
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
+/** What the next answer to a connection has to say. */
+function createNotes<T>() {
+  const notes = new WeakMap<Connection, T[]>();
+  return {
+    add(connection: Connection, note: T) {
+      const list = notes.get(connection) ?? [];
+      notes.set(connection, list);
+      if (list.length < MOST_NAMED) list.push(note);
+    },
+    take(connection: Connection): T[] | undefined {
+      const list = notes.get(connection);
+      notes.delete(connection);
+      return list;
+    },
+  };
+}
+
 export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
-  const refused = new WeakMap<Connection, string[]>();
-
-  function noteRefused(from: Connection, id: unknown) {
-    if (typeof id !== 'string') return;
-    const ids = refused.get(from) ?? [];
-    refused.set(from, ids);
-    if (ids.length < MOST_REFUSED) ids.push(id);
-  }
+  const refused = createNotes<string>();
+  const known = createNotes<[id: string, takenAt: number]>();
 
   function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
     const envelope = readFields(data.envelope);
     if (!envelope) return;
-    const refuse = () => noteRefused(from, envelope.id);
+    const { id } = envelope;
+    const refuse = () => {
+      if (typeof id === 'string') refused.add(from, id);
+    };
     if (!KINDS.has(envelope.type) || !isWithin(MOST_LEVELS, envelope)) return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
     if (personDid(envelope.sender_did) !== from.did) return refuse();
@@ -96,7 +110,11 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     }
     // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
     // long queue would never get further than this.
-    const news = results.filter((result): result is [Did, Exclude<Filed, 'repeat'>] => result[1] !== 'repeat');
+    const news = results.filter(
+      (result): result is [Did, Exclude<Filed, { takenAt: number }>] => 'stored' in result[1],
+    );
+    const [, first] = results[0] ?? [];
+    if (!news.length && first && 'takenAt' in first && typeof id === 'string') known.add(from, [id, first.takenAt]);
     if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
     else from.giveBack();
     const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
@@ -121,10 +139,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /** Ids of the envelopes that nobody will get, since the last call. */
-    takeRefused(connection: Connection): string[] | undefined {
-      const ids = refused.get(connection);
-      refused.delete(connection);
-      return ids;
-    },
+    takeRefused: refused.take,
+    /** Ids of those that it had before, and when it took them. */
+    takeKnown: known.take,
   } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'> & Record<string, unknown>;
 }

@@ -44,7 +44,7 @@ export function createRepeats({ store, chores, now }: Deps) {
   });
 
   return {
-    has: (hash: string) => accepted.has(hash),
+    takenAt: (hash: string) => accepted.get(hash),
     add(hash: string) {
       accepted.set(hash, now());
       unwritten.push(hash);

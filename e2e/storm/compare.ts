@@ -59,8 +59,12 @@ function problemsIn(
         `${name} sees no report for ${unreported.map(({ text, status }) => `${text} (${status})`).join(' ')}`,
       );
     const unread = mine.filter(({ status, text }) => status !== 'read' && !deleted.has(text));
-    if (unread.length !== them.unread)
-      problems.push(`${name} sees ${unread.length} texts unread, and the other counts ${them.unread}`);
+    if (unread.length !== them.unread) {
+      const [here, beyond] = [unread, them.rows.filter(({ isUnread }) => isUnread)].map((rows) =>
+        rows.map(({ text }) => text),
+      );
+      problems.push(`${name} sees [${here}] unread, and the other counts ${them.unread}: [${beyond}]`);
+    }
   }
   return problems;
 }

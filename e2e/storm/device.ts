@@ -5,7 +5,7 @@ import { acceptFriend, askToBeFriend, signUp } from '../steps';
 import type { Line } from './line';
 
 /** What stands in a thread. */
-export type Row = { id: number; text: string; isMine: boolean; status?: string };
+export type Row = { id: number; text: string; isMine: boolean; status?: string; isUnread?: boolean };
 export type View = { rows: Row[]; unread: number; timer: number };
 export type Device = Awaited<ReturnType<typeof createDevice>>;
 
@@ -166,7 +166,13 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         return {
           rows: thread
             .filter(({ isSystem }) => !isSystem)
-            .map(({ id, text, isSelf, status }) => ({ id, text: bodyOf(text), isMine: isSelf, status })),
+            .map(({ id, text, isSelf, status, isUnread }) => ({
+              id,
+              text: bodyOf(text),
+              isMine: isSelf,
+              status,
+              isUnread,
+            })),
           unread: unreadByDid[did] ?? 0,
           timer: contacts.find((contact) => contact.did === did)?.expireAfterSec ?? 0,
         };

@@ -2,7 +2,8 @@
  * Somebody with a long history opens a second tab, again and again, while a friend writes without a pause. Both tabs must hold the
  * same texts and the same count each time, after a reload, too.
  */
-import type { Browser } from 'playwright';
+import type { Browser, Page } from 'playwright';
+import type { Did } from '../../src/foundation/records';
 import { appIn } from '../appInPage';
 import { createDevice, type Device } from './device';
 import { openGateway } from './gateway';
@@ -32,6 +33,15 @@ async function fillHistory({ tabs, did: me }: Device) {
     [me, CHATS, MESSAGES] as const,
   );
 }
+
+/** For whoever looks for the cause: which tab has the connection, and where the texts are. */
+const stateOf = async (page: Page, did: Did) =>
+  (await appIn(page)).evaluate(async ({ store, services }, did) => {
+    const { isCryptoLeader, gatewayStatus, conversations } = store.get();
+    const stored = (await services.historyStore.loadConversations())[did]?.length;
+    const role = services.session?.gateway.role;
+    return JSON.stringify({ isCryptoLeader, role, gatewayStatus, shown: conversations[did]?.length, stored });
+  }, did);
 
 /** How many starts went wrong. */
 export async function secondTab(browser: Browser, times: number, log: (line: string) => void): Promise<number> {
@@ -87,36 +97,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
       isWriting = false;
       await writing;
       const atOnce = await difference();
-      if (atOnce)
-        for (const page of ben.tabs)
-          log(
-            JSON.stringify(
-              await (await appIn(page)).evaluate(async ({ store, services }, did) => {
-                const s = store.get();
-                const before = s.conversations[did]?.length;
-                const saved = await Promise.race([
-                  services.stateSaver.save().then(() => 'saved'),
-                  new Promise((done) => setTimeout(() => done('stuck'), 5000)),
-                ]);
-                const stored = await Promise.race([
-                  services.historyStore.loadConversations().then((all) => all[did]?.length),
-                  new Promise((done) => setTimeout(() => done('stuck'), 5000)),
-                ]);
-                return {
-                  leads: s.isCryptoLeader,
-                  worker: services.session?.crypto.isLeader,
-                  role: services.session?.gateway.role,
-                  ready: services.session?.gateway.isReady(),
-                  status: s.gatewayStatus,
-                  loaded: s.storedStateLoaded,
-                  before,
-                  after: store.get().conversations[did]?.length,
-                  saved,
-                  stored,
-                };
-              }, ada.did),
-            ),
-          );
+      if (atOnce) for (const page of ben.tabs) log(await stateOf(page, ada.did));
       await ben.reload(ben.tabs[1]!);
       const later = await difference();
       if (atOnce || later) failed++;

@@ -5,9 +5,9 @@
  * What "sent" means. `sendEnvelope` and `sendFanout` answer true when the frame was written (or handed to the leading tab) and
  * false when it waits in memory for the next login; either way the client sends it, again if the connection broke. It is gone
  * only with the page. For what must survive that, keep a record, call `deliverEnvelope` or `deliverFanout`, and remove the record
- * once they answer true: then the gateway has it. False means that nothing was kept here: try the same envelope again later;
- * the gateway and the receivers drop repeats. The answer waits while a broken connection is replaced. Call them for many
- * messages at once: they keep the order of the calls.
+ * once they answer true or a time: then the gateway has it, or has had it since that time. False means that nothing was kept
+ * here: try the same envelope again later; the gateway and the receivers drop repeats. The answer waits while a broken
+ * connection is replaced. Call them for many messages at once: they keep the order of the calls.
  *
  * What "saved" means. The gateway keeps every delivery until `confirmSaved` names its `delivery_id`, and sends the others again
  * after the next login. Name a delivery once its row is stored, or once it was dropped for good, repeats included.
@@ -25,7 +25,7 @@ import {
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
 import { browserPorts, type GatewayPorts } from './gatewayPorts';
-import { frameOf, type GatewayRequest, type GroupRequest, type MailRequest } from './gatewayRequest';
+import { type Accepted, frameOf, type GatewayRequest, type GroupRequest, type MailRequest } from './gatewayRequest';
 import type { InboundDelivery, RelayEnvelope } from './wire';
 
 export type { AuthSigner } from './GatewayEventParser';
@@ -43,6 +43,8 @@ const OPERATION: Record<GatewayRequest['kind'], string> = {
   put_blob: 'putBlob',
   saved: 'confirmSaved',
 };
+
+const acceptedBy = (answer: GatewayAnswer | null): Accepted => answer?.sent === true && (answer.takenAt ?? true);
 
 export class GatewayClient {
   private readonly callbacks: GatewayCallbacks = {};
@@ -97,8 +99,7 @@ export class GatewayClient {
     const { mail, savedIds } = this.connection.retire();
     this.setRole('follower');
     this.hasJoined = true;
-    for (const { request, settle } of mail)
-      void this.forward(request).then((answer) => settle?.(answer?.sent === true));
+    for (const { request, settle } of mail) void this.forward(request).then((answer) => settle?.(acceptedBy(answer)));
     this.confirmSaved(savedIds);
   }
 
@@ -176,11 +177,11 @@ export class GatewayClient {
     this.sendMail({ kind: 'publish_bundle', bundle });
   }
 
-  deliverEnvelope(envelope: RelayEnvelope): Promise<boolean> {
+  deliverEnvelope(envelope: RelayEnvelope): Promise<Accepted> {
     return this.deliver({ kind: 'relay', envelope, recorded: true });
   }
 
-  deliverFanout(recipients: readonly Did[], envelope: RelayEnvelope): Promise<boolean> {
+  deliverFanout(recipients: readonly Did[], envelope: RelayEnvelope): Promise<Accepted> {
     return this.deliver({ kind: 'fanout', recipients, envelope, recorded: true });
   }
 
@@ -272,9 +273,9 @@ export class GatewayClient {
     return true;
   }
 
-  private async deliver(request: MailRequest): Promise<boolean> {
+  private async deliver(request: MailRequest): Promise<Accepted> {
     const answer = this.isFollowerProxy ? await this.forward(request) : await this.serve(request);
-    return answer?.sent === true;
+    return acceptedBy(answer);
   }
 
   /** Hands a request to the leading tab; what went wrong is only logged. */
@@ -296,8 +297,8 @@ export class GatewayClient {
       case 'relay':
       case 'fanout':
       case 'publish_bundle': {
-        const sent = await new Promise<boolean>((settle) => this.connection.hand({ request, settle }));
-        if (sent) return { ok: true, sent };
+        const accepted = await new Promise<Accepted>((settle) => this.connection.hand({ request, settle }));
+        if (accepted) return { ok: true, sent: true, takenAt: accepted === true ? undefined : accepted };
         return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_READY };
       }
       case 'group_commit':

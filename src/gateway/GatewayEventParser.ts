@@ -14,8 +14,13 @@ import type { GatewayEvent, GroupCommit, InboundDelivery, PeerPresence, RelayEnv
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
-/** `refused` are the ids of envelopes for which the gateway had no room. */
-export type Pong = { clientTimestamp: number; gatewayTime?: number; refused: readonly string[] };
+/** `refused` are the ids of envelopes for which the gateway had no room, `known` those that it had before, and since when. */
+export type Pong = {
+  clientTimestamp: number;
+  gatewayTime?: number;
+  refused: readonly string[];
+  known: ReadonlyMap<string, number>;
+};
 
 /** What the connection does itself; the rest goes straight to the app's callbacks. */
 export type GatewayEventContext = {
@@ -47,6 +52,11 @@ function readCommit(value: unknown): GroupCommit | null {
   return { group_id, seq, term: readNumber(data.term), sender_did: readText(data.sender_did), payload_hex };
 }
 
+function readKnown(value: unknown): [string, number] | null {
+  const [id, takenAt] = Array.isArray(value) ? [readText(value[0]), readNumber(value[1])] : [];
+  return id !== undefined && takenAt ? [id, takenAt] : null;
+}
+
 function readPresence(value: unknown): PeerPresence | null {
   const entry = readFields(value);
   const did = textOf(entry?.did).toLowerCase();
@@ -65,11 +75,12 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
   AUTH_OK: ({ daemon_token }, context) => context.onAuthOk(readText(daemon_token) ?? ''),
   AUTH_FAIL: ({ reason }) => console.warn('[GatewayClient] auth failed', reason),
-  HEARTBEAT_PONG: ({ client_timestamp, ts, refused }, context) =>
+  HEARTBEAT_PONG: ({ client_timestamp, ts, refused, known }, context) =>
     context.onPong({
       clientTimestamp: readNumber(client_timestamp) ?? 0,
       gatewayTime: readNumber(ts),
       refused: readList(refused, MOST_ENTRIES, (id) => readText(id)) ?? [],
+      known: new Map(readList(known, MOST_ENTRIES, readKnown)),
     }),
 
   INCOMING_MESSAGE({ data }, context) {

@@ -21,7 +21,7 @@ export type GatewayRole = 'direct' | 'leader' | 'follower';
  * `sent` comes with the answers to mail: false means that the leader has taken it over and will answer again, true that the
  * gateway has it. Tabs of an older build leave it out.
  */
-export type GatewayAnswer = { ok: boolean; sent?: boolean; cid?: string; error?: string };
+export type GatewayAnswer = { ok: boolean; sent?: boolean; takenAt?: number; cid?: string; error?: string };
 
 export type GatewayProxyMessage =
   | ({ type: 'gw_out'; id: string } & GatewayRequest)

@@ -209,11 +209,11 @@ export function createGatewayConnection(
       },
       onGatewayTime: hearTime,
       onAuthOk,
-      onPong({ clientTimestamp, gatewayTime, refused }) {
+      onPong({ clientTimestamp, gatewayTime, refused, known }) {
         if (gatewayTime && timeAsked?.stamp === clientTimestamp) timeAsked.hear(gatewayTime);
         if (timeAsked && timeAsked.stamp <= clientTimestamp) timeAsked = null;
         reconnect.recordPong();
-        receipts.pong(clientTimestamp, refused);
+        receipts.pong(clientTimestamp, refused, known);
         callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));
       },
       onIncomingMessage: inbound.add,

@@ -22,8 +22,11 @@ export type GatewayRequest =
   | { kind: 'put_blob'; dataB64: string }
   | { kind: 'saved'; deliveryIds: readonly string[] };
 
-/** `settle` is called once: whether the gateway has it. */
-export type Mail = { request: MailRequest; settle?: (accepted: boolean) => void };
+/** Whether the gateway has it: the time when it took it, if that was before it was asked this time. Older gateways say "true". */
+export type Accepted = boolean | number;
+
+/** `settle` is called once. */
+export type Mail = { request: MailRequest; settle?: (accepted: Accepted) => void };
 
 const MOST_RECIPIENTS = 50;
 

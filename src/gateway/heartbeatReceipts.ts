@@ -3,6 +3,7 @@
  * before it on the same socket, so the answer is the receipt for them. The heartbeat also names the deliveries that this
  * device has stored.
  */
+import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 import type { Mail } from './gatewayRequest';
 
@@ -51,12 +52,14 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       if (deliveryIds.length) ask();
     },
 
-    pong(stamp: number, refused: readonly string[] = []) {
+    pong(stamp: number, refused: readonly string[] = [], known: Pong['known'] = new Map()) {
       const arrived = unconfirmed.filter(({ after }) => after < stamp);
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
-      for (const { mail } of arrived)
-        mail.settle?.(mail.request.kind === 'publish_bundle' || !refused.includes(String(mail.request.envelope.id)));
+      for (const { mail } of arrived) {
+        const id = mail.request.kind === 'publish_bundle' ? undefined : String(mail.request.envelope.id);
+        mail.settle?.(id === undefined || (!refused.includes(id) && (known.get(id) ?? true)));
+      }
     },
 
     /** The socket is gone: nothing that it carried counts as named any more. */

@@ -50,8 +50,17 @@ export type GatewayEvent =
   | { event: 'AUTH_FAIL'; reason: string }
   | { event: 'BUNDLE_STORED'; did: Did }
   | { event: 'BUNDLE_REJECTED'; reason: string }
-  /** `ts` is the gateway's own time, `refused` the ids of envelopes that nobody will get: all others since the last one are there. */
-  | { event: 'HEARTBEAT_PONG'; client_timestamp: number; ts?: number; refused?: string[] }
+  /**
+   * `ts` is the gateway's own time, `refused` the ids of envelopes that nobody will get: all others since the last one are there.
+   * `known` came once more: each with the time at which the gateway took it.
+   */
+  | {
+      event: 'HEARTBEAT_PONG';
+      client_timestamp: number;
+      ts?: number;
+      refused?: string[];
+      known?: [id: string, takenAt: number][];
+    }
   | { event: 'INCOMING_MESSAGE'; data: InboundDelivery }
   | { event: 'ONLINE_PEERS'; peers: Did[]; presence?: PeerPresence[] }
   | { event: 'PEER_ONLINE'; did: Did }

@@ -134,7 +134,7 @@ export const setOutgoingStatus = (
 
 const LOST_AFTER_MS = 60_000;
 
-/** For loading: a text that a reload cut off, and that waits nowhere, will never be sent by itself. `waiting` are the ids in outboxes. */
+/** A text that a reload cut off, and that waits nowhere, will never be sent by itself. `waiting` are the ids in outboxes. */
 export function failLostSends(
   conversations: Conversations,
   waiting: ReadonlySet<MessageId>,

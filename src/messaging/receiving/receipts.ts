@@ -32,7 +32,7 @@ export function createReceipts({ store, services }: Deps) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
   let retryMs = FIRST_RETRY_MS;
-  let running: Promise<void> | null = null;
+  let isRunning = false;
   let isWanted = false;
 
   type Receipt = { did: Did; text: string; sent(): void };
@@ -78,13 +78,16 @@ export function createReceipts({ store, services }: Deps) {
     clearTimeout(timer);
     nextAt = Number.POSITIVE_INFINITY;
     isWanted = true;
-    if (running || !store.get().isCryptoLeader) return;
-    while (isWanted) {
-      isWanted = false;
-      running = run();
-      await running;
+    if (isRunning || !store.get().isCryptoLeader) return;
+    isRunning = true;
+    try {
+      while (isWanted) {
+        isWanted = false;
+        await run();
+      }
+    } finally {
+      isRunning = false;
     }
-    running = null;
   }
 
   function sendIn(ms: number) {

@@ -3,6 +3,7 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { appendMessages } from '../conversations';
+import { sharedIdOf } from '../messageReducers';
 import { BEA, CAL, GROUP, message, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
@@ -130,6 +131,37 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
     sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
   );
+});
+
+test('what was handed into a dying line is filed under the time when the gateway took it', async () => {
+  const hour = 3_600_000;
+  const cases: [what: string, accepted: true | number, id: number][] = [
+    ['only an hour later', true, T + hour],
+    ['at once, though the answer was lost', T + 20, T],
+  ];
+  for (const [what, accepted, id] of cases) {
+    vi.setSystemTime(T);
+    const { outbox, store, world, text } = outboxHarness();
+    store.set('conversations', { [BEA]: [message(T, `text ${T}`, { isSelf: true, status: 'sending' })] });
+    world.accepts = () => false;
+    await outbox.deliver(text(T));
+    vi.setSystemTime(T + hour);
+    world.accepts = () => accepted;
+    await outbox.flush();
+    const [row] = store.get().conversations[BEA] ?? [];
+    expect([row?.id, row && sharedIdOf(row)], what).toEqual([id, T]);
+  }
+});
+
+test('a row whose text waits nowhere is called failed after a minute, and can be sent again', async () => {
+  const { outbox, world, text, statuses } = outboxHarness();
+  world.isOnline = false;
+  await outbox.deliver(text(T));
+  await outbox.failLost();
+  expect(statuses()?.slice(0, 2)).toEqual(['sending', 'sending']);
+  vi.setSystemTime(T + 61_000);
+  await outbox.failLost();
+  expect(statuses()?.slice(0, 2)).toEqual(['sending', 'failed']);
 });
 
 test('a text never overtakes an earlier one of its conversation; others do not wait', async () => {

@@ -9,9 +9,11 @@ import type { SharedClock } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
+import type { Accepted } from '../../gateway/gatewayRequest';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { setOutgoingStatus } from '../conversations';
+import { failLostSends, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
+import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
@@ -57,7 +59,7 @@ type Deps = QueueDeps & {
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'deleteMessages'>;
     /** Whoever takes a message back need not know whether its file is still on the way. */
-    mediaOutbox: Pick<MediaOutbox, 'takeBack' | 'dropConversation' | 'clear'>;
+    mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -105,7 +107,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Hands one text to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
    * Nothing when the text was taken back meanwhile.
    */
-  async function handOver(entry: MessageOutboxEntry): Promise<{ accepted: Promise<boolean> } | null> {
+  async function handOver(entry: MessageOutboxEntry): Promise<{ accepted: Promise<Accepted> } | null> {
     const { envelope, deliver } = await seal(entry);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
@@ -120,9 +122,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return current.text === entry.text ? { accepted: deliver() } : handOver(current);
   }
 
-  async function settleSent(entry: MessageOutboxEntry) {
+  async function settleSent(entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>) {
     report(entry, 'sent');
-    numbering.fileAnew(entry);
+    numbering.fileAnew(entry, accepted === true ? now() : accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     await queue.dequeue(entry.id);
@@ -157,11 +159,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       await clock.whenKnown();
       if (numbering.isStale(entry)) return { outcome: 'parked' };
       const handed = await handOver(entry);
-      if (handed && !(await handed.accepted)) {
+      if (!handed) return { outcome: 'sent' };
+      const accepted = await handed.accepted;
+      if (!accepted) {
         await queue.resetAttempts(entry.id);
         return { outcome: 'parked' };
       }
-      if (handed) await settleSent(entry);
+      await settleSent(entry, accepted);
       return { outcome: 'sent' };
     } catch (error) {
       // What changes a conversation has to arrive, or both sides would differ from then on.
@@ -201,8 +205,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (handed && me) store.set('conversations', (all) => withWaiting(all, [entry], me));
       const settle = async () => {
         if (!handed) return null;
-        if (!(await handed.accepted)) return (await settleRefused(entry)) ? 'failed' : null;
-        await settleSent(entry);
+        const accepted = await handed.accepted;
+        if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
+        await settleSent(entry, accepted);
         return 'sent';
       };
       outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
@@ -246,6 +251,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     flush,
     /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
     wakeWhenDue,
+
+    /** Called now and then: a page may have ended between the record of a text and its row. */
+    async failLost(): Promise<void> {
+      if (!selectWaiting(store.get())) return;
+      // In the order in which they go. The second look fails with the disk, which must not look like empty outboxes.
+      const uploads = await services.mediaOutbox.getAll();
+      const texts = await queue.update((entries) => Object.values(entries));
+      const waiting = new Set([...uploads, ...texts].map(({ id }) => id));
+      store.set('conversations', (all) => failLostSends(all, waiting, now()));
+    },
 
     /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>

@@ -64,14 +64,15 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
     showAnew: (changed: readonly MessageOutboxEntry[]): void => move(changed.map(moveOf)),
 
     /**
-     * For what the gateway has just taken. If it was written into a dead line, that is long after it was numbered. Its id stays the
-     * one that both sides know, and whoever had it before has filed it under that.
+     * For what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its id stays the one
+     * that both sides know.
      */
-    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry): void {
-      if (notify === false || clampMessageId(id, now()) === id) return;
+    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number): void {
+      const filedId = clampMessageId(id, takenAt);
+      if (notify === false || filedId === id) return;
       const messages = messagesOf(store.get().conversations, did);
       if (messages.find((message) => message.id === id)?.status !== 'sent') return;
-      const free = freeMessageId(new Set(messages.map((message) => message.id)), Math.floor(now()));
+      const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
       move([{ did, from: id, to: { id: free, claimedId: id } }]);
     },
   };

@@ -35,6 +35,7 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
 
 /** In place of the outbox for files, where none are sent. */
 export const noUploads = {
+  getAll: async () => [],
   takeBack: async () => false,
   dropConversation: async () => {},
   clear: async () => {},

@@ -4,6 +4,7 @@ import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
+import type { Accepted } from '../../gateway/gatewayRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { createMessageClock } from '../messageClock';
 import { createMessageOutbox } from '../sending/messageOutbox';
@@ -17,7 +18,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   const world = {
     isOnline: true,
     /** What the gateway answers, and what it got: the plaintexts. */
-    accepts: (_text: string): boolean | Promise<boolean> => true,
+    accepts: (_text: string): Accepted | Promise<Accepted> => true,
     relayed: [] as string[],
     envelopes: [] as RelayEnvelope[],
     encrypt: async (_did: Did, _text: string): Promise<void> => {},

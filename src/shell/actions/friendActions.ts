@@ -53,7 +53,8 @@ export function createFriendActions({ store, services }: Deps) {
     const { gateway, crypto } = session;
     if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
     const own = await crypto.publicBundle().catch(() => undefined);
-    return gateway.deliverEnvelope(envelope(action, recipientDid, myIdentity, { quorId, bundle: own?.bundle }));
+    const request = envelope(action, recipientDid, myIdentity, { quorId, bundle: own?.bundle });
+    return (await gateway.deliverEnvelope(request)) !== false;
   }
 
   /** Everything that this person asked, or was asked, is settled. */

@@ -10,6 +10,7 @@ import { lockInBackground } from './lockInBackground';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { shareConnection } from './shareConnection';
+import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
 import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
@@ -25,6 +26,7 @@ const whileRunning = [
   readWhenSeenAgain,
   replaceTakenHandle,
   shareConnection,
+  shareTime,
   showUnreadCount,
   sweepExpired,
 ];

@@ -102,6 +102,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   const touch = setInterval(() => {
     keepInTouch(app);
     void services.messageOutbox.wakeWhenDue();
+    services.messageOutbox.failLost().catch(() => undefined);
     // The tab that was uploading may have been closed.
     void services.mediaOutbox.flush();
     if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();

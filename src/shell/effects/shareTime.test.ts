@@ -1,0 +1,32 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
+import type { App } from '../../foundation/app';
+import { createSharedClock, type SharedClock } from '../../foundation/clock';
+import { messagingStore } from '../../messaging/testing/fixtures';
+import { shareTime } from './shareTime';
+
+const T = 1_700_000_000_000;
+const HOUR = 3_600_000;
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('a tab without a connection learns the time, though the device’s clock is set between question and answer', async () => {
+  stubPage();
+  vi.useFakeTimers({ now: T, toFake: ['Date'] });
+  const tab = (isCryptoLeader: boolean, clock: SharedClock) =>
+    shareTime({ store: messagingStore({ isCryptoLeader }), services: {} } as App, clock);
+  const [known, asking] = [createSharedClock(), createSharedClock()];
+  known.ask()(T);
+  const now = () => {
+    queueMicrotask(() => vi.setSystemTime(Date.now() - HOUR));
+    return known.now();
+  };
+  const tabs = [tab(true, { ...known, now }), tab(false, asking)];
+
+  await vi.waitFor(() => expect(asking.isKnown()).toBe(true), { timeout: 10_000 });
+  expect(Math.abs(asking.now() - known.now())).toBeLessThan(HOUR / 60);
+  for (const stop of tabs) stop();
+});
