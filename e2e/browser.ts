@@ -1,4 +1,4 @@
-/** One browser for all test files that run in this process, one after the other. It ends with the process. */
+/** One browser for all test files that run in this process, one after the other. It ends with them. */
 import { type Browser, chromium } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 
@@ -9,3 +9,6 @@ export async function sharedBrowser(): Promise<Browser> {
   if (!running?.isConnected()) running = await chromium.launch(launchOptions());
   return running;
 }
+
+/** For a process that goes on after its last test. */
+export const closeBrowser = async (): Promise<void> => running?.close();

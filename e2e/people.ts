@@ -6,6 +6,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync 
 import { join, resolve } from 'node:path';
 import type { BrowserContextOptions } from 'playwright';
 import { appIn } from './appInPage';
+import { closeBrowser } from './browser';
 import { type Person, startTestApp } from './testApp';
 
 /** The two know each other, and nobody else. */
@@ -46,6 +47,7 @@ export async function signUpPeople(): Promise<void> {
     }
   } finally {
     await app.stop();
+    await closeBrowser();
   }
   writeFileSync(join(unfinished, 'made.json'), JSON.stringify({ build, at: Date.now() }));
   renameSync(unfinished, folder);
