@@ -58,7 +58,7 @@ function problemsIn(
       problems.push(
         `${name} sees no report for ${unreported.map(({ text, status }) => `${text} (${status})`).join(' ')}`,
       );
-    const unread = mine.filter(({ status, text }) => status !== 'read' && !deleted.has(text));
+    const unread = mine.filter(({ status, text }) => status !== 'read' && keys(them).includes(text));
     if (unread.length !== them.unread) {
       const [here, beyond] = [unread, them.rows.filter(({ isUnread }) => isUnread)].map((rows) =>
         rows.map(({ text }) => text),
@@ -75,8 +75,9 @@ export async function compare(
   written: readonly Written[],
   log: (line: string) => void,
 ): Promise<string[]> {
+  let views: View[][] = [];
   const look = async () => {
-    const views = await Promise.all(
+    views = await Promise.all(
       people.map((person, i) => Promise.all(person.tabs.map((page) => person.view(page, people[1 - i]!.did)))),
     );
     return problemsIn(people, views, written);
@@ -89,6 +90,10 @@ export async function compare(
       problems = await look();
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);
+    if (problems.length)
+      for (const [i, { name }] of people.entries())
+        for (const { rows } of views[i]!)
+          log(`${name} holds ${rows.map(({ id, text }) => `${text} (${new Date(id).toISOString()})`).join(', ')}`);
     return problems.map((problem) => `${when}: ${problem}`);
   }
 

@@ -22,6 +22,10 @@ function lendClock() {
     }
   };
   let aheadMs = stored();
+  // Also while the page is starting.
+  addEventListener('storage', ({ key }) => {
+    if (key === 'storm-clock') aheadMs = stored();
+  });
   globalThis.Date = class extends TrueDate {
     constructor(...given: []) {
       super(...((given.length ? given : [TrueDate.now() + aheadMs]) as []));
@@ -148,7 +152,9 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     },
 
     async setClock(aheadMs: number) {
-      await Promise.all(tabs.map((page) => page.evaluate((ms) => storm.setClock(ms), aheadMs).catch(() => {})));
+      await Promise.all(
+        context.pages().map((page) => page.evaluate((ms) => storm.setClock(ms), aheadMs).catch(() => {})),
+      );
     },
 
     async refuseWrites(forMs: number) {

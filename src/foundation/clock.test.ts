@@ -48,8 +48,10 @@ test('it goes on whatever happens to the device’s clock, and is known again wh
   expect([clock.now(), clock.isKnown()]).toEqual([T + 1_000, true]);
   clock.ask()(T + 1_000);
 
-  // Perhaps it slept.
+  // Perhaps it slept, and what it had asked before is of no use.
+  const hear = clock.ask();
   leap(5 * HOUR);
+  hear(T + 1_000);
   expect([clock.now(), clock.isKnown()]).toEqual([T + 5 * HOUR + 1_000, false]);
   let isSettled = false;
   const waiting = clock.whenKnown().then(() => {

@@ -63,10 +63,15 @@ export function createSharedClock() {
       return patience;
     },
 
-    /** For whoever asks the gateway. The answer goes into what this returns: it was true at some moment since. */
+    /**
+     * For whoever asks the gateway. The answer goes into what this returns: it was true at some moment since. It counts for nothing
+     * when the device may have slept meanwhile: ask again for as long as the time is not known.
+     */
     ask(): (gatewayTime: number) => void {
-      const askedAt = performance.now();
+      const [askedAt, aheadThen] = [performance.now(), ahead()];
       return (gatewayTime) => {
+        // Perhaps the answer came before the device slept, and is heard only now.
+        if (ahead() - aheadThen > LEAP_MS) return;
         const at = performance.now();
         const latest = gatewayTime + at - askedAt;
         const guess = exactly();
