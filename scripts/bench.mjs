@@ -44,3 +44,5 @@ for (const name of files.map((file) => basename(file, '.ts'))) {
   console.log(`\n${name}`);
   await bench(report);
 }
+// Some share a browser, which would keep the process alive.
+process.exit();
