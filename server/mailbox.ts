@@ -74,11 +74,11 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
   const takeMail = store.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
     RETURNING letter, size, quiet, strange`);
-  const takeLast = store.take<{ n: number; sender: Did | null }>(
-    'DELETE FROM letters WHERE n IN (SELECT value FROM json_each(?)) AND readers <= 1 RETURNING n, sender',
+  const takeRead = store.take<{ n: number; sender: Did | null }>(
+    'DELETE FROM letters WHERE readers <= ? AND n IN (SELECT value FROM json_each(?)) RETURNING n, sender',
   );
-  const countReader = store.take<{ sender: Did | null }>(
-    'UPDATE letters SET readers = readers - 1 WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
+  const countReaders = store.take<{ sender: Did | null }>(
+    'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
   const nextPage = store.read<Letter>(`
     SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
@@ -89,6 +89,11 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
   let lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
   const room = createMailboxRoom({ store, settings, sockets, now });
   const held = new Map<string, Held>();
+  /**
+   * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
+   * writes the whole letter again.
+   */
+  const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ store, chores, now });
 
   function writeHeld() {
@@ -105,18 +110,36 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
     }
     held.clear();
   }
-  const holding = store.holdBack(writeHeld);
+
+  function writeLost() {
+    const byReaders = new Map<number, number[]>();
+    for (const [n, { readers }] of lost) {
+      const letters = byReaders.get(readers);
+      if (letters) letters.push(n);
+      else byReaders.set(readers, [n]);
+    }
+    for (const [readers, letters] of byReaders) {
+      const numbers = JSON.stringify(letters);
+      const read = takeRead(readers, numbers);
+      for (const { n, sender } of read)
+        if (sender) allowances.use(sender, -lost.get(n)!.size - readers * ROOM_PER_READER);
+      if (read.length < letters.length)
+        for (const { sender } of countReaders(readers, numbers))
+          if (sender) allowances.use(sender, -readers * ROOM_PER_READER);
+    }
+    lost.clear();
+  }
+  const holding = store.holdBack(() => {
+    writeHeld();
+    writeLost();
+  });
 
   function remove(recipient: Did, letters: readonly number[]) {
     const rows = letters.length ? takeMail(recipient, JSON.stringify(letters)) : [];
-    if (!rows.length) return;
-    const removed = JSON.stringify(rows.map((row) => row.letter));
-    const sizes = new Map(rows.map((row) => [row.letter, row.size]));
-    const last = takeLast(removed);
-    for (const { n, sender } of last) if (sender) allowances.use(sender, -sizes.get(n)! - ROOM_PER_READER);
-    if (last.length < rows.length)
-      for (const { sender } of countReader(removed)) if (sender) allowances.use(sender, -ROOM_PER_READER);
-    for (const row of rows) room.forget(recipient, row);
+    for (const row of rows) {
+      lost.set(row.letter, { size: row.size, readers: (lost.get(row.letter)?.readers ?? 0) + 1 });
+      room.forget(recipient, row);
+    }
   }
 
   /** Answers how many letters had to go. */
@@ -210,6 +233,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
     reload() {
       repeats.undo();
       held.clear();
+      lost.clear();
       room.countAgain();
     },
   };

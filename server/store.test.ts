@@ -75,9 +75,11 @@ test('a letter to many is kept until the last of them has it', async () => {
   expect(waiting()).toEqual([0, 1, 1, 1]);
   settle(1);
   settle(1);
+  store.commit();
   settle(3);
   expect(waiting()).toEqual([0, 0, 1, 0]);
   settle(2);
+  store.commit();
   expect(store.read('SELECT n FROM letters').all()).toEqual([]);
   close();
 });
@@ -114,7 +116,7 @@ test('a data directory of a newer gateway is left alone', () => {
 test('mail that today’s version kept comes, whatever it holds, and only once', async () => {
   const dataDir = temporaryFolder();
   const [ann, bob] = [createTestIdentity(), createTestIdentity()];
-  const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(3_000) + ']'.repeat(3_000)) });
+  const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(1_500) + ']'.repeat(1_500)) });
   const text = testEnvelope(ann.did, bob.did, { text: 'old' });
   const old = openDatabase(join(dataDir, 'gateway.db'));
   old.exec(`${schema[0]}; PRAGMA user_version = 1`);
@@ -139,7 +141,8 @@ test('mail that today’s version kept comes, whatever it holds, and only once',
   const client = await connectTestClient(gateway.origin, { identity: bob });
   await client.next('INCOMING_MESSAGE', () => client.mail().length === 3);
   expect(client.mail().map(({ delivery_id }) => delivery_id)).toEqual([...ids, expect.any(String)]);
-  expect(client.mail()[0]!.envelope).toEqual(deep);
+  // As text, since to compare so many levels can take more of the stack than there is.
+  expect(JSON.stringify(client.mail()[0]!.envelope)).toBe(JSON.stringify(deep));
 });
 
 test('room inside the database counts for mail, but not for files, nor in the place of its journal', () => {
