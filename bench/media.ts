@@ -89,13 +89,18 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const [ada, ben] = await app.twoUsers();
     await openThread(ada.page, ben.name);
+    // It lies on the disk of whoever sends it: making it here halts the page.
+    const film = await ada.page.evaluateHandle(
+      (size) => new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' }),
+      BYTES,
+    );
     await Promise.all([ada, ben].map(({ page }) => watchTasks(page)));
 
     const startedAt = performance.now();
-    await (await appIn(ada.page)).evaluate(async ({ store, services }, size) => {
-      const did = store.get().activeContactDid;
-      await services.attachments.send(did, [new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' })]);
-    }, BYTES);
+    await (await appIn(ada.page)).evaluate(
+      ({ store, services }, film) => services.attachments.send(store.get().activeContactDid, [film]),
+      film,
+    );
     await (await appIn(ben.page)).evaluate(async ({ store, services }) => {
       const find = () =>
         Object.values(store.get().conversations)
