@@ -2,6 +2,7 @@
 import { type Browser, chromium, type Page } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { busyMs } from './busyMs';
+import { median } from './median';
 import type { ThreadBenchPage } from './page/thread';
 import { servePage } from './servePage';
 
@@ -12,8 +13,6 @@ const SCROLL_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const threadBench: ThreadBenchPage;
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** Up through hundreds of messages, as with a quick finger. */
 async function scrollUp(page: Page) {

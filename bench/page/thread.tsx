@@ -1,10 +1,12 @@
-/** Runs in a page: a conversation of 1,000 messages that can be opened and left. */
+/** Runs in a page: conversations of 1,000 messages that can be opened and left. */
 import { createRoot } from 'react-dom/client';
 import type { ChatMessage } from '../../src/foundation/records';
+import { serializeMediaDescriptor } from '../../src/protocol/media';
 import { createLiveThread, LiveThreadScreen } from '../../src/thread/testing/LiveThread';
 import { BEA, CAL, message } from '../../src/thread/testing/ThreadFixture';
 import { painted } from './painted';
 
+const DEE = `did:quor:${'d4'.repeat(16)}`;
 const FIRST_ID = 1_767_254_400_000;
 const TEXTS = [
   'On my way',
@@ -21,14 +23,44 @@ const messages: ChatMessage[] = Array.from({ length: 1_000 }, (_, i) =>
   }),
 );
 
+/** As phones take them, and as they are sent. */
+const photos = Array.from({ length: 200 }, (_, i) => ({
+  ...({ type: 'media_v1', cid: `photo ${i}`, mime: 'image/jpeg', size: 1, name: 'a.jpg', key: 'k', iv: 'i' } as const),
+  ...{ w: 960, h: 1_280 },
+}));
+const photoThread = messages.map((row, i) => {
+  const photo = photos[i - messages.length + photos.length];
+  return photo ? { ...row, text: serializeMediaDescriptor(photo) } : row;
+});
+
 const thread = createLiveThread({
   contacts: [
     { did: BEA, name: 'Beatrice' },
     { did: CAL, name: 'Cal' },
+    { did: DEE, name: 'Dee' },
   ],
-  conversations: { [BEA]: messages },
+  conversations: { [BEA]: messages, [DEE]: photoThread },
 });
 const { openThread } = thread.services.threads;
+
+async function takePhoto(): Promise<Blob> {
+  const canvas = new OffscreenCanvas(960, 1_280);
+  const pen = canvas.getContext('2d')!;
+  for (let i = 0; i < 3_000; i++) {
+    pen.fillStyle = `hsl(${(i * 37) % 360}, 60%, 50%)`;
+    pen.fillRect((i * 211) % 960, (i * 173) % 1_280, 90, 60);
+  }
+  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.82 });
+}
+
+/** Whoever opens the conversation sees no empty place. */
+function arePhotosShown(): boolean {
+  const log = document.querySelector('[role=log]')!;
+  const { top, bottom } = log.getBoundingClientRect();
+  return [...log.querySelectorAll('[data-msg-id]')]
+    .filter((row) => row.getBoundingClientRect().bottom > top && row.getBoundingClientRect().top < bottom)
+    .every((row) => row.querySelector('img')?.complete);
+}
 
 let frames = 0;
 function count() {
@@ -43,6 +75,20 @@ const page = {
   async open(focusMsgId?: number) {
     openThread(BEA, { focusMsgId });
     await painted();
+  },
+  /** All photos of the other conversation are on this device afterwards. */
+  async keepPhotos() {
+    const content = await takePhoto();
+    for (const photo of photos) await thread.services.mediaCache.put(photo, content);
+  },
+  /** None of its photos is in memory. Answers how many milliseconds later those in view could be seen. */
+  async openPhotos(): Promise<number> {
+    thread.services.shownMedia.clear();
+    openThread(DEE);
+    await painted();
+    const openedAt = performance.now();
+    while (!arePhotosShown()) await painted();
+    return performance.now() - openedAt;
   },
   /** Since the page began. */
   frames: () => frames,

@@ -10,15 +10,22 @@ const root = async () => navigator.storage.getDirectory();
  */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
+  /** Photos are looked up by the dozen. */
+  let lastOpened: ReturnType<typeof open> | undefined;
 
   /** Where it lies: its bytes are read when they are used. */
-  const find = (name: string): Promise<Blob | null> =>
-    open(false)
-      .then((folder) => folder.getFileHandle(name))
-      .then((file) => file.getFile())
+  async function find(name: string): Promise<Blob | null> {
+    try {
+      lastOpened ??= open(false);
+      const file = await (await (await lastOpened).getFileHandle(name)).getFile();
       // Empty until all of it is written, and for good if the page ends before that.
-      .then((file) => (file.size ? file : null))
-      .catch(() => null);
+      return file.size ? file : null;
+    } catch {
+      // The directory may have been deleted, and made anew.
+      lastOpened = undefined;
+      return null;
+    }
+  }
 
   async function write(name: string, content: Blob): Promise<void> {
     const file = await (await open(true)).getFileHandle(name, { create: true });

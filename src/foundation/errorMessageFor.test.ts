@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ErrorForUser } from './ErrorForUser';
 import { errorMessageFor } from './errorMessageFor';
 import type { TextKey } from './texts/catalogs';
 import { setLocale, translate } from './translate';
@@ -27,6 +28,14 @@ test.each<[error: unknown, text: string]>([
   ['TypeError: 出错了', FALLBACK],
 ])('%s reads "%s"', (error, text) => {
   expect(errorMessageFor(error, 'profile.saveFail')).toBe(text);
+});
+
+test('what was written for the user reads as it was written, in both languages', () => {
+  for (const locale of ['en', 'zh'] as const) {
+    setLocale(locale);
+    const error = new ErrorForUser('mediaErr.tooLarge', { mb: 23 });
+    expect(errorMessageFor(error, 'profile.saveFail')).toBe(translate('mediaErr.tooLarge', { mb: 23 }));
+  }
 });
 
 test.each<[fallbackKey: TextKey, shown: TextKey]>([

@@ -1,4 +1,5 @@
 /** What a user reads when something failed: never a code, and never another program's English. */
+import { ErrorForUser } from './ErrorForUser';
 import type { TextKey } from './texts/catalogs';
 import { translate } from './translate';
 
@@ -44,7 +45,7 @@ const ERROR_TEXT_NEEDLES: readonly [needle: string, key: TextKey][] = [
   ['is not valid json', 'cryptoErr.badJson'],
 ];
 
-/** What marks a message that was not written for users. Those that were are Chinese sentences. */
+/** What marks a message that was not written for users. Older texts that were are Chinese sentences. */
 const TECHNICAL = [
   /^[A-Z][A-Z0-9_]{2,}$/,
   /^(handshake rejected|prekey bundle invalid|encryption failure|decryption failure)/i,
@@ -59,6 +60,7 @@ const messageOf = (error: unknown): string => {
 
 /** `fallbackKey` names the text that says which operation failed. */
 export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
+  if (error instanceof ErrorForUser) return error.message;
   const message = messageOf(error);
   const known = ERROR_TEXT_KEYS.get(message);
   if (known) return translate(known);

@@ -3,7 +3,7 @@ import { buildSettings } from '../device/buildSettings';
 import { readLocal, removeLocal } from '../device/localStore';
 import { isNativeShell } from '../device/nativeBridge';
 import type { LocalKey } from '../device/persistedNames';
-import { translate } from './translate';
+import { ErrorForUser } from './ErrorForUser';
 
 const CUSTOM_ORIGIN_KEY: LocalKey = 'halvex_custom_gateway_origin_v1';
 
@@ -27,7 +27,7 @@ export const getCustomGatewayOrigin = (): string | null => normalizeGatewayOrigi
 /** Returns what was stored. Takes effect for every later question; what is connected already stays so. */
 export function setCustomGatewayOrigin(text: string): string {
   const origin = normalizeGatewayOrigin(text);
-  if (!origin) throw new Error(translate('gatewayNode.invalidAddress'));
+  if (!origin) throw new ErrorForUser('gatewayNode.invalidAddress');
   localStorage.setItem(CUSTOM_ORIGIN_KEY, origin);
   return origin;
 }

@@ -1,6 +1,6 @@
 /** Uploads blobs one at a time, in order, and tries again on time-outs and rate limits. */
 import { fromBase64, sha256HexAsync } from '../foundation/bytes';
-import { translate } from '../foundation/translate';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { GatewayPorts, Undo } from './gatewayPorts';
 
 const ANSWER_LIMIT_MS = 25_000;
@@ -39,7 +39,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
   /** The gateway asked for a pause. */
   let isResting = false;
 
-  const timedOut = () => new Error(translate('gatewayErr.uploadTimeout'));
+  const timedOut = () => new ErrorForUser('gatewayErr.uploadTimeout');
 
   function pump() {
     if (inFlight || isResting || !isReady()) return;

@@ -12,8 +12,8 @@
  * What "saved" means. The gateway keeps every delivery until `confirmSaved` names its `delivery_id`, and sends the others again
  * after the next login. Name a delivery once its row is stored, or once it was dropped for good, repeats included.
  */
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, PrekeyBundle, PresenceMode } from '../foundation/records';
-import { translate } from '../foundation/translate';
 import type { AuthSigner } from './GatewayEventParser';
 import type { GatewayPool } from './GatewayPool';
 import {
@@ -201,7 +201,7 @@ export class GatewayClient {
     const isReady = this.isReady() || (await this.waitForAuth());
     if (!this.isFollowerProxy) {
       if (isReady) return this.connection.upload(dataB64);
-      throw new Error(translate('gatewayErr.offline'));
+      throw new ErrorForUser('gatewayErr.offline');
     }
     const { ok, cid, error } = await this.proxy.postProxy({ kind: 'put_blob', dataB64 });
     if (!ok || !cid) throw new Error(error || 'blob proxy failed');

@@ -3,8 +3,8 @@
  * until the answer says that the gateway has it; a new leader is asked again, and a tab that takes the lead serves itself.
  */
 import { randomHex } from '../foundation/bytes';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields } from '../foundation/readers';
-import { translate } from '../foundation/translate';
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 import type { GatewayRequest } from './gatewayRequest';
 
@@ -75,13 +75,10 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       pending.reject(error);
     };
     pending.stopTimer();
-    if (!channel) return giveUp(new Error(translate('gatewayErr.noProxyChannel')));
+    if (!channel) return giveUp(new ErrorForUser('gatewayErr.noProxyChannel'));
     // An upload takes as long as the line asks for, and a leading tab that sleeps answers when it wakes.
     if (pending.request.kind !== 'put_blob')
-      pending.stopTimer = ports.setTimer(
-        () => giveUp(new Error(translate('gatewayErr.proxyTimeout'))),
-        ANSWER_LIMIT_MS,
-      );
+      pending.stopTimer = ports.setTimer(() => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')), ANSWER_LIMIT_MS);
     try {
       channel.postMessage({ type: 'gw_out', id, ...pending.request });
     } catch (error) {
@@ -171,7 +168,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       proxyPending.clear();
       for (const { request, resolve, reject, stopTimer } of left) {
         stopTimer();
-        if (request.kind === 'group_commit') reject(new Error(translate('gatewayErr.proxyTimeout')));
+        if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
         else serve(request).then(resolve, reject);
       }
       channel?.postMessage({ type: 'gw_leader' });
@@ -182,7 +179,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       proxyPending.clear();
       for (const { reject, stopTimer } of left) {
         stopTimer();
-        reject(new Error(translate('gatewayErr.proxyTimeout')));
+        reject(new ErrorForUser('gatewayErr.proxyTimeout'));
       }
     },
 

@@ -5,8 +5,8 @@
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey, SessionKey } from '../device/persistedNames';
 import { readSession, removeSession, writeSession } from '../device/sessionStore';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { numberInRange, parseFields } from '../foundation/readers';
-import { translate } from '../foundation/translate';
 import { PaymentPin } from './paymentPin';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
@@ -57,7 +57,7 @@ function accept(): true {
 /** Fails with a text for the user. A PIN of 6 digits becomes the payment PIN too. */
 export async function setAppLockPin(text: string, options: { currentPin?: string } = {}): Promise<void> {
   const pin = sanitizePinInput(text);
-  if (!isValidPin(pin)) throw new Error(translate('profile.lockPinInvalid'));
+  if (!isValidPin(pin)) throw new ErrorForUser('profile.lockPinInvalid');
   if (options.currentPin !== undefined) {
     if (isAppLockEnabled() && !(await verifyAppLockPin(options.currentPin)))
       throw new Error('Current PIN verification failed');

@@ -1,5 +1,5 @@
 /** Which files may be sent. Nothing that a browser would run. */
-import { translate } from '../../foundation/translate';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { bareMimeType, isUnsafeMimeType, MEDIA_MAX_BYTES } from '../../protocol/media';
 
 const UNSAFE_ENDINGS = ['.svg', '.html', '.htm', '.xhtml', '.js', '.mjs'];
@@ -32,13 +32,12 @@ export const isPicture = ({ name, type }: Named): boolean =>
   !isUnsafeMimeType(type) && (bareMimeType(type).startsWith('image/') || PICTURE_ENDINGS.includes(endingOf(name)));
 
 export const tooLarge = (): Error =>
-  new Error(translate('mediaErr.tooLarge', { mb: Math.floor(MEDIA_MAX_BYTES / 1_048_576) }));
+  new ErrorForUser('mediaErr.tooLarge', { mb: Math.floor(MEDIA_MAX_BYTES / 1_048_576) });
 
 /** Fails with a text for the user. Pictures may be of any size: they are made smaller. */
 export function checkFile(file: Named): void {
   const [type, ending] = [bareMimeType(file.type), endingOf(file.name)];
   const isKnown = FILE_TYPES.includes(type) || FILE_ENDINGS.includes(ending) || isPicture(file);
-  if (isUnsafeMimeType(type) || UNSAFE_ENDINGS.includes(ending) || !isKnown)
-    throw new Error(translate('mediaErr.badType'));
+  if (isUnsafeMimeType(type) || UNSAFE_ENDINGS.includes(ending) || !isKnown) throw new ErrorForUser('mediaErr.badType');
   if (!isPicture(file) && file.size > MEDIA_MAX_BYTES) throw tooLarge();
 }

@@ -5,7 +5,7 @@
 import type { Kv, KvRecordKey } from '../../device/kv';
 import type { PrivateFiles } from '../../device/privateFiles';
 import type { StorageEstimate } from '../../device/storageQuota';
-import { sha256HexAsync } from '../../foundation/bytes';
+import { sha256Hex } from '../../foundation/bytes';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 
@@ -40,7 +40,7 @@ const readIndex = (stored: unknown): Index =>
     }),
   );
 
-const nameOf = ({ cid, key }: Named) => sha256HexAsync(`${cid.trim().toLowerCase()}\0${key}`);
+const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
 const recordOf = (name: string): KvRecordKey => `${CACHE_KEY}:${name}`;
 
 export function createMediaCache({ kv, files, now, estimate }: Deps) {
@@ -94,7 +94,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
 
   return {
     async get(media: Named): Promise<Blob | null> {
-      const name = await nameOf(media);
+      const name = nameOf(media);
       const content = (await files.find(name)) ?? (await kv.get(recordOf(name)).catch(() => null));
       if (!(content instanceof Blob)) return null;
       noteLook(name);
@@ -104,7 +104,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     /** Never fails: what is not kept is fetched again. */
     async put(media: Named, content: Blob): Promise<void> {
       try {
-        const name = await nameOf(media);
+        const name = nameOf(media);
         // First: what lies there unnoted would never make room.
         await update((index) => {
           index[name] = { size: content.size, lastAccess: now() };
@@ -119,7 +119,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
       }
     },
 
-    remove: async (...media: Named[]): Promise<void> => removeNamed(await Promise.all(media.map(nameOf))),
+    remove: async (...media: Named[]): Promise<void> => removeNamed(media.map(nameOf)),
 
     /** Whether files may be fetched that nobody asked for. */
     async hasRoom(): Promise<boolean> {

@@ -5,8 +5,8 @@
 import type { Bytes } from '../../foundation/bytes';
 
 const MOST_PIXELS = 4_096 * 4_096;
-/** Cameras write much before the measures, and none of that has this length. */
-const HEAD_BYTES = 262_144;
+/** Our own pictures say it at once. Cameras write much before the measures, and none of that has the second length. */
+const HEAD_BYTES = [4_096, 262_144];
 
 type Picture = { mime: string; width: number; height: number };
 
@@ -50,6 +50,10 @@ function readPicture(bytes: Bytes): Picture | null {
 
 /** The type to show it under; null for whatever is no picture, or none to unpack here. */
 export async function pictureType(content: Blob): Promise<string | null> {
-  const picture = readPicture(new Uint8Array(await content.slice(0, HEAD_BYTES).arrayBuffer()));
-  return picture && picture.width * picture.height <= MOST_PIXELS ? picture.mime : null;
+  for (const length of HEAD_BYTES) {
+    const picture = readPicture(new Uint8Array(await content.slice(0, length).arrayBuffer()));
+    if (picture) return picture.width * picture.height <= MOST_PIXELS ? picture.mime : null;
+    if (content.size <= length) break;
+  }
+  return null;
 }

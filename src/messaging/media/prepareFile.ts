@@ -2,8 +2,8 @@
  * Makes of what the user chose what leaves the device. Photos are drawn anew, and so lose whatever the camera wrote into them:
  * the place, above all.
  */
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { translate } from '../../foundation/translate';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
 import { checkFile, isPicture } from './fileTypes';
 
@@ -46,11 +46,11 @@ async function decode(file: Blob): Promise<ImageBitmap | HTMLImageElement> {
 }
 
 async function redraw(file: File, frameOf: (w: number, h: number) => Frame, quality: number, texts: Texts) {
-  if (!isPicture(file)) throw new Error(translate(texts.notPicture));
+  if (!isPicture(file)) throw new ErrorForUser(texts.notPicture);
   const picture = await decode(file).catch(() => null);
   const canvas = document.createElement('canvas');
   const pen = canvas.getContext('2d');
-  if (!picture || !pen) throw new Error(translate(texts.process));
+  if (!picture || !pen) throw new ErrorForUser(texts.process);
   const { x, y, width, height, w, h } = frameOf(picture.width || 1, picture.height || 1);
   [canvas.width, canvas.height] = [w, h];
   // JPEG knows no transparency: without a ground it would turn black.
@@ -60,8 +60,8 @@ async function redraw(file: File, frameOf: (w: number, h: number) => Frame, qual
   pen.drawImage(picture, x, y, width, height, 0, 0, w, h);
   if ('close' in picture) picture.close();
   const jpeg = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality));
-  if (!jpeg) throw new Error(translate(texts.compress));
-  if (jpeg.size > MEDIA_CHUNK_BYTES) throw new Error(translate(texts.stillLarge));
+  if (!jpeg) throw new ErrorForUser(texts.compress);
+  if (jpeg.size > MEDIA_CHUNK_BYTES) throw new ErrorForUser(texts.stillLarge);
   return { content: jpeg, mime: 'image/jpeg', w, h };
 }
 

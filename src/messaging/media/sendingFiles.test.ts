@@ -153,7 +153,7 @@ test('files reach the thread in which they were chosen, in their order; what can
     expect(bob.thread(ann.did).map((row) => messageContent(row).media?.name)).toEqual(['a.pdf', 'b.pdf', 'c.pdf']),
   );
   expect(ann.thread(cleo.did)).toEqual([]);
-  expect(ann.toasts).toHaveLength(1);
+  expect(ann.toasts).toEqual([translate('mediaErr.badType')]);
 });
 
 test('a file for a group goes to those who are in it when it leaves', async () => {

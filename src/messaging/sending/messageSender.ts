@@ -181,9 +181,11 @@ export function createMessageSender(deps: Deps) {
 
     /** Whether the user may attach something there; if not, the user was told why. */
     mayAttach(did: Did): boolean {
-      if (!findContact(store.get().contacts, did)?.isAi) return openFor(did) !== null;
-      refuse(did, translate('sendErr.aiNoAttach'));
-      return false;
+      const isAi = findContact(store.get().contacts, did)?.isAi;
+      if (isAi) refuse(did, translate('sendErr.aiNoAttach'));
+      if (isAi || !openFor(did)) return false;
+      showError(did, null);
+      return true;
     },
 
     /**

@@ -1,6 +1,6 @@
 /** One voice note from the microphone. */
 import { Haptics } from '../../device/haptics';
-import { translate } from '../../foundation/translate';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
 
 const MOST_MS = 60_000;
@@ -15,12 +15,11 @@ const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg
 export type Ending = 'send' | 'discard';
 
 async function openMicrophone(): Promise<MediaStream> {
-  if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder)
-    throw new Error(translate('voice.unsupported'));
+  if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) throw new ErrorForUser('voice.unsupported');
   try {
     return await navigator.mediaDevices.getUserMedia({ audio: true });
   } catch {
-    throw new Error(translate('voice.noMic'));
+    throw new ErrorForUser('voice.noMic');
   }
 }
 
@@ -31,15 +30,15 @@ function startRecorder(stream: MediaStream): MediaRecorder {
     recorder.start(TIMESLICE_MS);
     return recorder;
   } catch {
-    throw new Error(translate('voice.noMic'));
+    throw new ErrorForUser('voice.noMic');
   }
 }
 
 function toFile(parts: Blob[], type: string): File {
   const ending = type.includes('mp4') ? 'm4a' : type.includes('ogg') ? 'ogg' : 'webm';
   const file = new File(parts, `voice-${Date.now()}.${ending}`, { type });
-  if (!file.size) throw new Error(translate('voice.empty'));
-  if (file.size > MEDIA_CHUNK_BYTES) throw new Error(translate('voice.tooLong'));
+  if (!file.size) throw new ErrorForUser('voice.empty');
+  if (file.size > MEDIA_CHUNK_BYTES) throw new ErrorForUser('voice.tooLong');
   return file;
 }
 
@@ -75,7 +74,7 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
     // It may have ended by itself, with its microphone.
     if ((lastedMs || performance.now() - startedAt) < LEAST_MS) {
       Haptics.warning();
-      throw new Error(translate('voice.tooShort'));
+      throw new ErrorForUser('voice.tooShort');
     }
     return toFile(parts, recorder.mimeType || FORMATS[1]!);
   } finally {

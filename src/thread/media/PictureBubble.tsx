@@ -1,5 +1,5 @@
 import { Download, ImageOff } from 'lucide-react';
-import type { CSSProperties } from 'react';
+import type { CSSProperties, SyntheticEvent } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -21,6 +21,11 @@ function placeFor({ w, h }: AnyMedia): CSSProperties {
   if (!w || !h) return { width: MOST_WIDE_PX, minHeight: 120 };
   const aspectRatio = Math.min(WIDEST, Math.max(NARROWEST, w / h));
   return { width: Math.min(MOST_WIDE_PX, MOST_HIGH_PX * aspectRatio), aspectRatio };
+}
+
+/** An icon that fills the place of a photo is a blur. */
+function markSmall({ currentTarget: image }: SyntheticEvent<HTMLImageElement>) {
+  image.toggleAttribute('data-small', 2 * image.naturalWidth < image.clientWidth);
 }
 
 type Props = BubbleProps & { view: MediaView; onForeign(): void };
@@ -47,7 +52,7 @@ export function PictureBubble({ media, note, view, onForeign }: Props) {
   return (
     <button type="button" className={styles.picture} style={style} tabIndex={-1} onClick={isReady ? open : view.load}>
       {isReady ? (
-        <img src={view.url} alt={name} decoding="async" draggable={false} onError={onForeign} />
+        <img src={view.url} alt={name} decoding="async" draggable={false} onLoad={markSmall} onError={onForeign} />
       ) : (
         <span className={styles.away}>
           {view.status === 'failed' ? <ImageOff size={24} /> : <Download size={24} />}
