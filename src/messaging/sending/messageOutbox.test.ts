@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { keepQuiet } from '../../gateway/testing/quiet';
+import { encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { appendMessages } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
-import { BEA, CAL, GROUP, message, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
 keepQuiet();
@@ -250,6 +251,17 @@ test('control traffic wakes nobody and is not listed; a deleted conversation tak
   world.isOnline = true;
   await outbox.flush();
   expect(world.envelopes.map(({ notify }) => notify)).toEqual([false, true]);
+});
+
+test('what others are told holds here as well, though the page ended before it stored that', async () => {
+  const { outbox, store } = outboxHarness();
+  store.set('contacts', [person(BEA, 'Bea')]);
+  const controls = [encodeExpireControl(300, T + 8), encodeExpireControl(60, T + 7), encodeRecallControl(T)];
+  for (const [i, text] of controls.entries())
+    await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
+  await outbox.flush();
+  expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
+  expect(store.get().conversations[BEA]?.[0]).toMatchObject({ id: T, recalled: true });
 });
 
 test('after a session began anew, what waits is encrypted for the new one', async () => {

@@ -10,7 +10,9 @@ import { sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaiting } from '../selectWaiting';
@@ -54,7 +56,7 @@ type Deps = QueueDeps & {
   store: Store;
   clock: Pick<SharedClock, 'whenKnown'>;
   nextMessageId(): MessageId;
-  services: {
+  services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'deleteMessages'>;
@@ -183,6 +185,18 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return delivery;
   }
 
+  /** The page in which it was written may have ended before it stored what that changes on this side. */
+  function takeEffectHere(entry: MessageOutboxEntry) {
+    const { myIdentity: me } = store.get();
+    if (!me) return;
+    store.set('conversations', (all) => withWaiting(all, [entry], me));
+    const control = entry.notify === false ? parsePeerControl(entry.text) : null;
+    // Reactions and edits may have been followed by others; of these the last word holds, however late they take effect.
+    if (control?.kind !== 'expire' && control?.kind !== 'recall') return;
+    const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId: entry.id };
+    applyControl(control, source, { store, services });
+  }
+
   /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
   async function handOverWaiting(): Promise<Promise<keyof OutboxFlushResult | null>[]> {
     /** Conversations with a text that has to wait: later ones must not overtake it. */
@@ -201,8 +215,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         held.add(entry.conversationId);
         return { accepted: Promise.resolve(false) };
       });
-      const { myIdentity: me } = store.get();
-      if (handed && me) store.set('conversations', (all) => withWaiting(all, [entry], me));
+      if (handed) takeEffectHere(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;

@@ -6,7 +6,7 @@ import type { GatewayClient } from '../../gateway/GatewayClient';
 import { createPerson } from '../../gateway/testing/person';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { createLine, openTabs, until } from '../../gateway/testing/tabs';
-import { knownClock, message, messagingStore, noUploads, T } from '../testing/fixtures';
+import { knownClock, message, messagingStore, noUploads, ownSignals, T } from '../testing/fixtures';
 import { createMessageOutbox } from './messageOutbox';
 import { createOutboxSync } from './outboxSync';
 
@@ -41,6 +41,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
       features: { outbound: {} },
       stateSaver,
       mediaOutbox: noUploads,
+      ...ownSignals(store),
     };
     const messageOutbox = createMessageOutbox({
       kv,

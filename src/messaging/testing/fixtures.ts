@@ -1,6 +1,8 @@
 /** People, messages and a store for the tests of this folder. */
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import type { ChatMessage, Contact, MessageId } from '../../foundation/records';
+import type { SignalTarget } from '../controlKinds';
+import { createPeerSignals } from '../receiving/peerSignals';
 import { emptyMessagingState } from '../state';
 
 export const ME = `did:quor:${'a'.repeat(32)}`;
@@ -46,3 +48,17 @@ export const noUploads = {
 
 /** The gateway has said what time it is. */
 export const knownClock = { isKnown: () => true, onKnown: () => () => {}, whenKnown: async () => {} };
+
+/** What signals change, over a store without anybody to tell. */
+export const ownSignals = (store: Store): SignalTarget['services'] => ({
+  peerSignals: createPeerSignals({
+    store,
+    services: {
+      sendControl: async () => ({ outcome: 'sent' }),
+      messageOutbox: { deliver: async () => ({ outcome: 'sent' }) },
+    },
+    now: Date.now,
+    nextMessageId: () => T,
+  }),
+  mediaFiles: { forget: async () => {} },
+});

@@ -8,7 +8,7 @@ import type { Accepted } from '../../gateway/gatewayRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { createMessageClock } from '../messageClock';
 import { createMessageOutbox } from '../sending/messageOutbox';
-import { BEA, knownClock, message, messagingStore, noUploads, T } from './fixtures';
+import { BEA, knownClock, message, messagingStore, noUploads, ownSignals, T } from './fixtures';
 
 export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   const ids = [T, T + 1, T + 2, T + 3];
@@ -47,6 +47,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     features: { outbound: {} as Rooms['outbound'] },
     stateSaver: { save: async () => {}, deleteMessages: async () => {} },
     mediaOutbox: noUploads,
+    ...ownSignals(store),
   };
   const outbox = createMessageOutbox({
     kv,
