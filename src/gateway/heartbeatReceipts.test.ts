@@ -17,7 +17,7 @@ function setUp() {
       settle: () => void arrived.push(name),
     });
   const answer = (beat: number) =>
-    receipts.pong({ clientTimestamp: beats[beat]!.client_timestamp, refused: [], known: new Map() });
+    receipts.pong({ clientTimestamp: beats[beat]!.client_timestamp, refused: [], taken: new Map() });
   return { clock, beats, receipts, arrived, write, answer };
 }
 
