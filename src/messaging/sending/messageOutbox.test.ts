@@ -3,7 +3,7 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { appendMessages } from '../conversations';
+import { appendMessages, setOutgoingStatus } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
 import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
@@ -148,7 +148,11 @@ test('what was handed into a dying line is filed under the time when the gateway
     await outbox.deliver(text(T));
     // Whatever the device's own clock says.
     vi.setSystemTime(T + 48 * hour);
-    world.accepts = () => takenAt;
+    world.accepts = () => {
+      // Its reader may be faster than the gateway's answer.
+      store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'delivered'));
+      return takenAt;
+    };
     await outbox.flush();
     const [row] = store.get().conversations[BEA] ?? [];
     expect([row?.id, row && sharedIdOf(row)], what).toEqual([id, T]);
