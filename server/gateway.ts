@@ -153,7 +153,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const intake = createIntake();
   const frames: ReceivedFrame[] = [];
 
-  const { takeRefused, takeKnown, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
+  const { takeRefused, takeTimes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
 
   sockets = createSockets(
     {
@@ -177,7 +177,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         // Clients take the pong as the receipt for everything they sent before.
-        const named = { refused: takeRefused(connection), known: takeKnown(connection) };
+        const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
         const pong = { client_timestamp: Number(client_timestamp), ...named };
         store.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
       },

@@ -76,8 +76,8 @@ test('a repeat is dropped for a day, also after a restart; a copy for somebody e
   gateway.advance(3_600_000);
   await sendBoth();
   // Its sender shows it where its reader does.
-  const known = ann.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.known) || []);
-  expect(known.map(([id, takenAt]) => [id, Date.now() - takenAt < 600_000])).toEqual([[withId.id, true]]);
+  const taken = ann.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
+  expect(taken.map(([id, takenAt]) => [id, Date.now() - takenAt < 600_000])).toEqual([[withId.id, true]]);
   ann.relay({ ...withId, recipient_did: eve.did });
   await ann.receipt();
   const bobAgain = await connectTestClient(gateway.origin, { identity: bob });

@@ -70,7 +70,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
   const fullNotices = createQuota(1, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
   const refused = createNotes<string>();
-  const known = createNotes<[id: string, takenAt: number]>();
+  const taken = createNotes<[id: string, takenAt: number]>();
 
   function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
     const envelope = readFields(data.envelope);
@@ -113,8 +113,10 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     const news = results.filter(
       (result): result is [Did, Exclude<Filed, { takenAt: number }>] => 'stored' in result[1],
     );
+    // Its sender shows it where its readers do.
     const [, first] = results[0] ?? [];
-    if (!news.length && first && 'takenAt' in first && typeof id === 'string') known.add(from, [id, first.takenAt]);
+    if (!quiet && first && typeof id === 'string')
+      taken.add(from, [id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
     if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
     else from.giveBack();
     const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
@@ -140,7 +142,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /** Ids of the envelopes that nobody will get, since the last call. */
     takeRefused: refused.take,
-    /** Ids of those that it had before, and when it took them. */
-    takeKnown: known.take,
+    /** Of those that somebody reads: when they were taken, also if they came once more. */
+    takeTimes: taken.take,
   } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'> & Record<string, unknown>;
 }

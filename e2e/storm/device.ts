@@ -132,6 +132,8 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
 
     async reload(page: Page) {
       forget(page);
+      // Within a moment of a new entry in its history Chromium loses its way back, and with it the app.
+      await page.waitForTimeout(50);
       await page.reload();
       await started(page);
     },

@@ -63,7 +63,7 @@ describe('sending', () => {
     expect(client.getPendingCount()).toBe(0);
     expect(counts).toEqual([1, 2, 0]);
     expect(client.sendFanout([...strangers(120), ...strangers(3)], fanout)).toBe(true);
-    expect(await client.deliverEnvelope(alice.write(alice.did, 'last'))).toBe(true);
+    expect(await client.deliverEnvelope(alice.write(alice.did, 'last'))).toBeTruthy();
 
     const seen = framesOf(alice).map(({ action, data }) => [action, data.notify, data.bundle ?? data.recipients]);
     expect(seen).toEqual([
@@ -131,7 +131,7 @@ describe('receipts', () => {
     const client = connected(tabs.open(alice, `ws://127.0.0.1:${full.port}/ws`));
     await client.waitForAuth();
     const answers = ['one', 'two', 'three'].map((text) => client.deliverEnvelope(alice.write(bob.did, text)));
-    expect(await Promise.all(answers)).toEqual([true, false, false]);
+    expect(await Promise.all(answers)).toEqual([expect.any(Number), false, false]);
     client.dispose();
     await full.stop();
   });

@@ -5,7 +5,7 @@
  * What "sent" means. `sendEnvelope` and `sendFanout` answer true when the frame was written (or handed to the leading tab) and
  * false when it waits in memory for the next login; either way the client sends it, again if the connection broke. It is gone
  * only with the page. For what must survive that, keep a record, call `deliverEnvelope` or `deliverFanout`, and remove the record
- * once they answer true or a time: then the gateway has it, or has had it since that time. False means that nothing was kept
+ * once they answer with the time at which the gateway took it, or true, where that is not known. False means that nothing was kept
  * here: try the same envelope again later; the gateway and the receivers drop repeats. The answer waits while a broken
  * connection is replaced. Call them for many messages at once: they keep the order of the calls.
  *

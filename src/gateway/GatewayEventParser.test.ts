@@ -25,8 +25,8 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'AUTH_OK', daemon_token: 7 }, ['onAuthOk', '']],
   [{ event: 'AUTH_FAIL', reason: 'no' }, null],
   [
-    { event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5, refused: ['a', 7], known: [['b', 3], ['c'], 8] },
-    ['onPong', { clientTimestamp: 4, gatewayTime: 5, refused: ['a'], known: new Map([['b', 3]]) }],
+    { event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5, refused: ['a', 7], taken: [['b', 3], ['c'], 8] },
+    ['onPong', { clientTimestamp: 4, gatewayTime: 5, refused: ['a'], taken: new Map([['b', 3]]) }],
   ],
   [
     { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },

@@ -14,12 +14,12 @@ import type { GatewayEvent, GroupCommit, InboundDelivery, PeerPresence, RelayEnv
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
-/** `refused` are the ids of envelopes for which the gateway had no room, `known` those that it had before, and since when. */
+/** `refused` are the ids of envelopes for which the gateway had no room, `taken` says of messages when it took them. */
 export type Pong = {
   clientTimestamp: number;
   gatewayTime?: number;
   refused: readonly string[];
-  known: ReadonlyMap<string, number>;
+  taken: ReadonlyMap<string, number>;
 };
 
 /** What the connection does itself; the rest goes straight to the app's callbacks. */
@@ -52,7 +52,7 @@ function readCommit(value: unknown): GroupCommit | null {
   return { group_id, seq, term: readNumber(data.term), sender_did: readText(data.sender_did), payload_hex };
 }
 
-function readKnown(value: unknown): [string, number] | null {
+function readTaken(value: unknown): [string, number] | null {
   const [id, takenAt] = Array.isArray(value) ? [readText(value[0]), readNumber(value[1])] : [];
   return id !== undefined && takenAt ? [id, takenAt] : null;
 }
@@ -75,12 +75,12 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
   AUTH_OK: ({ daemon_token }, context) => context.onAuthOk(readText(daemon_token) ?? ''),
   AUTH_FAIL: ({ reason }) => console.warn('[GatewayClient] auth failed', reason),
-  HEARTBEAT_PONG: ({ client_timestamp, ts, refused, known }, context) =>
+  HEARTBEAT_PONG: ({ client_timestamp, ts, refused, taken }, context) =>
     context.onPong({
       clientTimestamp: readNumber(client_timestamp) ?? 0,
       gatewayTime: readNumber(ts),
       refused: readList(refused, MOST_ENTRIES, (id) => readText(id)) ?? [],
-      known: new Map(readList(known, MOST_ENTRIES, readKnown)),
+      taken: new Map(readList(taken, MOST_ENTRIES, readTaken)),
     }),
 
   INCOMING_MESSAGE({ data }, context) {

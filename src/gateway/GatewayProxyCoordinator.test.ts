@@ -66,7 +66,7 @@ describe('a tab without a connection', () => {
   test('turns to whichever tab leads next', async () => {
     const { leader, follower, received, write } = await setUp();
     const [second, third] = [follower(), follower()];
-    expect(await second.deliverEnvelope(write('0'))).toBe(true);
+    expect(await second.deliverEnvelope(write('0'))).toEqual(expect.any(Number));
     leader.die();
     second.sendEnvelope(write('1'));
     const blob = toBase64(utf8(`picture ${Math.random()}`));
@@ -171,7 +171,7 @@ test('tabs of an older build are served, and ignored where they make no sense', 
   };
   expect(await ask({ kind: 'relay', envelope: write('0') }, 2)).toEqual([
     { ok: true, sent: false },
-    { ok: true, sent: true },
+    { ok: true, sent: true, takenAt: expect.any(Number) },
   ]);
   expect(await ask({ kind: 'put_blob', dataB64: 'eA==' })).toEqual([{ ok: true, cid: sha256Hex('x') }]);
   expect(await ask({ kind: 'group_sync', groupId: 'did:quor:group:0123456789abcdef', afterSeq: 4 })).toEqual([

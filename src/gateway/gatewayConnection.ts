@@ -209,11 +209,12 @@ export function createGatewayConnection(
       },
       onGatewayTime: hearTime,
       onAuthOk,
-      onPong({ clientTimestamp, gatewayTime, refused, known }) {
+      onPong(pong) {
+        const { clientTimestamp, gatewayTime } = pong;
         if (gatewayTime && timeAsked?.stamp === clientTimestamp) timeAsked.hear(gatewayTime);
         if (timeAsked && timeAsked.stamp <= clientTimestamp) timeAsked = null;
         reconnect.recordPong();
-        receipts.pong(clientTimestamp, refused, known);
+        receipts.pong(pong);
         callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));
       },
       onIncomingMessage: inbound.add,

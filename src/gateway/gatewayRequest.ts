@@ -22,7 +22,7 @@ export type GatewayRequest =
   | { kind: 'put_blob'; dataB64: string }
   | { kind: 'saved'; deliveryIds: readonly string[] };
 
-/** Whether the gateway has it: the time when it took it, if that was before it was asked this time. Older gateways say "true". */
+/** Whether the gateway has it: the time at which it took it, or true where that is not known. */
 export type Accepted = boolean | number;
 
 /** `settle` is called once. */

@@ -16,33 +16,35 @@ function setUp() {
       request: { kind: 'relay', envelope: createPerson().write('', name) },
       settle: () => void arrived.push(name),
     });
-  return { clock, beats, receipts, arrived, write };
+  const answer = (beat: number) =>
+    receipts.pong({ clientTimestamp: beats[beat]!.client_timestamp, refused: [], taken: new Map() });
+  return { clock, beats, receipts, arrived, write, answer };
 }
 
 test('an answer is the receipt for what was written before its heartbeat, and for nothing later', async () => {
-  const { clock, beats, receipts, arrived, write } = setUp();
+  const { clock, beats, receipts, arrived, write, answer } = setUp();
   write('a');
   write('b');
   await clock.advance(0);
   write('c');
-  receipts.pong(beats[0]!.client_timestamp);
+  answer(0);
   expect(arrived).toEqual(['a', 'b']);
   await clock.advance(99);
   expect(beats).toHaveLength(1);
   await clock.advance(1);
   expect(beats.map(({ at }) => at)).toEqual([0, 100]);
-  receipts.pong(beats[1]!.client_timestamp);
+  answer(1);
   expect(arrived).toEqual(['a', 'b', 'c']);
   expect(receipts.takeUnconfirmed()).toEqual([]);
 });
 
 test('saved deliveries are named once a connection, until an answer shows that it was heard', async () => {
-  const { clock, beats, receipts } = setUp();
+  const { clock, beats, receipts, answer } = setUp();
   receipts.confirmSaved(['x', 'y']);
   await clock.advance(100);
   receipts.confirmSaved(['z']);
   await clock.advance(100);
-  receipts.pong(beats[0]!.client_timestamp);
+  answer(0);
   receipts.socketLost();
   receipts.confirmSaved([]);
   expect(receipts.nextHeartbeat().saved).toEqual(['z']);

@@ -52,13 +52,13 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       if (deliveryIds.length) ask();
     },
 
-    pong(stamp: number, refused: readonly string[] = [], known: Pong['known'] = new Map()) {
+    pong({ clientTimestamp: stamp, gatewayTime, refused, taken }: Pong) {
       const arrived = unconfirmed.filter(({ after }) => after < stamp);
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
       for (const { mail } of arrived) {
-        const id = mail.request.kind === 'publish_bundle' ? undefined : String(mail.request.envelope.id);
-        mail.settle?.(id === undefined || (!refused.includes(id) && (known.get(id) ?? true)));
+        const id = mail.request.kind === 'publish_bundle' ? '' : String(mail.request.envelope.id);
+        mail.settle?.(!refused.includes(id) && (taken.get(id) ?? gatewayTime ?? true));
       }
     },
 

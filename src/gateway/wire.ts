@@ -52,14 +52,14 @@ export type GatewayEvent =
   | { event: 'BUNDLE_REJECTED'; reason: string }
   /**
    * `ts` is the gateway's own time, `refused` the ids of envelopes that nobody will get: all others since the last one are there.
-   * `known` came once more: each with the time at which the gateway took it.
+   * `taken` says of messages when the gateway took them, which may have been before they came once more.
    */
   | {
       event: 'HEARTBEAT_PONG';
       client_timestamp: number;
       ts?: number;
       refused?: string[];
-      known?: [id: string, takenAt: number][];
+      taken?: [id: string, takenAt: number][];
     }
   | { event: 'INCOMING_MESSAGE'; data: InboundDelivery }
   | { event: 'ONLINE_PEERS'; peers: Did[]; presence?: PeerPresence[] }

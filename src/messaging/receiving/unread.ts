@@ -2,7 +2,7 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
+import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
 import { countUnread, markRead, markUnread, messagesOf } from '../conversations';
@@ -114,13 +114,13 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (!isRead(did)) return;
       services.otherTabs.postRead(did, messages.findLast(({ isSelf }) => !isSelf)?.id ?? 0);
       const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
+      // What waited for long stands below, and has an older id than what stands above it.
       const newest = new Map<Did, MessageId>();
-      for (let i = messages.length - 1; i >= 0; i--) {
-        const message = messages[i] as ChatMessage;
-        if (message.isSelf || message.isSystem || !message.senderDid || messageContent(message).control) continue;
+      for (const message of messages.toReversed()) {
         const sender = isGroup ? normalizeDid(message.senderDid) : did;
-        if (!newest.has(sender)) newest.set(sender, sharedIdOf(message));
-        if (!isGroup) break;
+        const id = sharedIdOf(message);
+        if (message.isSelf || message.isSystem || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
+        if (!messageContent(message).control) newest.set(sender, id);
       }
       for (const [sender, upTo] of newest) services.receipts.read(sender, upTo, isGroup ? did : undefined);
     },

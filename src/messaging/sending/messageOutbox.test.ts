@@ -3,7 +3,7 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { appendMessages } from '../conversations';
+import { appendMessages, setOutgoingStatus } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
 import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
@@ -136,18 +136,23 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
 
 test('what was handed into a dying line is filed under the time when the gateway took it', async () => {
   const hour = 3_600_000;
-  const cases: [what: string, accepted: true | number, id: number][] = [
-    ['only an hour later', true, T + hour],
+  const cases: [what: string, takenAt: number, id: number][] = [
+    ['only an hour later', T + hour, T + hour],
     ['at once, though the answer was lost', T + 20, T],
   ];
-  for (const [what, accepted, id] of cases) {
+  for (const [what, takenAt, id] of cases) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
     store.set('conversations', { [BEA]: [message(T, `text ${T}`, { isSelf: true, status: 'sending' })] });
     world.accepts = () => false;
     await outbox.deliver(text(T));
-    vi.setSystemTime(T + hour);
-    world.accepts = () => accepted;
+    // Whatever the device's own clock says.
+    vi.setSystemTime(T + 48 * hour);
+    world.accepts = () => {
+      // Its reader may be faster than the gateway's answer.
+      store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'delivered'));
+      return takenAt;
+    };
     await outbox.flush();
     const [row] = store.get().conversations[BEA] ?? [];
     expect([row?.id, row && sharedIdOf(row)], what).toEqual([id, T]);

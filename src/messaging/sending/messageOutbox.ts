@@ -126,7 +126,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   async function settleSent(entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>) {
     report(entry, 'sent');
-    numbering.fileAnew(entry, accepted === true ? now() : accepted);
+    if (accepted !== true) numbering.fileAnew(entry, accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     await queue.dequeue(entry.id);

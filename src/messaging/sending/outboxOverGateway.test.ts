@@ -6,7 +6,7 @@ import type { GatewayClient } from '../../gateway/GatewayClient';
 import { createPerson } from '../../gateway/testing/person';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { createLine, openTabs, until } from '../../gateway/testing/tabs';
-import { knownClock, message, messagingStore, noUploads, ownSignals, T } from '../testing/fixtures';
+import { knownClock, message, messagingStore, noUploads, ownSignals } from '../testing/fixtures';
 import { createMessageOutbox } from './messageOutbox';
 import { createOutboxSync } from './outboxSync';
 
@@ -24,7 +24,8 @@ test('60 texts written without a connection, the last unsent, leave once each af
   const [alice, bob] = [createPerson(), createPerson()];
   const line = await createLine(gateway.port);
   line.cut();
-  const ids = Array.from({ length: 60 }, (_, i) => T + i);
+  const start = Date.now();
+  const ids = Array.from({ length: 60 }, (_, i) => start + i);
   const kv = createMemoryKv();
 
   const openAlice = () => {
@@ -45,9 +46,9 @@ test('60 texts written without a connection, the last unsent, leave once each af
     };
     const messageOutbox = createMessageOutbox({
       kv,
-      now: () => T,
+      now: () => start,
       clock: knownClock,
-      nextMessageId: () => T,
+      nextMessageId: () => start,
       store,
       services,
     });
@@ -60,7 +61,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
   const offline = openAlice();
   const job = (id: number) => ({ id, conversationId: bob.did, isGroup: false, text: `text ${id}` });
   for (const id of ids) expect((await offline.messageOutbox.deliver(job(id))).outcome).toBe('parked');
-  expect(await offline.messageOutbox.takeBack(T + 59)).toBe(true);
+  expect(await offline.messageOutbox.takeBack(start + 59)).toBe(true);
   offline.client.die();
 
   line.mend();

@@ -71,7 +71,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const filedId = clampMessageId(id, takenAt);
       if (notify === false || filedId === id) return;
       const messages = messagesOf(store.get().conversations, did);
-      if (messages.find((message) => message.id === id)?.status !== 'sent') return;
+      if (!messages.some((message) => message.isSelf && message.id === id)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
       move([{ did, from: id, to: { id: free, claimedId: id } }]);
     },

@@ -83,7 +83,8 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
   try {
     let isVisible = false;
     const group = [message(T), message(T + 1, 'x', { senderDid: CAL }), message(T + 2, encodeTypingControl(true))];
-    const conversations = { [BEA]: talk, [GROUP]: group };
+    const late = message(T + 5, 'written before the others', { claimedId: T - 5 });
+    const conversations = { [BEA]: [...talk, late], [GROUP]: group };
     const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
     threads.openThread(BEA);
     vi.runAllTimers();
