@@ -1,6 +1,7 @@
 /** What people rely on every day: each text once and in order, whatever happens to a page, a tab, a disk or the gateway. */
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readFields } from '../src/foundation/readers';
 import { encodeMomentsControl } from '../src/protocol/controlMessage';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
@@ -341,10 +342,11 @@ test('a stranger gets a row and a pending request, and learns nothing', async ()
       };
     }, eveDid);
   await expect.poll(seen).toEqual({ texts: 1, isFriend: false, requests: ['in pending'] });
-  // No more than the word that the message arrived.
+  // No more than the word that the message arrived. What friends get meanwhile does not count.
   const answered = () =>
-    app.gateway.frames
-      .slice(before)
-      .flatMap(({ did: from, data }) => (from === did && data.envelope ? [data.envelope] : []));
-  await expect.poll(answered).toMatchObject([{ type: 'MESSAGE', recipient_did: eveDid, notify: false }]);
+    app.gateway.frames.slice(before).flatMap(({ did: from, data }) => {
+      const envelope = readFields(data.envelope);
+      return from === did && envelope?.recipient_did === eveDid ? [envelope] : [];
+    });
+  await expect.poll(answered).toMatchObject([{ type: 'MESSAGE', notify: false }]);
 });
