@@ -21,8 +21,11 @@ const watchTasks = (page: Page) =>
   page.evaluate(() => {
     const seen = { ms: 0 };
     Object.assign(globalThis, { longest: seen });
+    const from = performance.now();
     new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) seen.ms = Math.max(seen.ms, duration);
+      // The one before this may be told of late.
+      for (const { startTime, duration } of list.getEntries())
+        if (startTime >= from) seen.ms = Math.max(seen.ms, duration);
     }).observe({ type: 'longtask' });
   });
 

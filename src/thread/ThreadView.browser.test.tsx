@@ -1,10 +1,12 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
+import { kv } from '../device/kv';
 import type { AppState } from '../foundation/app';
 import { fromBase64 } from '../foundation/bytes';
 import type { ChatMessage, Did } from '../foundation/records';
 import { setLocale } from '../foundation/translate';
+import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
 import { inGroup, PHOTO, VOICE, withPerson } from './testing/everyRow';
@@ -12,9 +14,11 @@ import { createLiveThread, LiveThreadScreen } from './testing/LiveThread';
 import { BEA, CAL, GROUP, ME, message } from './testing/ThreadFixture';
 
 let root: Root;
-beforeEach(() => {
+beforeEach(async () => {
   setLocale('en');
   localStorage.clear();
+  // What the test before this one was still sending.
+  await kv.delete(MESSAGE_OUTBOX_KEY);
   const element = document.createElement('div');
   element.id = 'root';
   root = createRoot(document.body.appendChild(element));

@@ -10,6 +10,7 @@ import { type MediaView, Spinner } from '../../ui';
 import type { BubbleProps } from './MediaBubble';
 import styles from './PictureBubble.module.css';
 
+const LEAST_WIDE_PX = 120;
 const MOST_WIDE_PX = 240;
 const MOST_HIGH_PX = 320;
 /** Width to height. Beyond it a picture is cut, and shows whole when it is opened. */
@@ -20,7 +21,8 @@ const WIDEST = 2.6;
 function placeFor({ w, h }: AnyMedia): CSSProperties {
   if (!w || !h) return { width: MOST_WIDE_PX, minHeight: 120 };
   const aspectRatio = Math.min(WIDEST, Math.max(NARROWEST, w / h));
-  return { width: Math.min(MOST_WIDE_PX, MOST_HIGH_PX * aspectRatio), aspectRatio };
+  const width = Math.min(MOST_WIDE_PX, Math.max(LEAST_WIDE_PX, w));
+  return { width: Math.min(width, MOST_HIGH_PX * aspectRatio), aspectRatio };
 }
 
 /** An icon that fills the place of a photo is a blur. */
