@@ -19,14 +19,16 @@ export function RowList({ children }: { children: ReactNode }) {
     stop?.focus();
   }
 
+  /** The focus has found its way: the next one may come back at once. */
+  function onBlur({ currentTarget }: FocusEvent<HTMLElement>) {
+    currentTarget.tabIndex = 0;
+  }
+
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: list } = event;
     if (key === 'Tab' && event.shiftKey) {
       // The way back leads past the list itself, which would give the focus to a row again.
       list.tabIndex = -1;
-      setTimeout(() => {
-        list.tabIndex = 0;
-      });
       return;
     }
     const rows = rowsIn(list);
@@ -40,7 +42,7 @@ export function RowList({ children }: { children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: whoever comes here by keyboard is led on to a row
     // biome-ignore lint/a11y/noStaticElementInteractions: the rows are what one presses
-    <div tabIndex={0} onFocus={onFocus} onKeyDown={onKeyDown}>
+    <div tabIndex={0} onFocus={onFocus} onBlur={onBlur} onKeyDown={onKeyDown}>
       <RowListContext value={true}>{children}</RowListContext>
     </div>
   );
