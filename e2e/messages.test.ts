@@ -87,6 +87,8 @@ test('two tabs write in turn, the one with the connection is closed: nothing is 
 test('sixty texts wait for ten minutes, the last of them unsent; then a wrong clock changes nothing', async () => {
   await ben.page.close();
   await send(ada.page, ...numbered('away', 60));
+  // What has not left yet would be taken back without a word.
+  await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('sent');
   const adasApp = await appIn(ada.page);
   await adasApp.evaluate(async ({ store, services }) => {
     const { conversations, contacts } = store.get();
