@@ -31,6 +31,8 @@ test('both see the same number; comparing it marks the chat, also when the encry
   await sheet(ada.page).getByRole('button', { name: 'Verified' }).waitFor();
   await ada.page.keyboard.press('Escape');
   await mark(ada.page).waitFor();
+  // The sheet takes its entry out of the browser's history as it goes.
+  await sheet(ada.page).waitFor({ state: 'detached' });
   await ada.page.reload();
   await openThread(ada.page, ben.name);
   await mark(ada.page).waitFor();
