@@ -7,14 +7,15 @@ import type { MessageId } from '../../foundation/records';
 import { clampMessageId, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
+import type { Move } from '../moveRows';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MessageOutboxEntry } from './messageOutbox';
 import type { Jobs } from './persistentQueue';
-import { type Move, moveOf, moveRows, writtenAt } from './waitingRows';
+import { moveOf, writtenAt } from './waitingRows';
 
 type Deps = {
   store: Store;
-  services: { stateSaver: Pick<StateSaver, 'deleteMessages'> };
+  services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
   now(): number;
   nextMessageId(): MessageId;
 };
@@ -22,7 +23,7 @@ type Deps = {
 export function createRenumbering({ store, services, now, nextMessageId }: Deps) {
   function move(moves: readonly Move[]) {
     store.together(() => {
-      store.set('conversations', (all) => moveRows(all, moves));
+      services.stateSaver.moveMessages(moves);
       store.set('composer', (composer) => {
         const editing = moves.find(({ did, from }) => did === composer.did && from === composer.editing?.id);
         return editing && composer.editing
@@ -30,8 +31,6 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
           : composer;
       });
     });
-    // Another tab may hold the rows as they were.
-    for (const { did, from } of moves) void services.stateSaver.deleteMessages(did, [from]);
   }
 
   /** Of what nobody has yet: whether its readers would file it elsewhere, or never see it. */

@@ -1,10 +1,10 @@
 /** The rows of texts that wait in the outbox. */
-import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
+import type { Conversations, Did, Identity, MessageId } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
-import { appendMessages, messagesOf, updateMessages } from '../conversations';
+import { appendMessages, messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
+import { type Move, moveRows } from '../moveRows';
 import { ownRow } from '../ownRow';
-import { clockTimeLabel } from '../wording/timeLabels';
 
 /** Of what stands in the outboxes. */
 type Waiting = {
@@ -21,21 +21,6 @@ export function writtenAt<W extends Waiting>(waiting: W, id: MessageId): W {
   const { expireAt, ...message } = decodeEnvelope(waiting.text);
   const text = encodeRichMessage({ ...message, id, expireAt: expireAt && expireAt + id - waiting.id });
   return { ...waiting, id, text, formerId: waiting.id };
-}
-
-export type Move = { did: Did; from: MessageId; to: Pick<ChatMessage, 'id'> & Partial<ChatMessage> };
-
-/** Gives own rows other ids, and with them their place and time. */
-export function moveRows(conversations: Conversations, moves: readonly Move[]): Conversations {
-  let result = conversations;
-  const rows = moves.flatMap(({ did, from, to }) => {
-    const row = messagesOf(result, did).find((message) => message.isSelf && message.id === from);
-    if (!row) return [];
-    result = updateMessages(result, did, (messages) => messages.filter((message) => message !== row));
-    return { did, row: { ...row, ...to, time: clockTimeLabel(to.id) } };
-  });
-  for (const { did, row } of rows) result = appendMessages(result, did, row);
-  return result;
 }
 
 /** To where a text stands that was numbered anew. */

@@ -115,6 +115,20 @@ test('what was deleted in one tab does not come back from another that has just 
   expect(await stored()).toEqual([T, T + 2]);
 });
 
+test('an own message that moves does so in all tabs, and another one may stand in its old place', async () => {
+  const [a, b] = await Promise.all([openTab(), openTab()]);
+  await Promise.all([a.load(), b.load()]);
+  // Both have got it, and neither has stored it yet.
+  for (const { store } of [a, b])
+    store.set('conversations', (all) => appendMessages(all, BEA, message(T, 'mine', { isSelf: true })));
+  a.saver.moveMessages([{ did: BEA, from: T, to: { id: T + 5, claimedId: T } }]);
+  await expect.poll(b.ids).toEqual([T + 5]);
+  b.append(T);
+  await b.saved();
+  await expect.poll(a.ids).toEqual([T + 5, T]);
+  expect(await stored()).toEqual([T + 5, T]);
+});
+
 test('a save that fails is tried again, and confirms nothing until then', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const tab = await openTab();

@@ -8,6 +8,7 @@ import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { updateMessages } from '../conversations';
 import { inTurn } from '../inTurn';
+import { type Move, moveRows } from '../moveRows';
 import { stillStored, withOverdue } from '../overdue';
 import { joinContacts } from './contactStore';
 import type { HistoryStore } from './historyStore';
@@ -18,8 +19,8 @@ const PAUSE_MS = 400;
 const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
-/** What another tab has just written, or deleted. */
-type Written = { threads?: Did[]; contacts?: true; verified?: true; deleted?: Deleted };
+/** What another tab has just written, deleted or moved. */
+type Written = { threads?: Did[]; contacts?: true; verified?: true; deleted?: Deleted; moved?: readonly Move[] };
 type Deleted = { did: Did; ids: readonly MessageId[] };
 
 const KEPT = ['conversations', 'contacts', 'drafts'] as const;
@@ -127,6 +128,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return save();
   }
 
+  const move = (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves));
+
   return {
     save,
 
@@ -142,6 +145,15 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return remove({ did, ids });
     },
 
+    /**
+     * Gives own messages other places, in all tabs. Deleting them from the old ones would be remembered: the page may end before the
+     * new ones are stored, and another message may come to stand there.
+     */
+    moveMessages(moves: readonly Move[]): void {
+      tell({ moved: moves });
+      move(moves);
+    },
+
     /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
     onSaved(then: () => void): void {
       waiting.push(then);
@@ -154,6 +166,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Written>) => {
         if (data.deleted) void remove(data.deleted);
+        if (data.moved) move(data.moved);
         for (const did of data.threads ?? []) staleThreads.add(did);
         staleContacts ||= data.contacts === true;
         schedule();

@@ -7,6 +7,7 @@ import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { createMessageClock } from '../messageClock';
+import { type Move, moveRows } from '../moveRows';
 import { createMessageOutbox } from '../sending/messageOutbox';
 import { BEA, knownClock, message, messagingStore, noUploads, ownSignals, T } from './fixtures';
 
@@ -45,7 +46,10 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       },
     },
     features: { outbound: {} as Rooms['outbound'] },
-    stateSaver: { save: async () => {}, deleteMessages: async () => {} },
+    stateSaver: {
+      save: async () => {},
+      moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
+    },
     mediaOutbox: noUploads,
     ...ownSignals(store),
   };

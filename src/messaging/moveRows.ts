@@ -1,0 +1,18 @@
+import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
+import { appendMessages, messagesOf, updateMessages } from './conversations';
+import { clockTimeLabel } from './wording/timeLabels';
+
+export type Move = { did: Did; from: MessageId; to: Pick<ChatMessage, 'id'> & Partial<ChatMessage> };
+
+/** Gives own rows other ids, and with them their place and time. */
+export function moveRows(conversations: Conversations, moves: readonly Move[]): Conversations {
+  let result = conversations;
+  const rows = moves.flatMap(({ did, from, to }) => {
+    const row = messagesOf(result, did).find((message) => message.isSelf && message.id === from);
+    if (!row) return [];
+    result = updateMessages(result, did, (messages) => messages.filter((message) => message !== row));
+    return { did, row: { ...row, ...to, time: clockTimeLabel(to.id) } };
+  });
+  for (const { did, row } of rows) result = appendMessages(result, did, row);
+  return result;
+}
