@@ -1,20 +1,17 @@
 /** The largest file that people send, from one browser to another over the real gateway, and conversations full of photos. */
-import { chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { openThread } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
-import { launchOptions } from '../scripts/chromium.mjs';
 import { median } from './median';
-import type { ThreadBenchPage } from './page/thread';
-import { servePage } from './servePage';
+import { withThreadPage } from './withThreadPage';
 
 const BYTES = 24_000_000;
 const OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const longest: { ms: number };
-declare const threadBench: ThreadBenchPage;
 
 /** Browsers report tasks of 50 ms and more. */
 const watchTasks = (page: Page) =>
@@ -31,12 +28,7 @@ const watchTasks = (page: Page) =>
 
 /** Taken in turns, so that both meet the same machine. */
 async function openThreads(report: Report) {
-  const { server, url } = await servePage('thread');
-  const browser = await chromium.launch(launchOptions());
-  try {
-    const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
-    await page.goto(url);
-    await page.getByRole('log').waitFor();
+  await withThreadPage(async (page) => {
     const times = await page.evaluate(async (openings) => {
       await threadBench.keepPhotos();
       const times = { texts: [] as number[], photos: [] as number[], untilSeen: [] as number[] };
@@ -60,10 +52,7 @@ async function openThreads(report: Report) {
     report('open a thread of texts', texts, 'ms');
     report('open one that ends with 200 photos', photos, 'ms', `< ${Math.round(1.5 * texts)}`);
     report('until its photos in view are seen', median(times.untilSeen), 'ms more');
-  } finally {
-    await browser.close();
-    await server.close();
-  }
+  });
 }
 
 /** From the choice until its row stands there. */

@@ -1,10 +1,8 @@
 /** The open conversation in a phone-sized window. */
-import { type Browser, chromium, type Page } from 'playwright';
-import { launchOptions } from '../scripts/chromium.mjs';
+import type { Browser, Page } from 'playwright';
 import { busyMs } from './busyMs';
 import { median } from './median';
-import type { ThreadBenchPage } from './page/thread';
-import { servePage } from './servePage';
+import { withThreadPage } from './withThreadPage';
 
 const OPENINGS = 15;
 const KEYS = 'The quick brown fox jumps over the lazy dog';
@@ -12,7 +10,6 @@ const SCROLL_PX = 12_000;
 const SCROLL_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
-declare const threadBench: ThreadBenchPage;
 
 /** Up through hundreds of messages, as with a quick finger. */
 async function scrollUp(page: Page) {
@@ -37,12 +34,7 @@ async function framesPerSecond(browser: Browser, page: Page, work: () => Promise
 }
 
 export default async function bench(report: Report): Promise<void> {
-  const { server, url } = await servePage('thread');
-  const browser = await chromium.launch(launchOptions());
-  try {
-    const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
-    await page.goto(url);
-    await page.getByRole('log').waitFor();
+  await withThreadPage(async (page, browser) => {
     const unit = 'ms of the page’s thread';
 
     const openings: number[] = [];
@@ -68,8 +60,5 @@ export default async function bench(report: Report): Promise<void> {
     await page.evaluate(() => threadBench.leave());
     const jump = await busyMs(page, () => page.evaluate(() => threadBench.open(threadBench.firstId)));
     report('open it at its oldest message', jump, unit, '< 100');
-  } finally {
-    await browser.close();
-    await server.close();
-  }
+  });
 }
