@@ -2,7 +2,7 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** Draws no browser window around the page, which halves the work. It shows no notifications. */
+/** Draws no browser window around the page, which halves the work. */
 const windowless = 'chromium-headless-shell';
 const whole = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -20,15 +20,11 @@ function find(names) {
 
 export const hasWindowless = () => find([windowless]) !== undefined;
 
-export const chromiumPath = ({ notifications = false } = {}) =>
-  process.env.CHROMIUM_PATH || find(notifications ? whole : [windowless, ...whole]);
+export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless, ...whole]);
 
-/**
- * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. What is about
- * notifications says so.
- */
-export const launchOptions = (needs) => ({
-  executablePath: chromiumPath(needs),
+/** For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. */
+export const launchOptions = () => ({
+  executablePath: chromiumPath(),
   chromiumSandbox: process.getuid?.() !== 0,
   args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
 });
