@@ -223,7 +223,8 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
   await ben.page.evaluate(() => sessionStorage.setItem('healed', 'yes'));
   await ben.page.reload();
   await started(ben.page);
-  expect(await lastTexts(ben.page, 6)()).toEqual(all);
+  // What was not stored yet comes once more.
+  await expect.poll(lastTexts(ben.page, 6)).toEqual(all);
 });
 
 test('a full disk delays what arrives, and nobody hears that it was read before it stands there', async () => {
