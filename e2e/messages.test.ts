@@ -81,7 +81,7 @@ test('two tabs write in turn, the one with the connection is closed: nothing is 
   await expect.poll(lastTexts(ben.page, 27)).toEqual(whole);
   await ada.page.close();
   await reopen(ada);
-  expect(await lastTexts(ada.page, 27)()).toEqual(whole);
+  await expect.poll(lastTexts(ada.page, 27)).toEqual(whole);
 });
 
 test('sixty texts wait for ten minutes, the last of them unsent; then a wrong clock changes nothing', async () => {
