@@ -1,0 +1,18 @@
+import { addTexts, type Namespaces } from '../foundation/texts/catalogs';
+import type { groupErrTexts, groupSecurityTexts, groupTexts } from './texts';
+
+declare module '../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    group: typeof groupTexts;
+    groupErr: typeof groupErrTexts;
+    groupSecurity: typeof groupSecurityTexts;
+  }
+}
+
+export const fetchTexts = async (): Promise<Namespaces> => {
+  const { groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity } = await import('./texts');
+  return { group, groupErr, groupSecurity };
+};
+
+/** For what speaks to the user without a sheet. */
+export const loadTexts = async (): Promise<void> => addTexts(await fetchTexts());
