@@ -12,6 +12,10 @@ export type Judged = 'done' | 'repeat' | 'refused';
  * still due. Works in every tab: the leading one speaks with the gateway.
  */
 export type GroupLogs = {
+  /** Takes what this connection brings of the logs. Returns the undo. */
+  start(): () => void;
+  /** Reads what is new in every log, and the whole of it where the contact list has a group without a record. */
+  afterLogin(): void;
   /** Founds a group with the user as its owner; shown at once. */
   create(name: string, members: readonly Did[]): Promise<GroupRecord>;
   /** An own change: judged, stored as due, shown, and committed as soon as the gateway can be reached. */
@@ -22,6 +26,11 @@ export type GroupLogs = {
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
+  /**
+   * A link with its token, made here or heard from a member. An old one never takes the place of a newer: the record shows the one
+   * whose hash its log names.
+   */
+  keepLink(groupId: GroupId, link: InviteLink): Promise<void>;
   /** As the log has it, without what is still due here. */
   logged(groupId: GroupId): GroupRecord | undefined;
   /** The last commit that was read. */
