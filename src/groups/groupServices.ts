@@ -22,6 +22,11 @@ export type GroupLogs = {
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
   /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
+  /**
+   * What was told beside the log: the link with its token, which counts if the log has its hash, and how the user stands to the
+   * group; `standing: undefined` ends that.
+   */
+  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing'>): Promise<void>;
   /** Resolves once the log was read on this connection. */
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
