@@ -31,11 +31,6 @@ export type GroupLogs = {
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
-  /**
-   * A link with its token, made here or heard from a member. An old one never takes the place of a newer: the record shows the one
-   * whose hash its log names.
-   */
-  keepLink(groupId: GroupId, link: InviteLink): Promise<void>;
   /** As the log has it, without what is still due here. */
   logged(groupId: GroupId): GroupRecord | undefined;
   /** The last commit that was read. */

@@ -8,7 +8,8 @@ import type { CommittedLink } from './groupChange';
 export const groupIdOf = (founder: Did, random: string): GroupId =>
   `did:quor:group:${sha256Hex(`halvex/group/1 ${normalizeDid(founder)} ${random}`).slice(0, 16)}`;
 
-export const randomInviteToken = (): string => randomHex(8);
+/** So long that its hash, which the gateway can read, gives nothing away. */
+export const randomInviteToken = (): string => randomHex(16);
 
 export const createInviteLink = (createdBy: Did, expiresAt = 0, now = Date.now()): InviteLink => ({
   token: randomInviteToken(),

@@ -43,7 +43,7 @@ const READERS: Readers = {
   },
   kick(fields) {
     const [kicked, invite] = [did(fields.did), link(fields.link)];
-    return kicked && invite ? { kind: 'kick', did: kicked, name: name(fields.name), link: invite } : null;
+    return kicked ? { kind: 'kick', did: kicked, name: name(fields.name), ...(invite && { link: invite }) } : null;
   },
   leave: () => ({ kind: 'leave' }),
   rename(fields) {
