@@ -1,4 +1,4 @@
-import type { App } from '../foundation/app';
+import type { GroupDeps } from './createGroups';
 import type { GroupActions } from './groupServices';
 
-export const createGroupActions = (_app: App): GroupActions => ({}) as GroupActions;
+export const createGroupActions = (_deps: GroupDeps): GroupActions => ({}) as GroupActions;
