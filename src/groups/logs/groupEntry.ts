@@ -68,6 +68,17 @@ function viewOf({ id, log, isWhole, standIn, due }: GroupEntry, me: Did): GroupR
   return record;
 }
 
+/** The group that goes with a commit, also where the user has left it. */
+export const committedRecord = (entry: GroupEntry, me: Did): GroupRecord | undefined => {
+  const record = viewOf(entry, me);
+  return record && { ...record, epoch: entry.epoch };
+};
+
+export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
+  ...entry,
+  done: entry.done.map((own) => (own.id === id ? { ...own, isUntold: undefined } : own)),
+});
+
 /** As everybody in this app sees the group; nothing once the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const record = entry.goneAt === undefined ? viewOf(entry, me) : undefined;
