@@ -1,4 +1,4 @@
-import type { App } from '../foundation/app';
+import type { GroupDeps } from './createGroups';
 import type { GroupKeys } from './groupServices';
 
-export const createGroupKeys = (_app: App): GroupKeys => ({}) as GroupKeys;
+export const createGroupKeys = (_deps: GroupDeps): GroupKeys => ({}) as GroupKeys;

@@ -1,4 +1,4 @@
-import type { App } from '../foundation/app';
+import type { GroupDeps } from './createGroups';
 import type { GroupLogs } from './groupServices';
 
-export const createGroupLogs = (_app: App): GroupLogs => ({}) as GroupLogs;
+export const createGroupLogs = (_deps: GroupDeps): GroupLogs => ({}) as GroupLogs;

@@ -2,6 +2,8 @@
 
 import type { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../foundation/records';
+import type { InboundPorts } from '../messaging/receiving/inboundPorts';
+import type { GroupSending } from '../messaging/sending/sendingPorts';
 import type { GroupChange } from '../protocol/groups/groupChange';
 
 /** What the reducer made of a change. */
@@ -45,7 +47,10 @@ export type GroupLogs = {
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
 
 /** Keys, invitations and the messages that wait for them. */
-export type GroupKeys = {
+export type GroupKeys = GroupSending & {
+  /** What arrives for a group, and from one member to this one. */
+  takeFanout: NonNullable<InboundPorts['groupFanout']>;
+  takePayload: NonNullable<InboundPorts['groupPayload']>;
   shareSenderKeyToMembers(groupId: GroupId, memberDids: readonly Did[], force?: boolean): Promise<void>;
   rotateGroupSenderKey(groupId: GroupId, memberDids: readonly Did[]): Promise<void>;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;

@@ -15,6 +15,7 @@ import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { Did } from '../../foundation/records';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
+import { createGroups, groupRooms } from '../../groups/createGroups';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { knownClock, messagingStore } from './fixtures';
@@ -97,7 +98,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     }),
     // What the screens and other features do for it.
     session: null,
-    features: { inbound: {}, controls: {}, outbound: {} },
+    features: { controls: {}, ...groupRooms({ services }) },
     toast: (text: string) => void toasts.push(text),
     shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
@@ -105,6 +106,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });
+  Object.assign(services, createGroups({ store, services, kv, now, nextMessageId }));
   const { historyStore } = services;
 
   store.set('contacts', await historyStore.loadContacts());
