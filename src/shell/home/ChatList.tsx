@@ -9,7 +9,7 @@ import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { removeDidEntry } from '../../messaging/conversations';
-import { Button, EmptyState, ListRow, PillTabs } from '../../ui';
+import { Button, EmptyState, ListRow, LongList, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
 import { ChatListRow } from './ChatListRow';
@@ -17,7 +17,6 @@ import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasAsked, hasNobody } from './friends';
-import { LongList } from './LongList';
 
 function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel[] {
   const { locale } = useLocale();

@@ -23,7 +23,7 @@ import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
-import { IconButton, isChoosingRow, TextArea, useEscape } from '../../ui';
+import { IconButton, isChoosingRow, isEnter, TextArea, useEscape } from '../../ui';
 import styles from './Composer.module.css';
 import { EditBar, ReplyBar } from './ComposerBars';
 import { asksForMention, type ComposerActions } from './composerActions';
@@ -84,8 +84,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       event.preventDefault();
       frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
     }
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
-    if (!hasKeyboard()) return;
+    if (!isEnter(event) || event.shiftKey || !hasKeyboard()) return;
     event.preventDefault();
     send();
   }
