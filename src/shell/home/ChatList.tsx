@@ -22,6 +22,8 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
   const { locale } = useLocale();
   const today = useToday();
   const contacts = useApp((state) => state.contacts);
+  const nicknames = useApp((state) => state.nicknames);
+  const groups = useApp((state) => state.groups);
   const conversations = useApp((state) => state.conversations);
   const unreadByDid = useApp((state) => state.unreadByDid);
   const allDrafts = useApp((state) => state.drafts);
@@ -32,10 +34,22 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
   return useMemo(
     () =>
       chatRows(
-        { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity },
+        { contacts, nicknames, groups, conversations, unreadByDid, drafts, blockedPeers, myIdentity },
         { showArchived, today, locale },
       ),
-    [contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity, showArchived, today, locale],
+    [
+      contacts,
+      nicknames,
+      groups,
+      conversations,
+      unreadByDid,
+      drafts,
+      blockedPeers,
+      myIdentity,
+      showArchived,
+      today,
+      locale,
+    ],
   );
 }
 

@@ -18,7 +18,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { findGroup } from '../../messaging/contactList';
+import { findGroup, hasAskedToJoin } from '../../messaging/contactList';
 import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
@@ -43,7 +43,8 @@ export const Composer = memo(function Composer(props: Props) {
   const t = useT();
   const contact = useThreadContact(props.did);
   const me = useApp((state) => state.myIdentity);
-  const closed = whyClosed(contact, me);
+  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
+  const closed = hasAsked ? 'sendErr.notLetIn' : whyClosed(contact, me);
   return closed ? <p className={styles.closed}>{t(closed)}</p> : <OpenComposer {...props} contact={contact} />;
 });
 
