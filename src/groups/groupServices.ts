@@ -22,15 +22,15 @@ export type GroupLogs = {
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
   /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
+  /**
+   * What was told beside the log: the link with its token, which counts if the log has its hash, and how the user stands to the
+   * group; `standing: undefined` ends that.
+   */
+  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing'>): Promise<void>;
   /** Resolves once the log was read on this connection. */
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
-  /**
-   * A link with its token, made here or heard from a member. An old one never takes the place of a newer: the record shows the one
-   * whose hash its log names.
-   */
-  keepLink(groupId: GroupId, link: InviteLink): Promise<void>;
   /** As the log has it, without what is still due here. */
   logged(groupId: GroupId): GroupRecord | undefined;
   /** The last commit that was read. */

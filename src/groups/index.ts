@@ -1,3 +1,4 @@
+import { sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import { createGroupActions } from './groupActions';
 import { createGroupKeys } from './groupKeys';
@@ -10,6 +11,6 @@ export const groups = {
   services: (app) => ({
     groupLogs: createGroupLogs(app),
     groupKeys: createGroupKeys(app),
-    groupActions: createGroupActions(app),
+    groupActions: createGroupActions({ ...app, now: sharedNow }),
   }),
 } satisfies Feature;

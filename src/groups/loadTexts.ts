@@ -10,7 +10,11 @@ declare module '../foundation/texts/catalogs' {
 }
 
 export const fetchTexts = async (): Promise<Namespaces> => {
-  const { groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity } = await import('./texts');
+  const [{ groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity }] = await Promise.all([
+    import('./texts'),
+    // A sheet that is there may be used without a connection.
+    import('./actions/lateActions'),
+  ]);
   return { group, groupErr, groupSecurity };
 };
 

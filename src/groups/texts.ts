@@ -93,6 +93,7 @@ export const groupErrTexts = {
     '{n} invite/key deliveries failed (peers can catch up from the sequencer offline)',
   ],
   groupMissing: ['该群聊不存在或已解散', 'This group does not exist or was dissolved'],
+  removedBefore: ['{name} 曾被移出该群聊，无法再加入', '{name} was removed from this group and cannot be added again'],
   pickNewFriends: ['请选择还不在群里的好友', 'Pick friends who are not already in the group'],
   inviteNotifyFail: [
     '{n} 份邀请或通知发送失败，对方之后可能仍会补收',
@@ -118,6 +119,10 @@ export const groupErrTexts = {
   bannedCannotRejoin: ['你已被移出该群聊，无法重新加入', 'You have been removed from this group and cannot rejoin'],
   notAdmin: ['只有群主或管理员可以进行此操作', 'Only group owner or admins can perform this action'],
   cannotMute: ['不能禁言管理员', 'Cannot mute an admin'],
+  linkNeeded: [
+    '加入这个群聊需要邀请链接，请向群成员索取',
+    'You need an invite link for this group. Ask one of its members',
+  ],
   linkExpired: ['邀请链接已过期', 'Invite link has expired'],
   tooManyMembers: ['群人数上限为 {n} 人', 'A group can have up to {n} members'],
   keyExpired: [

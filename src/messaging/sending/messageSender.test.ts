@@ -92,6 +92,8 @@ test('who may write to a group', async () => {
     [{ groupClosed: true }, {}, 'sendErr.groupDissolved'],
     [{ removedFromGroup: true }, {}, 'sendErr.notInGroup'],
     [{}, null, 'sendErr.groupDissolved'],
+    [{}, { standing: 'asked' }, 'sendErr.notLetIn'],
+    [{}, { standing: 'unconfirmed' }, null],
     [{}, { muteAll: true, admins: [ME] }, 'group.muteAllActiveToast'],
     [{}, { muteAll: true, createdBy: ME.toUpperCase() }, null],
     [{}, { mutedMembers: { [ME]: 0 } }, 'groupErr.mutedPermanent'],

@@ -8,8 +8,8 @@ export type GroupChange =
   /** The group's id is a hash of its founder and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
   | { kind: 'add'; dids: Did[]; names: string[] }
-  /** With a new link, since they know the old one. */
-  | { kind: 'kick'; did: Did; name: string; link: CommittedLink }
+  /** With a new link, since they know the old one; with none where there was none. */
+  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink }
   /** An owner who leaves hands the group on. */
   | { kind: 'leave' }
   | { kind: 'rename'; name: string }
