@@ -4,7 +4,19 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import { countUnread } from '../messaging/conversations';
-import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, viewOf, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  viewOf,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 
@@ -38,7 +50,7 @@ test('who was away and who was there see the same group, also when two change it
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
-  dan.disconnect();
+  goOffline(dan);
 
   const act = (user: typeof ann) => user.services.groupActions;
   await act(ann).handleSetGroupAdmins(lab, [bob.did]);
@@ -47,7 +59,7 @@ test('who was away and who was there see the same group, also when two change it
   await act(ann).handleKickMember(lab, bob.did, 'Bob');
   await act(ann).handleUpdateGroupNotice(lab, 'At six');
   const expected = { name: 'Mosses', notice: 'At six', members: didsOf(ann, cal, dan), banned: [bob.did], admins: [] };
-  await dan.connect();
+  goOnline(dan);
   for (const member of [ann, cal, dan]) await seesGroup(member, lab, expected);
 
   await act(ann).handleSetGroupAdmins(lab, [cal.did]);
@@ -113,5 +125,6 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
   await again.connect();
   await seesGroup(again, lab, { name: 'Mosses', owner: ann.did, members: didsOf(ann, bob, cal) });
   await write(again, lab, 'New phone');
-  for (const member of [bob, cal]) await eventually(() => expect(texts(member, lab), member.name).toContain('New phone'));
+  for (const member of [bob, cal])
+    await eventually(() => expect(texts(member, lab), member.name).toContain('New phone'));
 });
