@@ -1,5 +1,6 @@
 /** The names that people, groups and senders are shown by. Texts are in the interface language of the moment. */
-import { didShortCode, normalizeDid, sameDid } from './did';
+import { contactByDid } from './contactByDid';
+import { didShortCode, sameDid } from './did';
 import type { Contact, Did, Identity } from './records';
 import { translate } from './translate';
 
@@ -72,9 +73,5 @@ export function senderDisplayName(
   me?: Pick<Identity, 'did' | 'nickname'> | null,
 ): string {
   if (me && sameDid(me.did, did)) return displayNickname(me.nickname);
-  const normal = normalizeDid(did);
-  return contactOrDidName(
-    contacts.find((contact) => normalizeDid(contact.did) === normal),
-    did,
-  );
+  return contactOrDidName(contactByDid(contacts, did), did);
 }

@@ -1,11 +1,11 @@
 /** Looking people and groups up, and adding them to the contact list. */
 import { sharedNow } from '../foundation/clock';
+import { contactByDid } from '../foundation/contactByDid';
 import { isPersonDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
 
-export const findContact = (contacts: readonly Contact[], did: Did): Contact | undefined =>
-  contacts.find((contact) => sameDid(contact.did, did));
+export const findContact: (contacts: readonly Contact[], did: Did) => Contact | undefined = contactByDid;
 
 export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
   contactOrDidName(findContact(contacts, did), did);
@@ -18,6 +18,10 @@ export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
 
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
+
+/** It takes no text from the user until somebody lets them in. */
+export const hasAskedToJoin = (groups: readonly GroupRecord[], { isGroup, did }: Contact): boolean =>
+  isGroup === true && findGroup(groups, did)?.standing === 'asked';
 
 /** The user counts, though records of a group may leave them out. */
 export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>

@@ -9,7 +9,7 @@ import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
-import { findContact, groupMemberCount } from '../messaging/contactList';
+import { findContact, groupMemberCount, hasAskedToJoin } from '../messaging/contactList';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
 import { useThreadContact } from './composer/useThreadContact';
@@ -113,7 +113,9 @@ function useStatusLine(contact: Contact): string {
   const isTyping = useApp((state) => key in state.peerTyping);
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
+  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
   if (contact.isChannel) return t('channel.subscribers', { n: contact.subscriberCount ?? 1 });
+  if (hasAsked) return t('chats.askedToJoin');
   if (contact.groupClosed) return t('thread.dissolved');
   if (contact.removedFromGroup) return t('thread.removed');
   if (contact.isGroup) return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });

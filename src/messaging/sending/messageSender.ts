@@ -24,6 +24,7 @@ import { findContact, findGroup, updateContact } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { ownRow } from '../ownRow';
+import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { draftFor } from '../stored/historyStore';
@@ -106,7 +107,7 @@ export function createMessageSender(deps: Deps) {
     while (taken.has(id)) id = nextMessageId();
     const expireAt = expiryIn(thread);
     const mentions = thread.isGroup
-      ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, store.get().contacts))
+      ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, selectNamed(store.get())))
       : undefined;
     return ownRow(me, id, encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }));
   }

@@ -16,6 +16,7 @@ import type { Did } from '../../foundation/records';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
 import { createGroups, groupRooms } from '../../groups/createGroups';
+import { createConversationActions } from '../../shell/actions/conversationActions';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { knownClock, messagingStore } from './fixtures';
@@ -102,6 +103,9 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     toast: (text: string) => void toasts.push(text),
     shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
+    overlays: { confirm: async () => true },
+    threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
+    conversationActions: createConversationActions({ store, services }),
     offlineCatchUp: { countMessage: () => {} },
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },

@@ -7,11 +7,10 @@ import { useT } from '../../foundation/LocaleProvider';
 import { presenceLabel } from '../../foundation/presence';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
-import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
+import { Button, ContactAvatar, EmptyState, IconButton, ListRow, LongList, SearchField } from '../../ui';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
-import { LongList } from './LongList';
 import { TabScreen } from './TabScreen';
 
 /** By all that the row shows, and by the name that a remark hides. */

@@ -15,6 +15,7 @@ import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
+import { selectNamed } from '../../messaging/selectNamed';
 import type { Delivery } from '../../messaging/sending/messageOutbox';
 import { isConnected } from '../../messaging/session';
 import { emptyComposer } from '../../messaging/state';
@@ -111,7 +112,7 @@ export function createMessageActions(deps: Deps) {
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
   async function handleForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
-    const { activeContactDid: from, myIdentity: me, contacts } = store.get();
+    const { activeContactDid: from, myIdentity: me } = store.get();
     if (!me) return;
     if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
     store.set('sendError', null);
@@ -120,7 +121,7 @@ export function createMessageActions(deps: Deps) {
     for (const message of sendable) {
       const outcome = await services.messageSender.send(targetDid, {
         body: messageContent(message).body,
-        forward: { senderName: senderDisplayName(message.senderDid, contacts, me) },
+        forward: { senderName: senderDisplayName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
       // The sender has said why, and the reason holds for the others, too.
@@ -153,7 +154,8 @@ export function createMessageActions(deps: Deps) {
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       if (message.isSystem || message.recalled || !did) return;
       bringUp(did);
-      const { contacts, myIdentity: me, drafts } = store.get();
+      const { myIdentity: me, drafts } = store.get();
+      const contacts = selectNamed(store.get());
       const isGroup = findContact(contacts, did)?.isGroup;
       const replyTo = {
         id: sharedIdOf(message),

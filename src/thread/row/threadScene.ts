@@ -15,6 +15,8 @@ import type {
 } from '../../foundation/records';
 import type { Translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
+import { selectNamed } from '../../messaging/selectNamed';
+import { callName } from '../../messaging/sending/mentions';
 import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
@@ -68,7 +70,7 @@ const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
 
 /** Presence, pins and archives change contacts all the time; none of that is worth drawing a thread anew. */
 function useShownContacts(): readonly Contact[] {
-  const contacts = useApp((state) => state.contacts);
+  const contacts = useApp(selectNamed);
   const shown = useRef(contacts);
   if (shown.current !== contacts && !looksSame(shown.current, contacts)) shown.current = contacts;
   return shown.current;
@@ -78,7 +80,7 @@ function useShownContacts(): readonly Contact[] {
 function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
   const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => {
     const member = findContact(contacts, did);
-    return [member ? contactDisplayName(member) : '', didFallbackName(did)];
+    return [member ? callName(contactDisplayName(member)) : '', didFallbackName(did)];
   });
   return ['所有人', 'all', 'All', ...names, me ? displayNickname(me.nickname) : t('common.me')];
 }
