@@ -4,7 +4,6 @@ import type { Did } from '../src/foundation/records';
 import type { Alerts, Call } from './alerts';
 import { personDid } from './credentials';
 import type { Delivery } from './delivery';
-import type { Groups } from './groups';
 import { createQuota } from './limits';
 import { type Filed, letterKey, type Mailbox } from './mailbox';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
@@ -27,7 +26,6 @@ type Deps = {
   mailbox: Mailbox;
   delivery: Delivery;
   alerts: Alerts;
-  groups: Groups;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -66,7 +64,7 @@ function createNotes<T>() {
   };
 }
 
-export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, report }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, sockets, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
   const refused = createNotes<string>();
@@ -90,7 +88,6 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
-    if (envelope.type === 'GROUP_FANOUT') groups.noteMembers(from.did, envelope.group_id, envelope.members);
 
     const quiet = envelope.notify === false || data.notify === false;
     const call = callOf(envelope);

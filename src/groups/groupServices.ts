@@ -15,7 +15,7 @@ export type Judged = 'done' | 'repeat' | 'refused';
  */
 export type GroupLogs = {
   /** Reads what this device keeps, before anything is shown. */
-  load(): Promise<void>;
+  load(me: Did): Promise<void>;
   /** Takes what this connection brings of the logs. Returns the undo. */
   start(): () => void;
   /** Reads what is new in every log, and the whole of it where the contact list has a group without a record. */

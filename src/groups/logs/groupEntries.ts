@@ -2,7 +2,7 @@
 import type { KvRecordKey } from '../../device/kv';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { readFields } from '../../foundation/readers';
-import type { GroupId, GroupRecord } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { inTurn } from '../../messaging/inTurn';
 import type { GroupDeps } from '../createGroups';
@@ -19,17 +19,17 @@ function readEntry(stored: unknown): GroupEntry | undefined {
 
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 
-export function createGroupEntries({ store, services, kv }: Pick<GroupDeps, 'store' | 'services' | 'kv'>) {
+export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'>) {
   const entries = new Map<GroupId, GroupEntry>();
   const next = inTurn();
-  const me = () => normalizeDid(services.session?.identity.did ?? store.get().myIdentity?.did ?? '');
+  let me: Did = '';
 
   /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
   function show(entry: GroupEntry) {
     const old = findGroup(store.get().groups, entry.id);
-    const record = shownRecord(entry, me());
+    const record = shownRecord(entry, me);
     if (!record && !old) return;
-    const isNew = !old || (record && isIn(record, me()) && !isIn(old, me()));
+    const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {
       store.set('groups', (all) => {
         const others = record ? all : all.filter((group) => group !== old);
@@ -38,7 +38,7 @@ export function createGroupEntries({ store, services, kv }: Pick<GroupDeps, 'sto
       });
       store.set('contacts', (all) => {
         if (!record) return all.filter((contact) => !sameDid(contact.did, entry.id));
-        return isNew || findContact(all, entry.id) ? upsertGroupContact(all, record, me()) : all;
+        return isNew || findContact(all, entry.id) ? upsertGroupContact(all, record, me) : all;
       });
     });
   }
@@ -49,18 +49,19 @@ export function createGroupEntries({ store, services, kv }: Pick<GroupDeps, 'sto
   }
 
   return {
-    me,
+    me: () => me,
     get: (id: GroupId): GroupEntry | undefined => entries.get(normalizeDid(id)),
     all: (): GroupEntry[] => [...entries.values()],
 
     /** Everything stored. What the contact list says of groups is stored with it. */
-    async load(): Promise<void> {
+    async load(did: Did): Promise<void> {
+      me = normalizeDid(did);
       const stored = await kv.getMany({ prefix: `${GROUPS_KEY}:` });
       entries.clear();
       const records: GroupRecord[] = [];
       for (const value of stored.values()) {
         const entry = readEntry(value);
-        const record = entry && shownRecord(entry, me());
+        const record = entry && shownRecord(entry, me);
         if (entry) entries.set(entry.id, entry);
         if (record) records.push(record);
       }
