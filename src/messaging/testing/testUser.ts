@@ -115,7 +115,10 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
 
   store.set('contacts', await historyStore.loadContacts());
   store.set('conversations', await historyStore.loadConversations());
+  await services.groupLogs.load(identity.did);
   store.set('storedStateLoaded', true);
+
+  let stopLogs = () => {};
 
   return {
     did: identity.did,
@@ -134,12 +137,16 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
       gateway.onIncomingMessage(services.inboundDispatcher);
-      gateway.onAuthOk(() => void services.mediaOutbox.flush());
+      gateway.onAuthOk(() => {
+        services.groupLogs.afterLogin();
+        services.outboxSync.scheduleOutboxFlush();
+      });
       services.session = { crypto: cryptoClient, gateway, identity };
+      stopLogs();
+      stopLogs = services.groupLogs.start();
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
       gateway.publishBundle(bundle);
-      void services.messageOutbox.flush();
     },
 
     /** Without a goodbye, and without a last chance to store anything. */
@@ -147,7 +154,8 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       page.isClosed = true;
       services.session?.gateway.dispose();
       services.session = null;
-      services.messageOutbox.stop();
+      stopLogs();
+      services.outboxSync.cancelOutboxFlush();
     },
   };
 }

@@ -38,6 +38,8 @@ export function followGateway(app: App, run: Run): () => void {
     );
   };
 
+  const stopLogs = services.groupLogs.start();
+
   const reconnected = () => {
     clearTimeout(disconnected);
     disconnected = undefined;
@@ -96,6 +98,7 @@ export function followGateway(app: App, run: Run): () => void {
   return () => {
     clearTimeout(disconnected);
     stopWatching();
+    stopLogs();
     afterLogin.stop();
     services.outboxSync.cancelOutboxFlush();
   };
