@@ -63,7 +63,12 @@ function startWorker(kv: Kv<CryptoRecordKey>): (tabId: string) => WorkerPort {
   };
 }
 
-const openSocket = (url: string) => new WebSocket(url) as unknown as GatewaySocket;
+function openSocket(url: string): GatewaySocket {
+  const socket = new WebSocket(url);
+  // Closed before it was open: browsers make no fuss about it.
+  socket.on('error', () => {});
+  return socket as unknown as GatewaySocket;
+}
 
 type Options = {
   name: string;
