@@ -115,7 +115,10 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
 
   store.set('contacts', await historyStore.loadContacts());
   store.set('conversations', await historyStore.loadConversations());
+  await services.groupLogs.load(identity.did);
   store.set('storedStateLoaded', true);
+
+  let stopGroups = () => {};
 
   return {
     did: identity.did,
@@ -134,20 +137,28 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
       gateway.onIncomingMessage(services.inboundDispatcher);
-      gateway.onAuthOk(() => void services.mediaOutbox.flush());
       services.session = { crypto: cryptoClient, gateway, identity };
+      const stops = [services.groupLogs.start(), services.groupKeys.start()];
+      stopGroups = () => {
+        for (const stop of stops) stop();
+      };
+      gateway.onAuthOk(() => {
+        services.groupLogs.afterLogin();
+        services.groupKeys.afterLogin();
+        services.outboxSync.scheduleOutboxFlush();
+      });
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
       gateway.publishBundle(bundle);
-      void services.messageOutbox.flush();
     },
 
     /** Without a goodbye, and without a last chance to store anything. */
     close(): void {
       page.isClosed = true;
+      stopGroups();
       services.session?.gateway.dispose();
       services.session = null;
-      services.messageOutbox.stop();
+      services.outboxSync.cancelOutboxFlush();
     },
   };
 }
