@@ -23,9 +23,12 @@ export function peopleInGroups() {
     stubPage(gateway.origin);
     vi.stubGlobal('document', new EventTarget());
   });
-  afterEach(async () => {
+  function endAll() {
     for (const user of users) user.close();
     users = [];
+  }
+  afterEach(async () => {
+    endAll();
     await gateway.stop();
     vi.unstubAllGlobals();
   });
@@ -39,6 +42,7 @@ export function peopleInGroups() {
   return {
     gateway: () => gateway,
     start,
+    endAll,
 
     /** All online, and all in one another's contact list. */
     async friends<N extends readonly string[]>(...names: N): Promise<{ [K in keyof N]: TestUser }> {

@@ -118,7 +118,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   await services.groupLogs.load(identity.did);
   store.set('storedStateLoaded', true);
 
-  let stopGroups = () => {};
+  let stopGroups: (() => void)[] = [];
 
   return {
     did: identity.did,
@@ -137,16 +137,13 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
       gateway.onIncomingMessage(services.inboundDispatcher);
-      services.session = { crypto: cryptoClient, gateway, identity };
-      const stops = [services.groupLogs.start(), services.groupKeys.start()];
-      stopGroups = () => {
-        for (const stop of stops) stop();
-      };
       gateway.onAuthOk(() => {
         services.groupLogs.afterLogin();
         services.groupKeys.afterLogin();
         services.outboxSync.scheduleOutboxFlush();
       });
+      services.session = { crypto: cryptoClient, gateway, identity };
+      stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
       gateway.publishBundle(bundle);
@@ -155,7 +152,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     /** Without a goodbye, and without a last chance to store anything. */
     close(): void {
       page.isClosed = true;
-      stopGroups();
+      for (const stop of stopGroups) stop();
       services.session?.gateway.dispose();
       services.session = null;
       services.outboxSync.cancelOutboxFlush();
