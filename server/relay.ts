@@ -90,6 +90,8 @@ export function createRelay({ mailbox, delivery, alerts, sockets, now, report }:
     if (!single) recipients.delete(from.did);
 
     const quiet = envelope.notify === false || data.notify === false;
+    // Keys of groups and invitations: without them the texts behind them are of no use.
+    const isService = envelope.service === true;
     const call = callOf(envelope);
     const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
     const text = JSON.stringify(envelope);
@@ -97,7 +99,7 @@ export function createRelay({ mailbox, delivery, alerts, sockets, now, report }:
 
     let results: ReturnType<Mailbox['file']>;
     try {
-      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
+      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService);
     } catch (error) {
       report('a message could not be filed', error);
       // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
@@ -127,7 +129,7 @@ export function createRelay({ mailbox, delivery, alerts, sockets, now, report }:
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
-      const absent = () => alerts.absent({ from, recipient, call, tellSender: single });
+      const absent = () => alerts.absent({ from, recipient, call, tellSender: single && !isService });
       if (isOnline) delivery.watch(recipient, absent);
       else absent();
     }

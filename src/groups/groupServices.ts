@@ -56,16 +56,18 @@ export type GroupKeys = GroupSending & {
   /** What arrives for a group, and from one member to this one. */
   takeFanout: NonNullable<InboundPorts['groupFanout']>;
   takePayload: NonNullable<InboundPorts['groupPayload']>;
-  shareSenderKeyToMembers(groupId: GroupId, memberDids: readonly Did[], force?: boolean): Promise<void>;
-  rotateGroupSenderKey(groupId: GroupId, memberDids: readonly Did[]): Promise<void>;
+  /** Follows what the logs say. Returns the undo. */
+  start(): () => void;
+  /** Everybody can be tried and asked once more. */
+  afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
   /** Keys that still wait to be handed over. */
   pendingKeys(groupId: GroupId): Promise<number>;
-  /** A payload for one member, stored until the gateway has it. */
-  tell(did: Did, payload: string, options?: { notify?: boolean }): Promise<void>;
+  /** A payload for single members, stored until the gateway has it. */
+  tell(dids: Did | readonly Did[], payload: string, options?: { notify?: boolean }): Promise<void>;
   /** True of what holds right now only, such as a meeting: sent once or never. */
-  sendGroupMeta(groupId: GroupId, groupName: string, memberDids: readonly Did[], text: string): Promise<boolean>;
+  sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
 };
 
 /** Refusals come as `ErrorForUser`, whose text is shown as it stands. */

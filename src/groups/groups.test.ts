@@ -99,7 +99,7 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   expect(texts(eve, lab)).toEqual([]);
   expect(groupOf(ann, lab)?.members).not.toContain(eve.did);
   const byEve = people.gateway().frames.slice(before);
-  expect(byEve.filter(({ did, action }) => did === eve.did && action.startsWith('Relay'))).toEqual([]);
+  expect(byEve.filter(({ did, action }) => did === eve.did && action === 'RelayFanout')).toEqual([]);
 });
 
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {

@@ -123,7 +123,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   await services.groupLogs.load(identity.did);
   store.set('storedStateLoaded', true);
 
-  let stopLogs = () => {};
+  let stopGroups: (() => void)[] = [];
 
   return {
     did: identity.did,
@@ -144,11 +144,11 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       gateway.onIncomingMessage(services.inboundDispatcher);
       gateway.onAuthOk(() => {
         services.groupLogs.afterLogin();
+        services.groupKeys.afterLogin();
         services.outboxSync.scheduleOutboxFlush();
       });
       services.session = { crypto: cryptoClient, gateway, identity };
-      stopLogs();
-      stopLogs = services.groupLogs.start();
+      stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
       gateway.publishBundle(bundle);
@@ -157,9 +157,9 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     /** Without a goodbye, and without a last chance to store anything. */
     close(): void {
       page.isClosed = true;
+      for (const stop of stopGroups) stop();
       services.session?.gateway.dispose();
       services.session = null;
-      stopLogs();
       services.outboxSync.cancelOutboxFlush();
     },
   };

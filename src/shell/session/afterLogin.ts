@@ -92,6 +92,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       store.set('gatewayStatus', 'ok');
 
       services.groupLogs.afterLogin();
+      services.groupKeys.afterLogin();
       session.gateway.publishBundle(run.bundle);
       void publishFreshBundle().then(() => later(800, publishFreshBundle));
       void checkOwnPrekeys();

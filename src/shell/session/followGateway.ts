@@ -38,7 +38,7 @@ export function followGateway(app: App, run: Run): () => void {
     );
   };
 
-  const stopLogs = services.groupLogs.start();
+  const stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
 
   const reconnected = () => {
     clearTimeout(disconnected);
@@ -98,7 +98,7 @@ export function followGateway(app: App, run: Run): () => void {
   return () => {
     clearTimeout(disconnected);
     stopWatching();
-    stopLogs();
+    for (const stop of stopGroups) stop();
     afterLogin.stop();
     services.outboxSync.cancelOutboxFlush();
   };
