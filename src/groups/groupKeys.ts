@@ -37,12 +37,13 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     const isNamed = () => dids.every((did) => services.groupLogs.logged(id)?.members.includes(did));
     if (isNamed()) return;
     await new Promise<void>((done) => {
-      const stop = services.groupLogs.onCommitted(() => {
-        if (!isNamed()) return;
+      const stop = store.subscribe(() => isNamed() && finish());
+      const timer = setTimeout(() => finish(), KEYS_WAIT_MS);
+      const finish = () => {
+        clearTimeout(timer);
         stop();
         done();
-      });
-      setTimeout(stop, KEYS_WAIT_MS);
+      };
     });
   }
 

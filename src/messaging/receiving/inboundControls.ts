@@ -1,6 +1,7 @@
 /** Signals from another person, in the tab that decrypts them. What each kind may and does stands in `controlKinds`. */
 
 import type { Store } from '../../foundation/app';
+import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
@@ -26,7 +27,11 @@ export type InboundControls = (text: string, arrival: Arrival) => Promise<boolea
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
-    const { from } = kindOf(control);
+    const { from, inGroups } = kindOf(control);
+    if (isGroupDid(arrival.threadDid) && !inGroups) {
+      console.warn(`[InboundControl] rejecting ${control.kind} control sent to a group by:`, arrival.senderDid);
+      return false;
+    }
     if (typeof from === 'function') return from(control, arrival, store.get());
     if (from === 'anybody' || arrival.fromMe || isConfirmedPeer(store.get(), arrival.senderDid)) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);

@@ -117,7 +117,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.otherTabs.postRead(did, messages.findLast(({ isSelf }) => !isSelf)?.id ?? 0);
-      const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
+      const contact = findContact(store.get().contacts, did);
+      const isGroup = did.includes(':group:') || contact?.isGroup;
+      // Somebody unknown has put the user into it.
+      if (isGroup && contact?.unconfirmed) return;
       // What waited for long stands below, and has an older id than what stands above it.
       const newest = new Map<Did, MessageId>();
       for (const message of messages.toReversed()) {
