@@ -207,7 +207,8 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
     {
       ...entry,
       isWhole: true,
-      standIn: record ? undefined : entry.standIn,
+      // Nobody has let the user in, or the gateway has lost the whole log: nobody can be written to before it is back.
+      standIn: record || !entry.standIn ? undefined : { ...entry.standIn, members: [], isProvisional: true },
       done: entry.done.filter((own) => !own.isLost),
       due: [...lost.map(({ id, change, byName, at, rowId }) => ({ id, change, byName, at, rowId })), ...entry.due],
     },

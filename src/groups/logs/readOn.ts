@@ -33,7 +33,7 @@ export function readOn(
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
-    const isNews = next.isWhole;
+    const isNews = next.isWhole && next.log.record !== undefined;
     const after = withCommit(next, { ...commit, log, verdict }, me);
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
