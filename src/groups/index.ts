@@ -1,9 +1,23 @@
 import { sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
+import type { Did, GroupId } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
 import { createGroupActions } from './groupActions';
 import { createGroupKeys } from './groupKeys';
 import { createGroupLogs } from './groupLogs';
 import { fetchTexts } from './loadTexts';
+
+declare module '../foundation/sheets' {
+  interface Sheets {
+    newGroup: object;
+    groupInfo: { groupId: GroupId };
+    addMembers: { groupId: GroupId };
+    groupLink: { groupId: GroupId };
+    muteMember: { groupId: GroupId; did: Did };
+    groupSecurity: { groupId: GroupId };
+    groupNotice: { groupId: GroupId };
+  }
+}
 
 /** Many people in one conversation, who all see the same. */
 export const groups = {
@@ -12,5 +26,19 @@ export const groups = {
     groupLogs: createGroupLogs(app),
     groupKeys: createGroupKeys(app),
     groupActions: createGroupActions({ ...app, now: sharedNow }),
+  }),
+  sheets: {
+    newGroup: () => import('./sheets/NewGroupSheet').then((module) => module.NewGroupSheet),
+    groupInfo: () => import('./sheets/GroupInfoSheet').then((module) => module.GroupInfoSheet),
+    addMembers: () => import('./sheets/AddMembersSheet').then((module) => module.AddMembersSheet),
+    groupLink: () => import('./sheets/GroupLinkSheet').then((module) => module.GroupLinkSheet),
+    muteMember: () => import('./sheets/MuteMemberSheet').then((module) => module.MuteMemberSheet),
+    groupSecurity: () => import('./sheets/GroupSecuritySheet').then((module) => module.GroupSecuritySheet),
+    groupNotice: () => import('./sheets/GroupNoticeModal').then((module) => module.GroupNoticeModal),
+  },
+  thread: ({ store, services }) => ({
+    openGroupInfo: (groupId: GroupId) => openSheet(store, 'groupInfo', { groupId }),
+    openGroupNotice: (groupId: GroupId) => openSheet(store, 'groupNotice', { groupId }),
+    syncGroupKey: (groupId: GroupId) => void services.groupKeys.handleSyncGroupKey(groupId),
   }),
 } satisfies Feature;
