@@ -112,7 +112,7 @@ function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
         {group.link && (
           <Button
             small
-            variant="danger"
+            className={styles.revoke}
             disabled={isBusy}
             onClick={() => void change(() => groupActions.handleRevokeGroupInviteLink(groupId), 'warning')}
           >

@@ -76,7 +76,6 @@ export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: P
   return (
     <GroupSheet
       title={t(texts.title)}
-      second={t(texts.intro)}
       tall={candidates.length > SEARCH_FROM}
       flush
       footer={
@@ -88,6 +87,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: P
     >
       {candidates.length > 0 ? (
         <>
+          <p className={styles.intro}>{t(texts.intro)}</p>
           {mode === 'create' && (
             <TextField
               className={styles.field}

@@ -65,7 +65,7 @@ export function MemberActions({ id, info, member }: Props) {
       )}
       <Button
         small
-        variant="danger"
+        className={styles.remove}
         icon={<UserMinus size={16} />}
         busy={isRemoving && '…'}
         onClick={() => {
