@@ -185,6 +185,8 @@ export type CipherEnvelope = {
   /** 16 random bytes, base64url; the same on every repeat. */
   id: string;
   notify?: boolean;
+  /** No message of its own, but others cannot be read without it: it outlasts other quiet mail, and waits without a word. */
+  service?: true;
   [field: string]: unknown;
 };
 

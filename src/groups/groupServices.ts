@@ -2,6 +2,8 @@
 
 import type { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../foundation/records';
+import type { InboundPorts } from '../messaging/receiving/inboundPorts';
+import type { GroupSending } from '../messaging/sending/sendingPorts';
 import type { GroupChange } from '../protocol/groups/groupChange';
 
 /** What the reducer made of a change. */
@@ -12,6 +14,8 @@ export type Judged = 'done' | 'repeat' | 'refused';
  * still due. Works in every tab: the leading one speaks with the gateway.
  */
 export type GroupLogs = {
+  /** Reads what this device keeps, before anything is shown. */
+  load(me: Did): Promise<void>;
   /** Takes what this connection brings of the logs. Returns the undo. */
   start(): () => void;
   /** Reads what is new in every log, and the whole of it where the contact list has a group without a record. */
@@ -37,25 +41,33 @@ export type GroupLogs = {
   seqOf(groupId: GroupId): number;
   /** When the gateway took the commit that put them out, if they have not come back. */
   wentAt(groupId: GroupId, did: Did): number | undefined;
-  /** After a commit was applied: who made it, what it did, and whether it was this user's own. */
-  onCommitted(listener: (committed: Committed) => void): () => void;
+  /**
+   * In the leading tab, after a commit was applied that is news here: who made it, what it did, and whether it was made on this
+   * device. Then it is told again after the next start, unless what the listener returned had settled.
+   */
+  onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
   /** The user left, or deletes everything: nothing brings it back but a new invitation. */
   forget(groupId: GroupId): Promise<void>;
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
 
 /** Keys, invitations and the messages that wait for them. */
-export type GroupKeys = {
-  shareSenderKeyToMembers(groupId: GroupId, memberDids: readonly Did[], force?: boolean): Promise<void>;
-  rotateGroupSenderKey(groupId: GroupId, memberDids: readonly Did[]): Promise<void>;
+export type GroupKeys = GroupSending & {
+  /** What arrives for a group, and from one member to this one. */
+  takeFanout: NonNullable<InboundPorts['groupFanout']>;
+  takePayload: NonNullable<InboundPorts['groupPayload']>;
+  /** Follows what the logs say. Returns the undo. */
+  start(): () => void;
+  /** Everybody can be tried and asked once more. */
+  afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
   /** Keys that still wait to be handed over. */
   pendingKeys(groupId: GroupId): Promise<number>;
-  /** A payload for one member, stored until the gateway has it. */
-  tell(did: Did, payload: string, options?: { notify?: boolean }): Promise<void>;
+  /** A payload for single members, stored until the gateway has it. */
+  tell(dids: Did | readonly Did[], payload: string, options?: { notify?: boolean }): Promise<void>;
   /** True of what holds right now only, such as a meeting: sent once or never. */
-  sendGroupMeta(groupId: GroupId, groupName: string, memberDids: readonly Did[], text: string): Promise<boolean>;
+  sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
 };
 
 /** Refusals come as `ErrorForUser`, whose text is shown as it stands. */

@@ -1,10 +1,10 @@
+import { kv } from '../device/kv';
 import { sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import type { Did, GroupId } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
-import { createGroupActions } from './groupActions';
-import { createGroupKeys } from './groupKeys';
-import { createGroupLogs } from './groupLogs';
+import { nextMessageId } from '../messaging/messageClock';
+import { createGroups, groupRooms } from './createGroups';
 import { fetchTexts } from './loadTexts';
 
 declare module '../foundation/sheets' {
@@ -22,11 +22,9 @@ declare module '../foundation/sheets' {
 /** Many people in one conversation, who all see the same. */
 export const groups = {
   texts: fetchTexts,
-  services: (app) => ({
-    groupLogs: createGroupLogs(app),
-    groupKeys: createGroupKeys(app),
-    groupActions: createGroupActions({ ...app, now: sharedNow }),
-  }),
+  services: (app) => createGroups({ ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks }),
+  outbound: (app) => groupRooms(app).outbound,
+  inbound: (app) => groupRooms(app).inbound,
   sheets: {
     newGroup: () => import('./sheets/NewGroupSheet').then((module) => module.NewGroupSheet),
     groupInfo: () => import('./sheets/GroupInfoSheet').then((module) => module.GroupInfoSheet),

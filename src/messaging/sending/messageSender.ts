@@ -117,12 +117,11 @@ export function createMessageSender(deps: Deps) {
   }
 
   async function deliver(
-    me: Identity,
     thread: Contact,
     { id, text }: Pick<ChatMessage, 'id' | 'text'>,
     { waits = true, isUploaded = false } = {},
   ): Promise<Delivery> {
-    const { session, features, networkWatchdog, messageOutbox } = services;
+    const { session, networkWatchdog, messageOutbox } = services;
     const hand = isUploaded ? messageOutbox.deliverUploaded : messageOutbox.deliver;
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
@@ -134,13 +133,7 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, id, 'failed');
       return { outcome: 'failed' };
     }
-    if (!thread.isGroup) return hand({ id, conversationId: did, isGroup: false, text });
-
-    const memberDids = othersIn(thread, me);
-    // Whoever gets no key now asks for it.
-    const shared = features.outbound.groups?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
-    if (isReady) await shared;
-    return hand({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
+    return hand({ id, conversationId: did, isGroup: thread.isGroup === true, text });
   }
 
   /** Whom the user writes to, the user knows. */
@@ -155,7 +148,7 @@ export function createMessageSender(deps: Deps) {
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
     const message = compose(me, thread, draft);
     show(thread, message);
-    const delivery = await deliver(me, thread, message, { waits: draft.waits });
+    const delivery = await deliver(thread, message, { waits: draft.waits });
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     services.features.outbound.assistant?.hear(thread, draft.body);
     return delivery;
@@ -218,7 +211,7 @@ export function createMessageSender(deps: Deps) {
           messages.map((message) => (message.id === id ? { ...message, text, expireAt } : message)),
         ),
       );
-      await deliver(me, thread, { id, text }, { isUploaded: true });
+      await deliver(thread, { id, text }, { isUploaded: true });
     },
 
     /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */
@@ -278,7 +271,7 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      const { error } = await deliver(open.me, open.thread, message);
+      const { error } = await deliver(open.thread, message);
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

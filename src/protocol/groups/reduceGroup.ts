@@ -3,7 +3,7 @@
  * the same log see the same group. Pure: the same record, change, actor and time give the same answer everywhere.
  */
 import { normalizeDid, PERSON_DID, sameDid, toDidSet, withoutDid } from '../../foundation/did';
-import { normalizeGroupName } from '../../foundation/displayNames';
+import { normalizeGroupName } from '../../foundation/groupName';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';

@@ -5,13 +5,13 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
-import { includesDid, sameDid, withoutDid } from '../../foundation/did';
+import { includesDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import { findContact, findGroup } from '../../messaging/contactList';
+import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
@@ -70,18 +70,10 @@ export function createMessageActions(deps: Deps) {
     applyControl(control, { threadDid, actorDid: me.did, isSelf: true, rowId: 0 }, { store, services });
 
   /** Tells everyone in a conversation, now or with the next connection. */
-  function tell(thread: Contact, me: Identity, text: string): Promise<Delivery> {
+  function tell(thread: Contact, text: string): Promise<Delivery> {
     if (!thread.isGroup) return services.sendControl(thread.did, text);
-    const members = thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members;
-    return services.messageOutbox.deliver({
-      id: nextMessageId(),
-      conversationId: thread.did,
-      isGroup: true,
-      text,
-      memberDids: withoutDid(members, me.did),
-      groupName: thread.name,
-      notify: false,
-    });
+    const job = { id: nextMessageId(), conversationId: thread.did, isGroup: true, text, notify: false } as const;
+    return services.messageOutbox.deliver(job);
   }
 
   /** Of a message that nobody has seen with its former text. */
@@ -115,7 +107,7 @@ export function createMessageActions(deps: Deps) {
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me, { kind: 'react', msgId: sharedId, emoji: mine });
-    await tell(open.thread, open.me, encodeReactionControl(sharedId, mine));
+    await tell(open.thread, encodeReactionControl(sharedId, mine));
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
@@ -198,7 +190,7 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.takeBack(message.id, isLate);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       applyOwn(did, me, { kind: 'recall', msgId: sharedId });
-      const isDone = neverLeft || (await tell(thread, me, encodeRecallControl(sharedId))).outcome === 'sent';
+      const isDone = neverLeft || (await tell(thread, encodeRecallControl(sharedId))).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
 
@@ -219,7 +211,7 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
-      const isDone = neverLeft || (await tell(thread, me, control)).outcome === 'sent';
+      const isDone = neverLeft || (await tell(thread, control)).outcome === 'sent';
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
     },
 
