@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { serviceWorker } from './scripts/workerPlugin.ts';
 import { contentPolicy } from './server/contentPolicy.ts';
 
 /**
@@ -20,7 +21,7 @@ const policyInPage: Plugin = {
 
 /** The page, its workers and the static files. */
 export default defineConfig({
-  plugins: [react(), policyInPage],
+  plugins: [react(), policyInPage, serviceWorker()],
   worker: { format: 'es' },
   // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
   optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },
