@@ -55,6 +55,7 @@ export const LOCAL_KEYS = {
   halvex_chat_font_v1: ['shell: size of chat text', 'keep'],
   halvex_chat_wallpaper_v1: ['shell: background of chats', 'keep'],
   halvex_msg_sound_v1: ['shell: message sound', 'keep'],
+  halvex_screen_protection_enabled_v1: ['shell: screen protection', 'keep'],
   halvex_notification_privacy_mode_v1: ['shell: what notifications show', 'keep'],
   halvex_gemini_api_key: ['older versions', 'clear'],
   halvex_admin_secret_token_v1: ['shell: administrator token', 'clear'],
