@@ -12,6 +12,7 @@ import { ContactsTab } from './ContactsTab';
 import { countRequests, hasNobody } from './friends';
 import styles from './Home.module.css';
 import { MaintenanceBanner } from './MaintenanceBanner';
+import { PortraitHold } from './PortraitHold';
 import { useIsWide } from './useIsWide';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
@@ -54,6 +55,7 @@ export function Home() {
         {inThread ? <ThreadView /> : isWide && <NoThread />}
       </div>
       <SheetHost />
+      <PortraitHold />
       {isConnected && <Preload screens={LATER_SCREENS} />}
     </>
   );
