@@ -21,7 +21,8 @@ const policyInPage: Plugin = {
 
 /**
  * One record of the build: "/version.json" tells everybody which one is the newest, and the page knows which one it is. It stands
- * in the page and not in a script, so that scripts which have not changed keep their names.
+ * in the page and not in a script, so that scripts which have not changed keep their names. `VITE_UPDATE_PACKAGE_URL` and
+ * `VITE_UPDATE_PACKAGE_SHA256` name the package for Android.
  */
 function buildRecord(): Plugin {
   let record = '';
