@@ -12,6 +12,7 @@ const sources = [
   'security.html',
   'package-lock.json',
   'scripts/workerPlugin.ts',
+  'release.json',
   'vite.config.ts',
   'vite.server.config.ts',
 ];

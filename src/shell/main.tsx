@@ -10,11 +10,13 @@ import { BootErrorBoundary } from './BootErrorBoundary';
 import { installBootReloadGuard } from './bootReloadGuard';
 import { startEffects } from './effects/startEffects';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
+import { followScreenProtection } from './screenProtection';
 import { createServices } from './services';
 import { createAppStore } from './state/createAppStore';
 import { followTheme } from './theme';
 
 followTheme();
+followScreenProtection();
 applyDocumentLanguage();
 setupServiceWorker();
 installBootReloadGuard();

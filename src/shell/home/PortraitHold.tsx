@@ -1,0 +1,40 @@
+import { RotateCcw } from 'lucide-react';
+import { useEffect, useId, useState, useSyncExternalStore } from 'react';
+import { useT } from '../../foundation/LocaleProvider';
+import styles from './PortraitHold.module.css';
+
+const PHONE = ['(pointer: coarse)', '(max-width: 900px)'];
+
+/** The screen says how it is held. The page does not: above a keyboard it may be wider than high. */
+const isSideways = () => screen.orientation.type.startsWith('landscape');
+
+function subscribe(onChange: () => void) {
+  screen.orientation.addEventListener('change', onChange);
+  return () => screen.orientation.removeEventListener('change', onChange);
+}
+
+/** Only installed apps may do it, and not on every phone. */
+async function lockPortrait() {
+  const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
+  await orientation.lock?.('portrait-primary').catch(() => orientation.lock?.('portrait'));
+}
+
+/** Asks whoever holds the phone sideways to turn it upright. Pictures and calls lie above it. */
+export function PortraitHold() {
+  const t = useT();
+  const id = useId();
+  const [isPhone] = useState(() => PHONE.every((query) => matchMedia(query).matches));
+  const isHeldSideways = useSyncExternalStore(subscribe, isSideways);
+  useEffect(() => {
+    if (isPhone) lockPortrait().catch(() => undefined);
+  }, [isPhone]);
+
+  if (!isPhone || !isHeldSideways) return null;
+  return (
+    <div role="dialog" aria-live="polite" aria-labelledby={id} aria-describedby={`${id}-text`} className={styles.hold}>
+      <RotateCcw size={40} aria-hidden="true" />
+      <h2 id={id}>{t('shell.rotateTitle')}</h2>
+      <p id={`${id}-text`}>{t('shell.rotateBody')}</p>
+    </div>
+  );
+}
