@@ -57,6 +57,9 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 export const isIn = (record: GroupRecord | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
+const isOutside = (record: GroupRecord, me: Did) =>
+  !record.isClosed && !record.members.includes(me) && !record.bannedDids.includes(me);
+
 /** With the own changes that are still due. */
 function viewOf({ id, log, isWhole, standIn, due }: GroupEntry, me: Did): GroupRecord | undefined {
   let record = isWhole ? (log.record ?? standIn) : standIn;
@@ -198,6 +201,17 @@ export function withCommit(
 const withoutVainChanges = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.due.length && entry.log.record && !isIn(entry.log.record, me) ? { ...entry, due: [] } : entry;
 
+/** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
+export const hasLeftElsewhere = ({ isWhole, log: { record }, standing }: GroupEntry, me: Did): boolean =>
+  isWhole && record !== undefined && standing !== 'asked' && isOutside(record, me);
+
+/** Reading the end of the log once more would change nothing. */
+export const isSettled = (entry: GroupEntry, me: Did): boolean =>
+  entry.isWhole &&
+  entry.log.record !== undefined &&
+  !entry.done.some((own) => own.isLost) &&
+  !hasLeftElsewhere(entry, me);
+
 /** The log was read to its end. */
 export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
   const { record, seq } = entry.log;
@@ -222,8 +236,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
     const leave: OwnChange = { id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now };
     return { ...next, due: [leave], goneAt: UNTIL_IT_IS_COMMITTED };
   }
-  const isOut = !record.isClosed && !isInside && !record.bannedDids.includes(me);
-  return hasLeft || isOut ? goneEntry(next, seq) : withEpoch(entry, next, me);
+  return hasLeft || isOutside(record, me) ? goneEntry(next, seq) : withEpoch(entry, next, me);
 }
 
 /** A link with its token. Whichever of them the log names is shown. */

@@ -11,7 +11,7 @@ import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/gro
 import type { GroupDeps } from '../createGroups';
 import type { Committed } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, withoutUntold } from './groupEntry';
+import { committedRecord, type GroupEntry, hasLeftElsewhere, withoutUntold } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
@@ -109,7 +109,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
       return reading.entry;
     });
     showRows(id, applied);
-    if (state === 'more') ask(id);
+    const entry = entries.get(id);
+    if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     changed(id);
     commitDue(id);

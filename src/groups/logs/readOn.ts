@@ -2,7 +2,7 @@
 import type { Did } from '../../foundation/records';
 import { applyCommit, type NextCommit } from '../../protocol/groups/applyCommit';
 import type { Verdict } from '../../protocol/groups/reduceGroup';
-import { completeEntry, type GroupEntry, type OwnChange, startAgain, withCommit } from './groupEntry';
+import { completeEntry, type GroupEntry, isSettled, type OwnChange, startAgain, withCommit } from './groupEntry';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. */
 export type ReadCommit = NextCommit & { top: string; id?: string };
@@ -42,5 +42,7 @@ export function readOn(
   }
   if (latest === undefined) return { entry: next, applied, state: 'unknown' };
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
+  // As at nearly every login.
+  if (!applied.length && isSettled(next, me)) return { entry, applied, state: 'read' };
   return { entry: completeEntry(next, me, now), applied, state: 'read' };
 }

@@ -7,6 +7,7 @@ import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
+import { lookForUpdates } from './lookForUpdates';
 import { nameStrangers } from './nameStrangers';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
@@ -25,6 +26,7 @@ const whileRunning = [
   keepLists,
   lockInBackground,
   nameStrangers,
+  lookForUpdates,
   readWhenSeenAgain,
   replaceTakenHandle,
   shareConnection,

@@ -30,7 +30,7 @@ export type ThreadScene = {
   actions: RowActions;
 };
 
-/** What can be done from a row. Those with a question mark belong to parts of the app that may not be there. */
+/** What can be done from a row. */
 export type RowActions = {
   react(message: ChatMessage, emoji: string): void;
   jumpTo(msgId: MessageId): void;
@@ -39,8 +39,9 @@ export type RowActions = {
   showSafety(did: Did): void;
   mention(name: string): void;
   reEdit(text: string): void;
+  /** Missing where groups are. */
   syncGroupKey?(groupId: GroupId): void;
-  openReadReceipts?(message: ChatMessage): void;
+  openReadReceipts(message: ChatMessage): void;
 };
 
 const SceneContext = createContext<ThreadScene | null>(null);
