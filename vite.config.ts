@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import release from './release.json' with { type: 'json' };
+import { serviceWorker } from './scripts/workerPlugin.ts';
 import { contentPolicy } from './server/contentPolicy.ts';
 
 /**
@@ -41,7 +42,7 @@ function buildRecord(): Plugin {
 
 /** The page, its workers and the static files. */
 export default defineConfig({
-  plugins: [react(), policyInPage, buildRecord()],
+  plugins: [react(), policyInPage, buildRecord(), serviceWorker()],
   worker: { format: 'es' },
   // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
   optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },

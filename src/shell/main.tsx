@@ -1,5 +1,6 @@
 /** Where the page begins: theme, language and guards first, then the app. */
 import { createRoot } from 'react-dom/client';
+import { setupServiceWorker } from '../device/serviceWorker';
 import { AppContext } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { applyDocumentLanguage } from '../foundation/translate';
@@ -17,6 +18,7 @@ import { followTheme } from './theme';
 followTheme();
 followScreenProtection();
 applyDocumentLanguage();
+setupServiceWorker();
 installBootReloadGuard();
 refuseDroppedFiles();
 
