@@ -48,6 +48,7 @@ import { scanner } from './scanner';
 import { screenSharing } from './screenSharing';
 import { sendErr } from './sendErr';
 import { sessionMenu } from './sessionMenu';
+import { shell } from './shell';
 import { splash } from './splash';
 import { tabs } from './tabs';
 import { thread } from './thread';
@@ -103,6 +104,7 @@ const namespaces = {
   scanner,
   sendErr,
   sessionMenu,
+  shell,
   splash,
   tabs,
   thread,

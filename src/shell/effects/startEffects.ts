@@ -7,6 +7,7 @@ import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
+import { lookForUpdates } from './lookForUpdates';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { shareConnection } from './shareConnection';
@@ -23,6 +24,7 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
+  lookForUpdates,
   readWhenSeenAgain,
   replaceTakenHandle,
   shareConnection,
