@@ -35,7 +35,6 @@ function start({ agrees = true, state = everything } = {}) {
         return agrees;
       },
     },
-    mediaFiles: { forget: async () => {} },
     otherTabs: { postRead: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },

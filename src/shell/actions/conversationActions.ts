@@ -24,7 +24,7 @@ type Deps = {
   store: Store;
   services: Pick<
     Services,
-    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'mediaFiles'
+    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox'
   >;
 };
 
@@ -44,7 +44,6 @@ export function createConversationActions({ store, services }: Deps) {
       did,
       messages.map(({ id }) => id),
     );
-    void services.mediaFiles.forget(messages);
   }
 
   /** Removes everything this device knows of a conversation, its waiting messages included. */

@@ -1,6 +1,7 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
 import type { App } from '../../foundation/app';
 import { askForNewPassword } from './askForNewPassword';
+import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
@@ -17,6 +18,8 @@ import { watch } from './watch';
 
 const whileRunning = [
   askForNewPassword,
+  // Before anything takes messages away.
+  clearUpGone,
   listenForDeepLinks,
   followBackNavigation,
   followPresence,
