@@ -39,6 +39,7 @@ function start({ agrees = true, state = everything } = {}) {
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },
+    scheduledMessages: { dropConversation: note('scheduled') },
   };
   const unread = createUnread({ store, services } as never);
   unread.start();

@@ -24,7 +24,7 @@ type Deps = {
   store: Store;
   services: Pick<
     Services,
-    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox'
+    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'scheduledMessages'
   >;
 };
 
@@ -59,6 +59,7 @@ export function createConversationActions({ store, services }: Deps) {
     clearDraft(did);
     await Promise.allSettled([
       services.messageOutbox.dropConversation(did),
+      services.scheduledMessages.dropConversation(did),
       unmarkVerified({ store, services }, did),
       dropSession && isPersonDid(did) ? services.session?.crypto.dropSession(did) : undefined,
     ]);

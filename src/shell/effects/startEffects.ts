@@ -10,6 +10,7 @@ import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
+import { sendScheduled } from './sendScheduled';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
@@ -28,6 +29,7 @@ const whileRunning = [
   lockInBackground,
   readWhenSeenAgain,
   replaceTakenHandle,
+  sendScheduled,
   shareConnection,
   shareTime,
   showUnreadCount,
