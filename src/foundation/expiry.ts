@@ -31,7 +31,7 @@ export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M
 /** When the next message disappears, per unchanged conversation. */
 const nextExpiry = new WeakMap<Conversations[string], number>();
 
-function earliestExpiry(messages: Conversations[string]): number {
+export function earliestExpiry(messages: Conversations[string]): number {
   let earliest = nextExpiry.get(messages);
   if (earliest === undefined) {
     earliest = messages.reduce((min, message) => Math.min(min, endOf(message)), Infinity);

@@ -3,12 +3,14 @@
 import { account } from '../accounts';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
+import { outbox } from '../outbox';
 import { safety } from '../safety';
+import { schedule } from '../schedule';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, safety, account] as const;
+const list = [conversation, chatMenu, friends, safety, schedule, outbox, account] as const;
 
 export const features: readonly Feature[] = list;
 

@@ -8,6 +8,7 @@ import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
+import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { sendScheduled } from './sendScheduled';
@@ -27,6 +28,7 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
+  noteForks,
   readWhenSeenAgain,
   replaceTakenHandle,
   sendScheduled,

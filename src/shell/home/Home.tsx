@@ -2,6 +2,7 @@ import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
 import { Activity } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { OutboxBanner } from '../../outbox/OutboxBanner';
 import { EmptyState, lazyScreen, QuestionHost, Spinner, TabBar } from '../../ui';
 import { features } from '../features';
 import { Preload } from '../Preload';
@@ -47,6 +48,7 @@ export function Home() {
               <ContactsTab />
             </Activity>
             {tab === 'profile' && <ProfileTab />}
+            <OutboxBanner />
             <HomeTabs />
           </div>
         </Activity>
