@@ -1,5 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import release from './release.json' with { type: 'json' };
+import { serviceWorker } from './scripts/workerPlugin.ts';
 import { contentPolicy } from './server/contentPolicy.ts';
 
 /**
@@ -18,9 +20,29 @@ const policyInPage: Plugin = {
   ],
 };
 
+/**
+ * One record of the build: "/version.json" tells everybody which one is the newest, and the page knows which one it is. It stands
+ * in the page and not in a script, so that scripts which have not changed keep their names. `VITE_UPDATE_PACKAGE_URL` and
+ * `VITE_UPDATE_PACKAGE_SHA256` name the package for Android.
+ */
+function buildRecord(): Plugin {
+  let record = '';
+  return {
+    name: 'build-record',
+    configResolved({ env }) {
+      const apk = { apkUrl: env.VITE_UPDATE_PACKAGE_URL ?? '', apkSha256: env.VITE_UPDATE_PACKAGE_SHA256 ?? '' };
+      record = JSON.stringify({ ...release, buildTime: Date.now(), ...apk });
+    },
+    transformIndexHtml: () => [{ tag: 'meta', attrs: { name: 'halvex-build', content: record }, injectTo: 'head' }],
+    generateBundle() {
+      this.emitFile({ type: 'asset', fileName: 'version.json', source: record });
+    },
+  };
+}
+
 /** The page, its workers and the static files. */
 export default defineConfig({
-  plugins: [react(), policyInPage],
+  plugins: [react(), policyInPage, buildRecord(), serviceWorker()],
   worker: { format: 'es' },
   // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
   optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },

@@ -91,7 +91,8 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
   expect(local.filter((key) => !KEPT_KEYS.includes(key))).toEqual([]);
-  expect(rest).toEqual({ session: [], caches: [] });
+  // The app itself stays, to start without a network.
+  expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
   // The gate has opened some of them again, for its language and for whoever comes next.
   for (const secret of [did, ada.name, ben.name, 'blue heron']) expect(databases).not.toContain(secret);
 

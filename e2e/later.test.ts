@@ -68,7 +68,10 @@ test('what waits is counted, listed and cleared; nothing of it leaves unless its
   const { page } = ada;
   const photo = await page.screenshot();
   goOffline();
-  await page.getByRole('main').getByText(/Reconnecting…/).waitFor();
+  await page
+    .getByRole('main')
+    .getByText(/Reconnecting…/)
+    .waitFor();
   const texts = ['one', 'two', 'three'];
   for (const text of texts) await write(page, text);
   await attach(page, 'Photos', { name: 'beach.png', mimeType: 'image/png', buffer: photo });

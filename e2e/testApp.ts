@@ -34,15 +34,15 @@ export async function startTestApp(options: GatewayOptions = {}) {
   const newDevice = (name: string, path = '/') => openDevice(name, path);
 
   /** Somebody with an account and no friends. The strangers of `people.ts` have theirs already; others sign up first. */
-  async function newUser(name: string): Promise<Person> {
-    if (isKnown(name)) return comeBack(name);
-    const person = await newDevice(name);
+  async function newUser(name: string, device?: BrowserContextOptions): Promise<Person> {
+    if (isKnown(name)) return comeBack(name, device);
+    const person = await openDevice(name, '/', device);
     await signUp(person.page, name);
     return person;
   }
 
-  async function comeBack(name: string): Promise<Person> {
-    const person = await openDevice(name, '/', { storageState: storedDevice(name, origin) });
+  async function comeBack(name: string, device?: BrowserContextOptions): Promise<Person> {
+    const person = await openDevice(name, '/', { ...device, storageState: storedDevice(name, origin) });
     await person.page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await person.page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(person.page));
     return person;

@@ -11,6 +11,8 @@ const sources = [
   'index.html',
   'security.html',
   'package-lock.json',
+  'scripts/workerPlugin.ts',
+  'release.json',
   'vite.config.ts',
   'vite.server.config.ts',
 ];

@@ -66,13 +66,15 @@ const mayImport = (folder, path) =>
   folderOf(path) === folder ||
   allowed[folder].some((ok) => within(path, ok) && (!within(folder, ok) || folderOf(path) === ok));
 
-/** Texts that come with their feature, each table in its `texts.ts`. */
+/** Texts that come with their feature, in its `texts.ts`. */
 const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
   const home = `src/${name}`;
   if (!existsSync(join(root, home, 'texts.ts'))) return [];
   const source = readFileSync(join(root, home, 'texts.ts'), 'utf8');
-  const namespace = source.match(/export const (\w+)Texts/)[1];
-  return { home, keys: [...source.matchAll(/^ {2}(\w+):/gm)].map(([, key]) => `${namespace}.${key}`) };
+  return [...source.matchAll(/export const (\w+)Texts(.*?)^}/gms)].map(([, namespace, rows]) => ({
+    home,
+    keys: [...rows.matchAll(/^ {2}(\w+):/gm)].map(([, key]) => `${namespace}.${key}`),
+  }));
 });
 
 const problems = [];

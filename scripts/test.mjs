@@ -36,6 +36,8 @@ const checks = only.length
   ? []
   : await Promise.all([
       step(bin('tsc'), ['--noEmit']),
+      // The service worker is no page: nothing of a window is there.
+      step(bin('tsc'), ['--noEmit', '-p', 'src/sw']),
       step(bin('biome'), ['check', '.']),
       step(process.execPath, ['scripts/layers.mjs']),
     ]);

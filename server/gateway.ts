@@ -237,6 +237,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         report('/ws was asked for without an upgrade', 'a proxy has to pass on the headers "Upgrade" and "Connection"');
         return refuse(426, 'expected a WebSocket');
       }
+      const { delayMs, status } = switches.fileAnswer(path) ?? {};
+      if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+      if (status) return refuse(status, 'as the test wants it');
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
       return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
@@ -252,11 +255,16 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
     letGo(request.socket);
+    if (switches.isAway) return void stream.destroy();
     if (request.url?.split('?')[0] === '/ws') sockets.accept(request, stream, head, addressOf(request));
     else if (!givenServer) stream.destroy();
   };
 
-  const server = givenServer ?? createServer((request, response) => void handle(request, response));
+  const server =
+    givenServer ??
+    createServer((request, response) =>
+      switches.isAway ? void request.socket.destroy() : void handle(request, response),
+    );
   server.on('upgrade', upgrade);
   if (!givenServer) {
     server.prependListener('connection', greet);

@@ -6,6 +6,10 @@ export type Switches = {
   withholdPongs: boolean;
   /** New sockets are refused. */
   refuseConnections: boolean;
+  /** Nobody gets an answer any more, as if the process had ended. */
+  isAway: boolean;
+  /** What happens to the answer with a file of the page. */
+  fileAnswer(path: string): { delayMs?: number; status?: number } | undefined;
   /** What happens to the answer to the next upload; each entry is used once. */
   blobAnswers: { delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
   /** Shown to everybody while it is not empty. */
@@ -17,6 +21,8 @@ export type Switches = {
 export const createSwitches = (): Switches => ({
   withholdPongs: false,
   refuseConnections: false,
+  isAway: false,
+  fileAnswer: () => undefined,
   blobAnswers: [],
   maintenanceNotice: '',
   peerGateways: [],

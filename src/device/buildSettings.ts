@@ -9,4 +9,6 @@ export const buildSettings = {
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
   /** Push through Google's service in the phone app. */
   enableFcm: env.VITE_ENABLE_FCM === 'true',
+  /** Where the Android package is downloaded, unless the newest version names another address. */
+  updatePackageUrl: env.VITE_UPDATE_PACKAGE_URL ?? '',
 } as const;

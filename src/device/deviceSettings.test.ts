@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deviceSettings } from './deviceSettings';
 import { stubPage } from './testing/stubPage';
 
-const { theme, locale, presenceMode, keepAlive, appLock } = deviceSettings;
+const { theme, locale, presenceMode, keepAlive, appLock, chatFont, messageSound, screenProtection } = deviceSettings;
 const PIN = { v: 2, salt: '0a'.repeat(16), hash: '0b'.repeat(32) } as const;
 
 beforeEach(() => stubPage());
@@ -18,6 +18,9 @@ test.each<[what: string, { key: string; get(): unknown }, stored: string | null,
   ['a mode that nobody knows', presenceMode, 'Hidden', 'mutual'],
   ['a switch that is off', keepAlive, '0', false],
   ['half a switch', keepAlive, 'yes', true],
+  ['no text at all', messageSound, '', true],
+  ['a size that nobody knows', chatFont, 'xl', 'md'],
+  ['a switch with words', screenProtection, 'true', true],
   ['a lock', appLock, JSON.stringify(PIN), PIN],
   ['a lock without a hash', appLock, JSON.stringify({ ...PIN, hash: '' }), null],
   ['a lock that is no object', appLock, 'null', null],

@@ -14,10 +14,10 @@ const oneOf = <const T extends string>(key: LocalKey, options: readonly T[], ini
     initial,
   });
 
-const onOff = (key: LocalKey, initial: boolean) =>
+const onOff = (key: LocalKey, initial: boolean, [off, on] = ['0', '1']) =>
   createDeviceSetting<boolean>(key, {
-    read: (text) => (text === '1' ? true : text === '0' ? false : undefined),
-    write: (isOn) => (isOn ? '1' : '0'),
+    read: (text) => (text === on ? true : text === off ? false : undefined),
+    write: (isOn) => (isOn ? on! : off!),
     initial: () => initial,
   });
 
@@ -48,6 +48,13 @@ export const deviceSettings = {
   }),
   /** The phone's background service is wanted. */
   keepAlive: onOff('halvex_keep_alive_enabled_v1', true),
+  /** A sound for messages that arrive while the app is open. */
+  messageSound: onOff('halvex_msg_sound_v1', true),
+  /** The size of the texts in chats, and what lies behind them. */
+  chatFont: oneOf('halvex_chat_font_v1', ['md', 'sm', 'lg']),
+  chatWallpaper: oneOf('halvex_chat_wallpaper_v1', ['default', 'dusk', 'slate', 'mist', 'dots']),
+  /** Keeps the app out of screenshots and off paper, as far as the device can. */
+  screenProtection: onOff('halvex_screen_protection_enabled_v1', false, ['false', 'true']),
 };
 
 export type DeviceSettings = {

@@ -23,6 +23,8 @@ export type Feature = {
   /** Used in its own folder only, and there before its first sheet is drawn. */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;
+  /** Above the tab bar, or above an open conversation that has none. Nothing waits for them, and nothing lies under them. */
+  cards?(): Promise<ComponentType<{ isInThread: boolean }>>;
   /** Rows of the Me tab. */
   meRows?(): Promise<MeRows>;
 } & { readonly [R in keyof Rooms]?: (app: App) => Partial<Rooms[R]> };

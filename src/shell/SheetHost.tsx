@@ -1,21 +1,17 @@
 import type { ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
 import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
-import { addTexts } from '../foundation/texts/catalogs';
 import { lazyScreen } from '../ui';
 import { features } from './features';
+import { withTexts } from './withTexts';
 
 type Sheet = ComponentType<{ onClose(): void }>;
 
 /** Every sheet of the app, each in a file of its own that comes with the texts of its feature. */
 const sheets = new Map(
-  features.flatMap(({ sheets, texts }) =>
-    Object.entries(sheets ?? {}).map(([name, load]) => {
-      const screen = lazyScreen(async () => {
-        const [Sheet, own] = await Promise.all([load() as Promise<Sheet>, texts?.()]);
-        if (own) addTexts(own);
-        return Sheet;
-      });
+  features.flatMap((feature) =>
+    Object.entries(feature.sheets ?? {}).map(([name, load]) => {
+      const screen = lazyScreen(() => withTexts(feature, load as () => Promise<Sheet>));
       return [name as SheetName, screen] as const;
     }),
   ),

@@ -1,5 +1,6 @@
 /** Where the page begins: theme, language and guards first, then the app. */
 import { createRoot } from 'react-dom/client';
+import { setupServiceWorker } from '../device/serviceWorker';
 import { AppContext } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { applyDocumentLanguage } from '../foundation/translate';
@@ -9,12 +10,15 @@ import { BootErrorBoundary } from './BootErrorBoundary';
 import { installBootReloadGuard } from './bootReloadGuard';
 import { startEffects } from './effects/startEffects';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
+import { followScreenProtection } from './screenProtection';
 import { createServices } from './services';
 import { createAppStore } from './state/createAppStore';
 import { followTheme } from './theme';
 
 followTheme();
+followScreenProtection();
 applyDocumentLanguage();
+setupServiceWorker();
 installBootReloadGuard();
 refuseDroppedFiles();
 

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import './base.css';
 import { waitForBack } from './backButton';
-import { followKeyboard } from './followKeyboard';
+import { followViewport } from './followViewport';
 import { lazyScreen } from './lazyScreen';
 import { markLostStyles } from './lostStyles';
 import styles from './OverlayRoot.module.css';
@@ -51,7 +51,8 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   }, [layers]);
 
   useEffect(() => waitForBack(layers), [layers]);
-  useEffect(() => followKeyboard(), []);
+  // Before anything is painted.
+  useLayoutEffect(() => followViewport(), []);
   useEffect(() => markLostStyles(), []);
 
   useLayoutEffect(() => {

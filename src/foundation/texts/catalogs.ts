@@ -52,6 +52,7 @@ import { scheduleSend } from './scheduleSend';
 import { screenSharing } from './screenSharing';
 import { sendErr } from './sendErr';
 import { sessionMenu } from './sessionMenu';
+import { shell } from './shell';
 import { splash } from './splash';
 import { tabs } from './tabs';
 import { thread } from './thread';
@@ -111,6 +112,7 @@ const namespaces = {
   scheduleSend,
   sendErr,
   sessionMenu,
+  shell,
   splash,
   tabs,
   thread,

@@ -226,6 +226,15 @@ test('of two choices that crossed each other the later one holds, on both sides'
   }
 });
 
+test('a choice holds on both sides though the clock was set back since the one before', async () => {
+  const { store, signals, world } = open({
+    contacts: [person(BEA, 'Bea', { expireAfterSec: 300, expireSetAt: T + 9 })],
+  });
+  await signals.sendExpireSetting(BEA, 0);
+  expect(store.get().contacts[0]?.expireAfterSec).toBe(0);
+  expect(world.sent).toEqual([[BEA, encodeExpireControl(0, T + 10)]]);
+});
+
 test('typing is announced every 2.5 s, ends 3 s after the last key, and follows the user to another thread', async () => {
   const { store, signals, sentKinds } = open();
   for (const pauseMs of [0, 2_499, 1]) {

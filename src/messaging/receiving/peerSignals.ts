@@ -198,7 +198,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const { contacts, groups, myIdentity } = store.get();
       const contact = findContact(contacts, did);
       if (!contact || contact.isAi || contact.groupClosed || contact.removedFromGroup) return;
-      const setAt = nextMessageId();
+      // Later than the choice that it replaces, though this device's clock may be behind.
+      const setAt = Math.max(nextMessageId(), (contact.expireSetAt ?? 0) + 1);
       applyExpireSetting(did, seconds, false, setAt);
       const text = encodeExpireControl(seconds, setAt);
       if (!contact.isGroup) {

@@ -27,7 +27,13 @@ type Deps = QueueDeps & {
   deviceNow?(): number;
 };
 
-export function createScheduledMessages({ store, services, nextMessageId, deviceNow = () => Date.now(), ...queueDeps }: Deps) {
+export function createScheduledMessages({
+  store,
+  services,
+  nextMessageId,
+  deviceNow = () => Date.now(),
+  ...queueDeps
+}: Deps) {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
   const next = inTurn();
 

@@ -8,6 +8,7 @@ import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
+import { lookForUpdates } from './lookForUpdates';
 import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
@@ -28,6 +29,7 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
+  lookForUpdates,
   noteForks,
   readWhenSeenAgain,
   replaceTakenHandle,

@@ -12,7 +12,10 @@ import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
 import { countRequests, hasNobody } from './friends';
 import styles from './Home.module.css';
+import { HomeCards } from './HomeCards';
 import { MaintenanceBanner } from './MaintenanceBanner';
+import { Notice } from './Notice';
+import { PortraitHold } from './PortraitHold';
 import { useIsWide } from './useIsWide';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
@@ -37,6 +40,11 @@ export function Home() {
   return (
     <>
       <MaintenanceBanner />
+      {inThread && !isWide && (
+        <Notice>
+          <HomeCards isInThread />
+        </Notice>
+      )}
       <div className={styles.columns} data-wide={isWide || undefined}>
         {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
         <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
@@ -56,6 +64,7 @@ export function Home() {
         {inThread ? <ThreadView /> : isWide && <NoThread />}
       </div>
       <SheetHost />
+      <PortraitHold />
       {isConnected && <Preload screens={LATER_SCREENS} />}
     </>
   );
@@ -89,6 +98,7 @@ function HomeTabs() {
   const requests = useApp(countRequests);
   return (
     <div className={styles.tabs}>
+      <HomeCards isInThread={false} />
       <TabBar
         tabs={[
           {

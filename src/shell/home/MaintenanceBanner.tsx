@@ -1,6 +1,6 @@
 import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
-import styles from './MaintenanceBanner.module.css';
+import { Notice } from './Notice';
 import { useSystemFeatureFlags } from './useSystemFeatureFlags';
 
 /** Stands above every tab while the server announces maintenance. */
@@ -9,10 +9,10 @@ export function MaintenanceBanner() {
   const features = useSystemFeatureFlags();
   if (!features?.isMaintenanceMode) return null;
   return (
-    <div className={styles.notice}>
+    <Notice>
       <Banner tone="warning" title={t('maintenance.title')}>
         {features.maintenanceNotice || t('maintenance.body')}
       </Banner>
-    </div>
+    </Notice>
   );
 }

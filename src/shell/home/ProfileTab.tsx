@@ -11,6 +11,7 @@ import { Section, SegmentedControl, SettingsRow } from '../../ui';
 import { changeNickname } from '../actions/changeNickname';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import { BlockedPeopleRow } from './BlockedPeopleRow';
+import { MessageSoundRow, ScreenProtectionRow, TextSizeRow } from './PreferenceRows';
 import styles from './ProfileTab.module.css';
 import { TabScreen } from './TabScreen';
 
@@ -31,11 +32,14 @@ function ProfileTab({ rows }: { rows: MeRows }) {
       <Section>
         <LanguageRow />
         <ThemeRow />
+        <TextSizeRow />
+        <MessageSoundRow />
       </Section>
       <Section>
         {Object.entries(rows).map(([name, Row]) => (
           <Row key={name} />
         ))}
+        <ScreenProtectionRow />
         <BlockedPeopleRow />
       </Section>
       <Section>

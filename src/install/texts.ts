@@ -1,11 +1,28 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
+
+/** Installing the app on the home screen. */
+export const pwaTexts = {
+  close: ['关闭', 'Close'],
+  homeTitle: ['添加到主屏幕（支持锁屏来电）', 'Add to Home Screen (Lockscreen Call Privilege)'],
+  homeDesc: [
+    '像普通应用一样打开，锁屏时也能收到来电。',
+    'Opens like any other app and can ring while your phone is locked.',
+  ],
+  iosStep1: ['点浏览器底部的“分享”', 'Tap Share at the bottom of the browser'],
+  iosStep2: ['选择“添加到主屏幕”', 'Choose “Add to Home Screen”'],
+  iosStep3: ['从主屏幕打开，并开启通知', 'Open it from the Home Screen and turn on notifications'],
+  androidStep1: ['打开浏览器菜单 ⋮', 'Open the browser menu ⋮'],
+  androidStep2: ['选择“安装应用”或“添加到主屏幕”', 'Choose “Install app” or “Add to Home screen”'],
+} satisfies Rows;
 
 /** The card that offers a new version. */
-export const update = {
+export const updateTexts = {
+  label: ['有新版本', 'App Update Available'],
   available: ['有新版本', 'Update Available'],
   readyToReload: ['刷新即可使用最新版本', 'Reload to use the latest version'],
   updating: ['正在更新…', 'Updating…'],
   action: ['立即更新', 'Update Now'],
+  failed: ['更新没有成功，请检查网络后再试。', 'The update did not work. Check your network and try again.'],
   native: ['客户端直接更新', 'Update in the app'],
   downloading: ['正在客户端内下载更新包...', 'Downloading the update…'],
   needPermission: [

@@ -1,4 +1,4 @@
-import type { Rows } from '../rows';
+import type { Rows } from './rows';
 
 /** Notifications that tell nothing of who wrote or what. The service worker imports them straight from here. */
 export const notif = {

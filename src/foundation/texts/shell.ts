@@ -1,4 +1,4 @@
-import type { Rows } from '../rows';
+import type { Rows } from './rows';
 
 /** The notice on a phone held sideways. */
 export const shell = {

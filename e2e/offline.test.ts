@@ -1,0 +1,107 @@
+/** The app starts from the device: without a gateway, with a slow one, and after an update that never arrived. */
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BrowserContext, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { defaultSettings } from '../server/settings';
+import { nextBuild } from './nextBuild';
+import { message, openThread, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+const appDir = mkdtempSync(join(tmpdir(), 'halvex-app-'));
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+
+/** Everything that a start needs is on the device. */
+const keptBuild = (page: Page) =>
+  page.evaluate(async () => (await (await caches.match('/kept-build'))?.json())?.id as string | undefined);
+
+/** How long the app takes to show the chats in a page of its own. */
+async function start(context: BrowserContext, path = '/'): Promise<{ page: Page; ms: number }> {
+  const page = await context.newPage();
+  const startedAt = Date.now();
+  await page.goto(app.origin + path, { waitUntil: 'commit' });
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  return { page, ms: Date.now() - startedAt };
+}
+
+function setAway(isAway: boolean) {
+  app.gateway.switches.isAway = isAway;
+  if (isAway) app.gateway.cut();
+}
+
+beforeAll(async () => {
+  cpSync(defaultSettings().appDir, appDir, { recursive: true });
+  app = await startTestApp({ appDir });
+  [ada, ben] = await app.twoUsers();
+  while (!(await keptBuild(ben.page))) await ben.page.waitForTimeout(100);
+  await ben.page.close();
+});
+afterAll(async () => {
+  await app?.stop();
+  rmSync(appDir, { recursive: true, force: true });
+});
+
+test('without a gateway the app opens a chat, and what is written leaves once, when there is one again', async () => {
+  setAway(true);
+  const { page, ms } = await start(ben.context, '/?source=pwa');
+  expect(ms).toBeLessThan(3_000);
+  await openThread(page, ada.name);
+  await write(page, 'on my way');
+  await message(page, 'on my way').waitFor();
+  setAway(false);
+  await openThread(ada.page, ben.name);
+  await message(ada.page, 'on my way').waitFor();
+  const texts = app.gateway.frames.filter(({ action, data }) => action === 'Relay' && data.notify !== false);
+  expect(texts).toHaveLength(1);
+  await page.close();
+});
+
+test('a gateway that takes 20 s for a page holds nobody up', async () => {
+  app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { delayMs: 20_000 });
+  const { page, ms } = await start(ben.context);
+  expect(ms).toBeLessThan(5_000);
+  app.gateway.switches.fileAnswer = () => undefined;
+  await page.close();
+});
+
+/** As "Update Now" does it. */
+const fetchNewBuild = (page: Page) =>
+  page.evaluate(async () => {
+    const registration = await navigator.serviceWorker.ready;
+    await registration.update();
+    const newest = registration.installing ?? registration.waiting ?? registration.active!;
+    while (newest.state !== 'activated') await new Promise((next) => setTimeout(next, 50));
+    const { port1, port2 } = new MessageChannel();
+    newest.postMessage({ type: 'STORE_BUILD' }, [port2]);
+    return new Promise((resolve) => {
+      port1.onmessage = ({ data }) => resolve(data.ok);
+    });
+  });
+
+test('an update whose scripts do not arrive leaves the former build, and one that arrives takes its place', async () => {
+  const page = await ben.context.newPage();
+  await page.goto(app.origin);
+  const former = await keptBuild(page);
+  nextBuild(appDir);
+  app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? { status: 503 } : undefined);
+  await page.reload();
+  expect(await fetchNewBuild(page)).toBe(false);
+  setAway(true);
+  await page.close();
+  const again = await start(ben.context);
+  expect(await keptBuild(again.page)).toBe(former);
+
+  setAway(false);
+  app.gateway.switches.fileAnswer = () => undefined;
+  expect(await fetchNewBuild(again.page)).toBe(true);
+  expect(await keptBuild(again.page)).not.toBe(former);
+  setAway(true);
+  // Its screens are those of the former build, also the ones that it has not loaded yet.
+  await again.page.getByRole('button', { name: 'Me', exact: true }).click();
+  await again.page.getByRole('button', { name: 'Sign out' }).waitFor();
+  await again.page.close();
+  await start(ben.context);
+});

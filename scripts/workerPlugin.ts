@@ -1,0 +1,71 @@
+/**
+ * The service worker is a classic script under a name that never changes, and knows the files of its build. So it is built apart,
+ * once everything else is there.
+ */
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { build, type Plugin, type Rolldown } from 'vite';
+
+const source = resolve(import.meta.dirname, '../src/sw');
+const SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
+/** Asked for anew each time, or not by the page. */
+const NOT_KEPT = ['index.html', 'version.json', ...Object.keys(SCRIPTS)];
+
+/** Every file of the build, and one name for all that is in them. */
+function listBuild(outDir: string) {
+  const names = readdirSync(outDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.map'))
+    .map((entry) =>
+      join(entry.parentPath, entry.name)
+        .slice(outDir.length + 1)
+        .replaceAll('\\', '/'),
+    )
+    .sort();
+  const hash = createHash('sha256');
+  for (const name of names) if (name !== 'version.json') hash.update(name).update(readFileSync(join(outDir, name)));
+  const files = names.filter((name) => !NOT_KEPT.includes(name)).map((name) => `/${name}`);
+  return { id: hash.digest('hex').slice(0, 16), files };
+}
+
+function buildScript(name: keyof typeof SCRIPTS, kept: { id: string; files: string[] }, outDir?: string) {
+  return build({
+    configFile: false,
+    publicDir: false,
+    logLevel: 'warn',
+    define: { __BUILD__: JSON.stringify(kept) },
+    build: {
+      ...(outDir ? { outDir, emptyOutDir: false } : { write: false }),
+      target: 'es2022',
+      rolldownOptions: { input: join(source, SCRIPTS[name]), output: { format: 'iife', entryFileNames: name } },
+    },
+  });
+}
+
+export function serviceWorker(): Plugin {
+  let outDir = '';
+  return {
+    name: 'service-worker',
+    configResolved(config) {
+      outDir = resolve(config.root, config.build.outDir);
+    },
+    async writeBundle(_options, bundle) {
+      // The benchmarks build pages of their own.
+      if (!bundle['index.html']) return;
+      const kept = listBuild(outDir);
+      for (const name of Object.keys(SCRIPTS) as (keyof typeof SCRIPTS)[]) await buildScript(name, kept, outDir);
+    },
+    /** In development nothing is kept, but pushes arrive. */
+    configureServer(server) {
+      server.middlewares.use(async (request, response, next) => {
+        const name = request.url?.slice(1).split('?')[0] as keyof typeof SCRIPTS;
+        if (!Object.hasOwn(SCRIPTS, name)) return next();
+        const [output] = [
+          await buildScript(name, { id: 'development', files: [] }),
+        ].flat() as Rolldown.RolldownOutput[];
+        response.setHeader('Content-Type', 'text/javascript');
+        response.end(output?.output[0].code);
+      });
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { deviceSettings } from './deviceSettings';
+import { playMessageSound } from './messageSound';
+import { stubPage } from './testing/stubPage';
+
+/** A loudspeaker that notes the height of each tone. Until somebody taps the page, the browser holds it back. */
+const heard: number[] = [];
+let touch = () => {};
+const touched = new Promise<void>((resolve) => {
+  touch = resolve;
+});
+class FakeAudioContext {
+  state = 'suspended';
+  currentTime = 0;
+  resume = () =>
+    touched.then(() => {
+      this.state = 'running';
+    });
+  createOscillator() {
+    const frequency = { value: 0 };
+    return { frequency, connect: (next: unknown) => next, start: () => heard.push(frequency.value), stop() {} };
+  }
+  createGain() {
+    const gain = { setValueAtTime() {}, exponentialRampToValueAtTime() {} };
+    return { gain, connect: (next: unknown) => next };
+  }
+}
+
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers();
+  vi.stubGlobal('AudioContext', FakeAudioContext);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('messages chime once a second, if at all, and never later than they came', async () => {
+  const after = async (ms: number, isOn = true) => {
+    heard.length = 0;
+    deviceSettings.messageSound.set(isOn);
+    await vi.advanceTimersByTimeAsync(ms);
+    playMessageSound();
+    await vi.advanceTimersByTimeAsync(0);
+    return heard;
+  };
+  expect(await after(0)).toEqual([]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  touch();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(heard, 'what had waited for the first touch').toEqual([]);
+
+  expect(await after(0)).toEqual([880, 1_175]);
+  expect(await after(500)).toEqual([]);
+  expect(await after(700)).toEqual([880, 1_175]);
+  expect(await after(5_000, false), 'switched off').toEqual([]);
+});

@@ -1,0 +1,69 @@
+import { Share, Smartphone, SquarePlus, X } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { readLocal, writeLocal } from '../device/localStore';
+import { isNativeShell } from '../device/nativeBridge';
+import type { LocalKey } from '../device/persistedNames';
+import { useT } from '../foundation/LocaleProvider';
+import { IconButton } from '../ui';
+import styles from './Card.module.css';
+
+const CLOSED_KEY: LocalKey = 'halvex_hide_pwa_banner_v2';
+
+const isIos = () => /iphone|ipad|ipod/i.test(navigator.userAgent);
+
+/** A phone's browser, and not yet an app on its home screen. */
+function isWanted(): boolean {
+  const { userAgent, standalone } = navigator as Navigator & { standalone?: boolean };
+  const isInstalled = isNativeShell() || standalone === true || matchMedia('(display-mode: standalone)').matches;
+  const isMobile = isIos() || /android/i.test(userAgent) || matchMedia('(pointer: coarse)').matches;
+  return isMobile && !isInstalled && readLocal(CLOSED_KEY) !== '1';
+}
+
+/** Shows how the app gets onto the home screen. */
+export function HomeBanners() {
+  const t = useT();
+  const [isShown, setShown] = useState(isWanted);
+  if (!isShown) return null;
+
+  function close() {
+    Haptics.light();
+    writeLocal(CLOSED_KEY, '1');
+    setShown(false);
+  }
+
+  const steps: ReactNode[] = isIos()
+    ? [
+        <>
+          {t('pwa.iosStep1')} <Share size={16} aria-hidden="true" />
+        </>,
+        <>
+          {t('pwa.iosStep2')} <SquarePlus size={16} aria-hidden="true" />
+        </>,
+        t('pwa.iosStep3'),
+      ]
+    : [t('pwa.androidStep1'), t('pwa.androidStep2')];
+  return (
+    <section aria-label={t('pwa.homeTitle')} className={styles.card}>
+      <div className={styles.head}>
+        <span className={styles.icon}>
+          <Smartphone size={22} />
+        </span>
+        <div className={styles.text}>
+          <h2>{t('pwa.homeTitle')}</h2>
+          <p>{t('pwa.homeDesc')}</p>
+        </div>
+        <IconButton label={t('pwa.close')} onClick={close}>
+          <X size={20} />
+        </IconButton>
+      </div>
+      <ol className={styles.steps}>
+        {steps.map((step, index) => (
+          <li key={index}>
+            <span>{step}</span>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

@@ -1,0 +1,15 @@
+import type { Feature } from '../foundation/features';
+import type { pwaTexts, updateTexts } from './texts';
+
+declare module '../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    pwa: typeof pwaTexts;
+    update: typeof updateTexts;
+  }
+}
+
+/** How the app gets onto the device, and how newer builds of it do. */
+export const install = {
+  texts: () => import('./texts').then(({ pwaTexts, updateTexts }) => ({ pwa: pwaTexts, update: updateTexts })),
+  cards: () => import('./InstallCards').then((module) => module.InstallCards),
+} satisfies Feature;

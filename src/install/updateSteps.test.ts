@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
+import { createApkUpdater } from './apkUpdater';
+import { createUpdateSteps } from './updateSteps';
+import { readVersionRecord } from './versionRecord';
+
+const digest = 'AB'.repeat(32);
+const release = readVersionRecord({
+  version: '3',
+  apkUrl: 'https://halvex.example/app.apk',
+  apkSha256: ` ${digest}\n`,
+})!;
+
+function phone(answers = {}) {
+  const native = createFakeNativeBridge({ 'ApkUpdater.canInstallUnknownApps': { canInstall: true }, ...answers });
+  const opened: string[] = [];
+  const apk = createApkUpdater(native, (url) => void opened.push(url));
+  const steps = createUpdateSteps({ apk, fetchNewBuild: async () => false, reload() {} });
+  return { native, opened, ...steps };
+}
+/** The first call to the installer that is about a package. */
+const downloads = ({ calls }: ReturnType<typeof phone>['native']) =>
+  calls.filter(([operation]) => operation === 'ApkUpdater.downloadAndInstall').map(([, download]) => download);
+
+test('a phone installs the package with its digest, and tells each event once, after a second try too', async () => {
+  const { native, updateInApp, download, stepOf, subscribe } = phone();
+  await updateInApp(release);
+  expect(downloads(native)).toEqual([{ url: release.apkUrl, expectedSha256: digest.toLowerCase() }]);
+  native.emit('ApkUpdater.downloadError', { error: 'the line broke' });
+  expect(stepOf(release)).toEqual({ phase: 'error', text: 'the line broke' });
+
+  download(release);
+  const told = vi.fn();
+  subscribe(told);
+  const progress = { percent: 40, bytesRead: 4, totalBytes: 10 };
+  native.emit('ApkUpdater.downloadProgress', progress);
+  expect(stepOf(release)).toEqual({ phase: 'downloading', progress });
+  native.emit('ApkUpdater.downloadComplete', {});
+  expect(stepOf(release)).toEqual({ phase: 'completed' });
+  expect(told).toHaveBeenCalledTimes(2);
+  expect(stepOf({ ...release, version: '4' })).toEqual({ phase: 'idle' });
+});
+
+test('without the right to install, the phone asks for it first', async () => {
+  const { native, updateInApp, grantAndDownload, stepOf } = phone({ 'ApkUpdater.canInstallUnknownApps': new Error() });
+  await updateInApp(release);
+  expect([stepOf(release), downloads(native)]).toEqual([{ phase: 'perm_nudge' }, []]);
+  await grantAndDownload(release);
+  expect(native.calls.map(([operation]) => operation)).toContain('ApkUpdater.openInstallPermissionSettings');
+  expect(downloads(native)).toHaveLength(1);
+});
+
+test.each([
+  ['without a digest', { apkSha256: '' }],
+  ['with half a digest', { apkSha256: 'ab'.repeat(16) }],
+  ['over an open line', { apkUrl: 'http://halvex.example/app.apk' }],
+])('nothing is installed %s', async (_what, flaw) => {
+  const { native, updateInApp, stepOf } = phone();
+  const flawed = { ...release, ...flaw };
+  await updateInApp(flawed);
+  await expect.poll(() => stepOf(flawed).phase).toBe('error');
+  expect(downloads(native)).toEqual([]);
+});
+
+test('the browser gets only secure addresses, also where the shell cannot hand them over', async () => {
+  const { native, opened, downloadInBrowser } = phone({ 'ApkUpdater.openBrowserDownload': new Error() });
+  for (const apkUrl of ['javascript:alert(1)', 'http://halvex.example/app.apk', release.apkUrl])
+    await downloadInBrowser({ ...release, apkUrl });
+  expect(native.calls).toEqual([['ApkUpdater.openBrowserDownload', { url: release.apkUrl }]]);
+  expect(opened).toEqual([release.apkUrl]);
+});

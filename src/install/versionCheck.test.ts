@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
+import { createVersionCheck } from './versionCheck';
+import { isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
+
+const BUILT = 1_796_605_948_253;
+const MINUTE = 60_000;
+const build = (version: string, buildTime = BUILT) => readVersionRecord({ version, buildTime })!;
+const own = build('2.1.49-vell');
+
+beforeEach(() => stubPage());
+afterEach(() => vi.unstubAllGlobals());
+
+test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
+  [build('2.1.49-vell', BUILT + 10_000), false],
+  [build('2.1.49-vell', BUILT + 10_001), true],
+  [build('2.1.49', BUILT + 10_001), true],
+  [build('2.1.49', 0), false],
+  [build('v2.1.50'), true],
+  [build('2.2'), true],
+  [build('2.1.49-vell-r2'), true],
+  [build('2.1.49-Patch3', BUILT - MINUTE), true],
+  [build('2.1.48-r9', BUILT + MINUTE), false],
+  [build('10.0'), true],
+])('%o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
+  expect(isNewerVersion(remote, own)).toBe(isNewer);
+});
+
+function checker() {
+  let now = 0;
+  let answer: () => Response = () => Response.json(own);
+  const asked: string[] = [];
+  const check = createVersionCheck({
+    build: own,
+    now: () => now,
+    fetch: async (url) => {
+      asked.push(url);
+      return answer();
+    },
+  });
+  return {
+    ...check,
+    asked,
+    after(ms: number) {
+      now += ms;
+    },
+    tells(next: () => Response) {
+      answer = next;
+    },
+  };
+}
+
+test('asks once a minute at most, and offers what it found until it is gone', async () => {
+  const { checkUpdate, getUpdate, getLastCheckError, asked, after, tells } = checker();
+  const newer = build('2.1.50');
+  tells(() => Response.json(newer));
+  expect(await checkUpdate()).toEqual(newer);
+  after(MINUTE / 2);
+  expect(await checkUpdate()).toEqual(newer);
+  expect(asked).toHaveLength(1);
+  expect(asked[0]).toMatch(/^https:\/\/halvex\.example\/version\.json\?t=\d+$/);
+
+  // Trouble says nothing about the update. The same one again is the same object, so that a download goes on.
+  const offered = getUpdate();
+  const troubles: [error: string, answer: () => Response][] = [
+    ['HTTP 503', () => new Response('', { status: 503 })],
+    [
+      'no network',
+      () => {
+        throw new TypeError('no network');
+      },
+    ],
+  ];
+  for (const [error, answer] of troubles) {
+    tells(answer);
+    expect([await checkUpdate(true), getLastCheckError()]).toEqual([null, error]);
+  }
+  tells(() => Response.json(newer));
+  await checkUpdate(true);
+  expect(getUpdate()).toBe(offered);
+  expect(getLastCheckError()).toBeNull();
+
+  tells(() => Response.json(build('2.1.48')));
+  await checkUpdate(true);
+  expect(getUpdate()).toBeNull();
+});
+
+test('what the user does not want comes back for whoever asks, and a later build of it by itself', async () => {
+  const { checkUpdate, dismissUpdate, resetDismissed, getUpdate, tells } = checker();
+  const newer = build('2.1.50');
+  tells(() => Response.json(newer));
+  await checkUpdate(true);
+  dismissUpdate(newer);
+  expect([getUpdate(), await checkUpdate(true), getUpdate()]).toEqual([null, null, null]);
+  expect(await checkUpdate(true, true)).toEqual(newer);
+  resetDismissed();
+  expect(await checkUpdate(true)).toEqual(newer);
+
+  dismissUpdate(newer);
+  const rebuilt = build('2.1.50', BUILT + MINUTE);
+  tells(() => Response.json(rebuilt));
+  expect(await checkUpdate(true)).toEqual(rebuilt);
+});

@@ -1,0 +1,24 @@
+import type { ComponentType } from 'react';
+import { lazyScreen } from '../../ui';
+import { withoutReload } from '../bootReloadGuard';
+import { features } from '../features';
+import { withTexts } from '../withTexts';
+import styles from './HomeCards.module.css';
+
+type Card = ComponentType<{ isInThread: boolean }>;
+
+/** What features have to say beside the screens. It takes room of its own, so that it covers neither messages nor chats. */
+export const HomeCards = lazyScreen(async () => {
+  const cards: Card[] = [];
+  await withoutReload(async () => {
+    const loads = features.flatMap((feature) => (feature.cards ? withTexts(feature, feature.cards) : []));
+    cards.push(...(await Promise.all(loads)));
+  });
+  return ({ isInThread }: { isInThread: boolean }) => (
+    <div className={styles.cards}>
+      {cards.map((Card, index) => (
+        <Card key={index} isInThread={isInThread} />
+      ))}
+    </div>
+  );
+});

@@ -1,0 +1,28 @@
+/** What notifications say: that something came, and never from whom or what. */
+import { notif } from '../foundation/texts/notif';
+
+export type NotificationCopy = {
+  title: string;
+  body: string;
+  senderDid: string | null;
+  isCall: boolean;
+  callMode?: 'video' | 'voice';
+};
+export type CopyInput = { locale?: unknown; senderDid?: unknown; isCall?: unknown; callMode?: unknown };
+
+/** Chinese for every locale but "en". */
+export const column = (locale: unknown): 0 | 1 => (locale === 'en' ? 1 : 0);
+
+export function buildNotificationCopy({ locale, senderDid, isCall, callMode }: CopyInput): NotificationCopy {
+  const common = { title: 'Tillwick', senderDid: (typeof senderDid === 'string' && senderDid.trim()) || null };
+  if (!isCall) return { ...common, body: notif.newMessage[column(locale)], isCall: false };
+  const isVideo = callMode === 'video';
+  const body = (isVideo ? notif.videoCall : notif.voiceCall)[column(locale)];
+  return { ...common, body, isCall: true, callMode: isVideo ? 'video' : 'voice' };
+}
+
+/** For lists and logs. */
+export function shortDid(did: unknown): string | null {
+  if (typeof did !== 'string' || !did) return null;
+  return did.length <= 18 ? did : `${did.slice(0, 12)}…`;
+}

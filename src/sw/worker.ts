@@ -1,0 +1,69 @@
+/** The service worker: the one piece of the app that runs while none of its pages is open. It decrypts nothing and holds no key. */
+import type { ToWorker } from '../device/workerMessages';
+import { readFields } from '../foundation/readers';
+import { type Build, createAppCache } from './appCache';
+import { contacts } from './contacts';
+import { inbox } from './inbox';
+import { createNotifications, type NotificationsDeps } from './notifications';
+
+declare const self: ServiceWorkerGlobalScope & { buildNotificationCopy?: NotificationsDeps['buildCopy'] };
+/** Put in by the build. */
+declare const __BUILD__: Build;
+
+try {
+  self.importScripts('/sw-notify-copy.js');
+} catch (error) {
+  console.warn('[SW] no notification copy', error);
+}
+
+const { registration, clients, location } = self;
+const appCache = createAppCache({ build: __BUILD__, origin: location.origin });
+const notifications = createNotifications({
+  show: (title, options) => registration.showNotification(title, options),
+  shown: () => registration.getNotifications(),
+  windows: () => clients.matchAll({ type: 'window', includeUncontrolled: true }),
+  openWindow: (address) => clients.openWindow(address),
+  fetch: self.fetch.bind(self),
+  setBadge: () => self.navigator.setAppBadge?.(),
+  ...{ contacts, inbox, buildCopy: self.buildNotificationCopy },
+});
+
+// Nobody has to close the app's pages for a new worker.
+self.addEventListener('install', () => void self.skipWaiting());
+self.addEventListener('activate', (event) => {
+  event.waitUntil(appCache.clearForeign().finally(() => clients.claim()));
+});
+
+self.addEventListener('fetch', (event) => {
+  const answer = appCache.answer(event.request, (work) => event.waitUntil(work));
+  if (answer) event.respondWith(answer);
+});
+
+self.addEventListener('push', (event) => event.waitUntil(notifications.push(event.data?.text())));
+self.addEventListener('notificationclick', (event) => {
+  event.waitUntil(notifications.tap(event.notification, event.action));
+});
+
+const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unknown } = {
+  SKIP_WAITING: () => self.skipWaiting(),
+  CLEAR_CACHE: appCache.clear,
+  STORE_BUILD: async ({ ports }) => {
+    const ok = await appCache.storeBuild();
+    ports[0]?.postMessage({ ok });
+  },
+  CANCEL_CALL_NOTIFICATIONS: notifications.closeCalls,
+  CLEAR_CHAT_NOTIFICATIONS: ({ data }) => notifications.closeMessages(data.peerDid),
+  async DRAIN_INBOX({ ports, source }) {
+    const items = await inbox.drain();
+    ports[0]?.postMessage({ ok: true, items });
+    source?.postMessage({ type: 'INBOX_DRAINED', items });
+  },
+  // Read anew for every push.
+  CONTACTS_UPDATED: () => undefined,
+};
+
+self.addEventListener('message', (event) => {
+  const type = readFields(event.data)?.type;
+  if (typeof type === 'string' && Object.hasOwn(orders, type))
+    event.waitUntil(Promise.resolve(orders[type as ToWorker['type']](event)));
+});
