@@ -31,3 +31,11 @@ type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infe
 /** The compiler knows which services these are, so that a forgotten one is missed. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>
   Object.assign({}, ...features.map(({ services }) => services?.(app)));
+
+type SessionServicesOf<F> = F extends { sessionServices(): Promise<(app: App) => infer S> } ? S : never;
+export type SessionServices = All<SessionServicesOf<Union>>;
+
+export async function addSessionServices(app: App): Promise<void> {
+  const makers = await Promise.all(features.map((feature) => feature.sessionServices?.()));
+  for (const make of makers) Object.assign(app.services, make?.(app));
+}
