@@ -6,7 +6,9 @@ import { createMemoryKv } from '../device/testing/memoryKv';
 import { toHex, utf8 } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { GroupCommit } from '../gateway/wire';
+import { countUnread } from '../messaging/conversations';
 import type { TestDisk, TestUser } from '../messaging/testing/testUser';
+import { encodeReactionControl } from '../protocol/controlMessage';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { commitCopy, encodeCommitBody } from '../protocol/groups/groupCommit';
 import { joinPayload } from '../protocol/groups/groupPayloads';
@@ -134,4 +136,39 @@ test('a device that was put back to an older state is readable again after a few
     await pause(1_000);
   }
   for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);
+});
+
+test('what came before its key takes its place once the key is there, and what others said of it meanwhile', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  for (const one of [bob, cal, dan]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal, dan) });
+  // Bob's keys cannot be had for a while.
+  const { crypto } = ann.services.session!;
+  const { encrypt } = crypto;
+  crypto.encrypt = (did, text) => (did === bob.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
+  await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
+  for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
+  await reads(cal, lab, 'three');
+  const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
+  await cal.services.messageOutbox.deliver({
+    id: Date.now(),
+    conversationId: lab,
+    isGroup: true,
+    text: encodeReactionControl(first.claimedId ?? first.id, '👍'),
+    notify: false,
+  });
+  const unreadable = () => bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
+  await eventually(() => expect(unreadable()).toHaveLength(3));
+  expect(countUnread(bob.thread(lab))).toBe(0);
+
+  crypto.encrypt = encrypt;
+  await ann.services.groupKeys.handleResendSenderKeys(lab);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
+  expect(unreadable()).toEqual([]);
+  expect(countUnread(bob.thread(lab))).toBe(3);
+  await eventually(() =>
+    expect(bob.thread(lab).find(({ text }) => text.includes('one'))?.reactions).toEqual([
+      { emoji: '👍', dids: [cal.did] },
+    ]),
+  );
 });

@@ -21,7 +21,13 @@ const SHARE_DELAY_MS = 50;
 /** Keys change while something is being encrypted when somebody goes at that moment. */
 const MOST_TRIES = 5;
 
-const pause = (ms: number) => new Promise<'late'>((done) => setTimeout(done, ms, 'late'));
+/** False when it took longer. */
+function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
+  return new Promise((done, fail) => {
+    const timer = setTimeout(() => done(false), ms);
+    work.then(() => done(true), fail).finally(() => clearTimeout(timer));
+  });
+}
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
@@ -33,8 +39,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
   /** Whoever is sent something before the log names them would have to ask for its key. */
-  async function untilNamed({ id }: GroupRecord, dids: readonly string[]): Promise<void> {
-    const isNamed = () => dids.every((did) => services.groupLogs.logged(id)?.members.includes(did));
+  async function untilNamed({ id, members }: GroupRecord): Promise<void> {
+    const isNamed = () => members.every((did) => services.groupLogs.logged(id)?.members.includes(did));
     if (isNamed()) return;
     await new Promise<void>((done) => {
       const stop = store.subscribe(() => isNamed() && finish());
@@ -48,8 +54,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   }
 
   async function readLog(groupId: GroupId): Promise<void> {
-    const answer = await Promise.race([services.groupLogs.whenRead(groupId), pause(LOG_WAIT_MS)]);
-    if (answer === 'late') throw new Error('The log of the group was not read yet');
+    if (!(await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS)))
+      throw new Error('The log of the group was not read yet');
   }
 
   /** In small groups everybody has everybody's key before they write. */
@@ -66,7 +72,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     if (!postman.isReady()) return;
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && !group.isProvisional && group.members.length <= FEW_MEMBERS) await sharing.prepare(group);
+    if (group && !group.isProvisional && group.members.length <= FEW_MEMBERS)
+      await sharing.shareSenderKeyToMembers(group);
     await sharing.finish([groupId]);
   }
 
@@ -77,7 +84,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     const { inviteLink } = group;
     const added = change.kind === 'create' || change.kind === 'add' ? change.dids : [];
     const invited = sharing.othersIn(group).filter((did) => added.includes(did));
-    if (invited.length) await letters.tell(invited, invitePayload(group, { seq, inviteLink }), { notify: true });
+    if (invited.length)
+      await letters.tell(invited, invitePayload(group, { seq, inviteLink }), { notify: true, groupId });
     if ((change.kind === 'link' || change.kind === 'kick') && inviteLink)
       await services.messageOutbox.enqueue({
         id: nextMessageId(),
@@ -116,13 +124,14 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     },
 
     afterLogin() {
-      postman.beginAnew();
+      postman.tryAgain();
       texts.beginAnew();
       for (const { id } of store.get().groups) shareSoon(id);
     },
 
     async flushSenderKeys(receiverDid) {
-      if (receiverDid) return letters.flush(receiverDid);
+      // They can be reached again.
+      if (receiverDid && !postman.tryAgain([receiverDid])) return;
       await Promise.all([letters.flush(), sharing.finish()]);
     },
 
@@ -133,12 +142,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       for (let tries = 0; tries < MOST_TRIES; tries++) {
         const group = sharing.openGroup(groupId);
         if (!group) throw new ErrorForUser('sendErr.notInGroup');
-        const { holders } = await sharing.prepare(group);
-        const shareNow = async () => {
-          await untilNamed(group, sharing.othersIn(group));
-          await sharing.finish([groupId]);
-        };
-        if (Object.values(holders).includes('due')) await Promise.race([shareNow().catch(report), pause(KEYS_WAIT_MS)]);
+        // Whoever writes there wants to belong to it.
+        if (group.standing) await services.groupLogs.learn(groupId, { standing: undefined });
+        const shared = untilNamed(group).then(() => sharing.shareSenderKeyToMembers(group));
+        await inTime(shared.catch(report), KEYS_WAIT_MS);
 
         const sk = await session.crypto.groupEncrypt(groupId, text);
         const now = sharing.openGroup(groupId);
@@ -174,6 +181,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
     async handleResendSenderKeys(groupId, isQuiet = false) {
       const before = await countPending(groupId);
+      postman.tryAgain();
       await sharing.finish([groupId]);
       const left = await countPending(groupId);
       if (isQuiet) return;

@@ -56,6 +56,8 @@ test('who was away and who was there see the same group, also when two change it
   await act(ann).handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   await act(bob).handleRenameGroup(lab, 'Mosses');
+  // Whoever is removed first changes nothing any more.
+  await seesGroup(ann, lab, { name: 'Mosses' });
   await act(ann).handleKickMember(lab, bob.did, 'Bob');
   await act(ann).handleUpdateGroupNotice(lab, 'At six');
   const expected = { name: 'Mosses', notice: 'At six', members: didsOf(ann, cal, dan), banned: [bob.did], admins: [] };

@@ -2,10 +2,10 @@
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { parseFields, readFields, readText } from '../../foundation/readers';
-import type { Did } from '../../foundation/records';
+import type { ChatMessage, Did } from '../../foundation/records';
 import type { Arrival } from '../../messaging/arrival';
-import { displayNameForDid, findGroup } from '../../messaging/contactList';
-import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
+import { displayNameForDid, findGroup, updateContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { systemRow } from '../../messaging/systemRow';
 import { kickPayload } from '../../protocol/groups/groupPayloads';
@@ -18,7 +18,7 @@ import {
 import { isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../createGroups';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
-import type { GroupTexts } from './groupTexts';
+import { type GroupTexts, standingWith } from './groupTexts';
 import type { KeySharing } from './keySharing';
 import type { Letters } from './letters';
 
@@ -30,25 +30,29 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
-  /** The log alone says who belongs to the group: an invitation only has it read, from the start. */
+  /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
-    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq } = payload;
+    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq = 0 } = payload;
+    const { senderDid, relayedAt } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
-    const known = findGroup(store.get().groups, groupId);
-    const hasAsked = known?.standing === 'asked';
-    const isKnown = !hasAsked && isGroupMember(known, me());
-    if (!isKnown) {
-      const standing = isConfirmedPeer(store.get(), arrival.senderDid) ? undefined : ('unconfirmed' as const);
-      groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, standing, lastCommitSeq: seq });
-    }
+    const hadAsked = findGroup(store.get().groups, groupId)?.standing === 'asked';
+    const standing = standingWith(store.get(), senderDid);
+    groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, standing, lastCommitSeq: seq });
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     await groupLogs.whenRead(groupId);
-    if (seq) await groupLogs.readUpTo(groupId, seq);
+    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
     const logged = groupLogs.logged(groupId);
-    if (isKnown || !isGroupMember(logged, me()) || !isGroupMember(logged, arrival.senderDid)) return;
-    if (hasAsked) await groupLogs.learn(groupId, { standing: undefined });
-    const row = { ...systemRow(arrival.senderDid, arrival.relayedAt, text), groupId };
+    if (!isGroupMember(logged, me()) || !isGroupMember(logged, senderDid)) return;
+    if (hadAsked) await groupLogs.learn(groupId, { standing: undefined });
+    // A text of somebody else may have come first.
+    if (!standing)
+      store.set('contacts', (all) =>
+        updateContact(all, groupId, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
+      );
+    const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
+    if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
+    const row = { ...systemRow(senderDid, relayedAt, text), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);
     services.otherTabs.post(groupId, row);
   }

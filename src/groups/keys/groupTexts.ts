@@ -6,18 +6,19 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { parseFields, readFields, readWhole } from '../../foundation/readers';
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, GroupRecord, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { inTurn } from '../../messaging/inTurn';
-import { freeMessageId } from '../../messaging/messageReducers';
+import { findMessage, freeMessageId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
-import { encodeDecryptFailControl } from '../../protocol/controlMessage';
+import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
 import { parsePayload, readInviteLink } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../createGroups';
@@ -30,11 +31,15 @@ const ASK_AFTER_MS = 3_000;
 /** Of a connection: whoever writes for groups that nobody here knows only has so many logs read. */
 const MOST_UNKNOWN = 300;
 
+/** Whoever is put into a group by strangers gives it nothing before they write there. */
+export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
+  isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
+
 type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-export function createGroupTexts({ store, services, kv, now }: GroupDeps, letters: Letters) {
+export function createGroupTexts({ store, services, kv, now, nextMessageId }: GroupDeps, letters: Letters) {
   const waiting = createWaitingTexts(kv, now);
   const turns = new Map<GroupId, ReturnType<typeof inTurn>>();
   const turnOf = (groupId: GroupId) => {
@@ -42,8 +47,8 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
     turns.set(groupId, turn);
     return turn;
   };
-  /** Groups without a record, looked up on this connection. */
-  const lookedUp = new Set<GroupId>();
+  /** Of groups without a record, once on each connection. */
+  const lookups = new Map<GroupId, Promise<void>>();
   /** Who was asked for a key and has not sent one since, and for which messages: an answer that does not help is none to repeat. */
   const asked = new Set<string>();
   /** Shown again, but not stored yet. */
@@ -60,12 +65,13 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
 
   async function isFromMember(groupId: GroupId, { senderDid, relayedAt }: Arrival, seq: number): Promise<boolean> {
     const { groupLogs } = services;
-    if (!findGroup(store.get().groups, groupId)) {
-      if (lookedUp.has(groupId) || lookedUp.size >= MOST_UNKNOWN) return false;
-      lookedUp.add(groupId);
-      groupLogs.begin(groupId);
+    const isUnknown = !findGroup(store.get().groups, groupId);
+    if (isUnknown && !lookups.has(groupId)) {
+      if (lookups.size >= MOST_UNKNOWN) return false;
+      groupLogs.begin(groupId, { standing: standingWith(store.get(), senderDid) });
+      lookups.set(groupId, groupLogs.whenRead(groupId));
     }
-    await groupLogs.whenRead(groupId);
+    await (isUnknown ? lookups.get(groupId) : groupLogs.whenRead(groupId));
     if (counts(groupId, senderDid, relayedAt)) return true;
     // Its sender may know of a change that has not come here yet.
     if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
@@ -102,6 +108,15 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
     services.inboundMessages.add(text, arrival);
   }
 
+  /** A reaction or change whose message is not there, while some cannot be read yet. */
+  function isAhead(text: string, groupId: GroupId): boolean {
+    const control = parsePeerControl(text);
+    if (!control || !('msgId' in control)) return false;
+    services.inboundMessages.flush();
+    const thread = messagesOf(store.get().conversations, groupId);
+    return !findMessage(thread, control.msgId) && thread.some(({ canSyncGroup }) => canSyncGroup);
+  }
+
   function ask(groupId: GroupId, { senderDid, sk, fromMe }: GroupRetryEntry, delayMs: number) {
     const [sender, message] = [`${groupId} ${senderDid}`, String(sk.id)];
     if (fromMe || asked.has(message)) return;
@@ -129,12 +144,15 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
     };
   }
 
+  /** Only what wakes its readers is a message, whose place is kept. */
   async function keepForLater(sk: GroupCiphertext, arrival: Arrival, isKeyless: boolean): Promise<void> {
-    const { threadDid: groupId, senderDid, relayedAt, fromMe } = arrival;
-    const row = placeholder(groupId, arrival);
-    placeRows(store, [{ threadDid: groupId, message: row }]);
-    services.otherTabs.post(groupId, row);
-    const entry = { senderDid, sk, msgLocalId: row.id, receivedAt: relayedAt, fromMe };
+    const { delivery, threadDid: groupId, senderDid, relayedAt, fromMe } = arrival;
+    const row = delivery.envelope.notify === false ? null : placeholder(groupId, arrival);
+    if (row) {
+      placeRows(store, [{ threadDid: groupId, message: row }]);
+      services.otherTabs.post(groupId, row);
+    }
+    const entry = { senderDid, sk, msgLocalId: row?.id ?? nextMessageId(), receivedAt: relayedAt, fromMe };
     await waiting.enqueue(groupId, entry);
     ask(groupId, entry, isKeyless ? ASK_AFTER_MS : 0);
   }
@@ -161,28 +179,31 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
     await take(opened.text, { delivery, senderDid, threadDid: groupId, relayedAt: receivedAt, fromMe });
   }
 
+  async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
+    if (waiting.isExpired(entry)) return 'expired';
+    return entry.text === undefined ? open(entry.sk) : { text: entry.text };
+  }
+
   /** Tries again what waits for a key, of one sender or of all. */
   const drain = (groupId: GroupId, senderDid?: Did): Promise<{ waiting: number; left: number }> =>
     turnOf(groupId)(async () => {
-      const entries = (await waiting.list(groupId)).filter(
-        (entry) => !settling.has(entry.msgLocalId) && (!senderDid || sameDid(entry.senderDid, senderDid)),
-      );
-      const tries = await Promise.all(
-        entries.map(async (entry) => ({
-          entry,
-          opened: waiting.isExpired(entry) ? ('expired' as const) : await open(entry.sk),
-        })),
-      );
-      const settled = tries.filter(({ opened }) => opened !== 'keyless' && opened !== 'unreadable');
-      for (const { entry, opened } of settled) await settleLate(groupId, entry, opened);
+      const isTried = (entry: GroupRetryEntry) =>
+        !settling.has(entry.msgLocalId) &&
+        (!senderDid || entry.text !== undefined || sameDid(entry.senderDid, senderDid));
+      const entries = (await waiting.list(groupId)).filter(isTried).sort((a, b) => a.receivedAt - b.receivedAt);
+      const opened = await Promise.all(entries.map(openLate));
+      const settled: GroupRetryEntry[] = [];
+      for (const [i, entry] of entries.entries()) {
+        const late = opened[i]!;
+        if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
+        else if (entry.text === undefined || !isAhead(entry.text, groupId)) {
+          await settleLate(groupId, entry, late);
+          settled.push(entry);
+        }
+      }
       services.inboundMessages.flush();
-      finish(
-        groupId,
-        settled.map(({ entry }) => entry),
-      );
-      for (const { entry, opened } of tries)
-        if (opened === 'keyless' || opened === 'unreadable') ask(groupId, entry, 0);
-      return { waiting: tries.length, left: tries.length - settled.length };
+      finish(groupId, settled);
+      return { waiting: entries.length, left: entries.length - settled.length };
     });
 
   /** First their rows are stored, then they wait no longer, then nobody need keep their texts. */
@@ -213,8 +234,13 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
       opening.catch(() => 'met below, in its turn');
       await turnOf(groupId)(async () => {
         const opened = await opening;
-        if (typeof opened === 'object') await take(opened.text, inGroup);
-        else if (opened !== 'repeat') await keepForLater(sk, inGroup, opened === 'keyless');
+        if (typeof opened === 'object') {
+          const { text } = opened;
+          if (!isAhead(text, groupId)) return take(text, inGroup);
+          const { senderDid, relayedAt: receivedAt, fromMe } = arrival;
+          return waiting.enqueue(groupId, { senderDid, sk, msgLocalId: nextMessageId(), receivedAt, fromMe, text });
+        }
+        if (opened !== 'repeat') await keepForLater(sk, inGroup, opened === 'keyless');
       });
     },
 
@@ -232,7 +258,7 @@ export function createGroupTexts({ store, services, kv, now }: GroupDeps, letter
     /** On a new connection everything may be asked once more. */
     beginAnew(): void {
       asked.clear();
-      lookedUp.clear();
+      lookups.clear();
     },
   };
 }

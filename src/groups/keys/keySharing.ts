@@ -47,14 +47,16 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
   }
 
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
-  const currentChain = ({ id, epoch }: GroupRecord, isUseless = false): Promise<OwnChain> =>
+  const currentChain = (group: GroupRecord, isUseless = false): Promise<OwnChain> =>
     renewals(async () => {
+      const { id, epoch } = group;
       const { crypto } = services.session!;
       const known = (await chains.read(id)).at(-1);
       if (known && known.epoch >= epoch && !isUseless) return known;
       const old = await crypto.groupSenderDistribution(id);
       const next = Math.max(epoch, chainOf(old).epoch);
       const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
+      postman.tryAgain(group.members);
       return (await chains.update(id, (all) => withChain(all, distribution))).at(-1)!;
     });
 
@@ -81,6 +83,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionFor(chain), told));
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
+    if (!group && !(await pending(groupId)).length) await chains.forget(groupId);
   }
 
   /** One tab at a time, and in it one pass after the other. */
@@ -103,23 +106,27 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
   }
 
   /** The chain in use, noted as due for all of these. */
-  async function prepare(group: GroupRecord, dids = othersIn(group)): Promise<OwnChain> {
+  async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     const { id } = await currentChain(group);
     return (await chains.update(group.id, (all) => withDue(all, id, dids))).find((chain) => chain.id === id)!;
   }
 
   /** A new key for all, though nobody has gone. */
-  async function renew(group: GroupRecord): Promise<void> {
+  async function rotateGroupSenderKey(group: GroupRecord): Promise<void> {
     await currentChain(group, true);
-    await prepare(group);
+    await prepare(group, othersIn(group));
   }
 
   return {
     openGroup,
     othersIn,
     finish,
-    prepare,
-    renew,
+
+    /** To those who have not had it. Whoever could not be reached before is not waited for. */
+    async shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
+      const { holders } = await prepare(group, othersIn(group));
+      if (Object.values(holders).includes('due')) await finish([group.id]);
+    },
 
     /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
@@ -143,7 +150,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
         renewedAt.set(group.id, performance.now());
-        await renew(group);
+        await rotateGroupSenderKey(group);
       } else {
         // An older one only if it was meant for them.
         const theirs = known.filter((chain) => chain.id === id || (chain.id === chainId && asker in chain.holders));
@@ -154,6 +161,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
           ),
         );
       }
+      postman.tryAgain([asker]);
       await finish([group.id]);
     },
 

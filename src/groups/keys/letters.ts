@@ -1,7 +1,8 @@
 /** Texts for single members, stored until the gateway has them. */
 import type { KvKey } from '../../device/persistedNames';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { Did, MessageId } from '../../foundation/records';
+import type { Did, GroupId, MessageId } from '../../foundation/records';
+import { findGroup } from '../../messaging/contactList';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
 import type { GroupDeps } from '../createGroups';
 import type { Postman } from './postman';
@@ -10,24 +11,38 @@ export const GROUP_LETTERS_KEY: KvKey = 'halvex_group_letters_v1';
 /** As long as gateways keep mail. */
 const LIFETIME_MS = 30 * 86_400_000;
 
-type Letter = QueueJob & { to: Did[]; text: string; notify: boolean };
+type Letter = QueueJob & {
+  to: Did[];
+  text: string;
+  notify: boolean;
+  /** Only for its members. */
+  groupId?: GroupId;
+};
+export type LetterOptions = Partial<Pick<Letter, 'notify' | 'groupId'>>;
 
-export function createLetters({ nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
+export function createLetters({ store, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<Letter>(GROUP_LETTERS_KEY, queueDeps);
   /** On their way from this tab. */
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  async function send({ id, to, text, notify }: Letter): Promise<void> {
+  /** Whom it is still for. */
+  function readersOf({ to, groupId }: Letter): Did[] {
+    const members = groupId && findGroup(store.get().groups, groupId)?.members;
+    return members ? to.filter((did) => members.includes(did)) : to;
+  }
+
+  async function send(letter: Letter): Promise<void> {
+    const { id, text, notify } = letter;
     if (underWay.has(id)) return;
     underWay.add(id);
     try {
-      const reached = new Set(await postman.deliverToEach(to, text, notify));
+      const reached = new Set(await postman.deliverToEach(readersOf(letter), text, notify));
       await queue.update((letters) => {
         const stored = letters[id];
         if (!stored) return;
-        stored.to = stored.to.filter((did) => !reached.has(did));
+        stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || now() - stored.createdAt > LIFETIME_MS) delete letters[id];
       });
     } finally {
@@ -52,11 +67,11 @@ export function createLetters({ nextMessageId, ...queueDeps }: GroupDeps, postma
     flush,
 
     /** Stored when this resolves. With `notify` it wakes its readers, who then have something to look at. */
-    async tell(to: Did | readonly Did[], text: string, { notify = false } = {}): Promise<void> {
+    async tell(to: Did | readonly Did[], text: string, { notify = false, groupId }: LetterOptions = {}): Promise<void> {
       const dids = [to].flat().map(normalizeDid);
       const [conversationId] = dids;
       if (!conversationId) return;
-      const letter = await queue.enqueue({ id: nextMessageId(), conversationId, to: dids, text, notify });
+      const letter = await queue.enqueue({ id: nextMessageId(), conversationId, to: dids, text, notify, groupId });
       void send(letter).then(tryLater);
     },
 

@@ -19,6 +19,8 @@ export type GroupRetryEntry = {
   /** By the gateway's clock. */
   receivedAt: number;
   fromMe: boolean;
+  /** Opened already, and about a message that waits for its key. */
+  text?: string;
 };
 
 function readEntry(value: unknown): GroupRetryEntry | null {
@@ -26,7 +28,14 @@ function readEntry(value: unknown): GroupRetryEntry | null {
   const [senderDid, sk] = [readText(fields?.senderDid), readFields(fields?.sk)];
   const [msgLocalId, receivedAt] = [readNumber(fields?.msgLocalId), readNumber(fields?.receivedAt)];
   if (!senderDid || !sk || msgLocalId === undefined || receivedAt === undefined) return null;
-  return { senderDid, sk: sk as GroupCiphertext, msgLocalId, receivedAt, fromMe: readBoolean(fields?.fromMe) ?? false };
+  return {
+    senderDid,
+    sk: sk as GroupCiphertext,
+    msgLocalId,
+    receivedAt,
+    fromMe: readBoolean(fields?.fromMe) ?? false,
+    text: readText(fields?.text),
+  };
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
 

@@ -31,15 +31,15 @@ import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from 
 /** One new bundle for all messages that used up prekeys meanwhile. */
 const REPUBLISH_DELAY_MS = 1_000;
 
+const GROUP_KEYS: readonly unknown[] = ['group_sk_dist', 'group_sk_request', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [
+  ...GROUP_KEYS,
   'group_unsupported',
   'group_invite',
-  'group_sk_dist',
-  'group_sk_request',
-  'group_sk_response',
   'group_join',
   'group_kick',
 ];
+const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
@@ -94,11 +94,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   /** What people's devices exchange by themselves. Nobody could read it as a message. */
   async function takePayload(text: string, arrival: Arrival): Promise<boolean> {
     const isTagged = text.startsWith('__hv:') && !text.startsWith(ENVELOPE_PREFIX);
-    const kind = isTagged
-      ? text.split(':', 2)[1]
-      : text.startsWith('{')
-        ? readText(parseFields(text)?.kind)
-        : undefined;
+    const kind = isTagged ? text.split(':', 2)[1] : payloadKind(text);
     if (!isTagged && !kind?.startsWith('device_sync_') && !GROUP_PAYLOADS.includes(kind)) return false;
     const { groupPayload } = services.features.inbound;
     if (groupPayload && GROUP_PAYLOADS.includes(kind)) await groupPayload(text, arrival);
@@ -140,8 +136,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Decrypted all the same: the session stays in step for the day they are unblocked.
-    if (isUnwanted(senderDid)) return;
+    // Decrypted all the same: the session stays in step for the day they are unblocked. In groups that both belong to they go on
+    // reading each other.
+    if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text))) return;
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) republishBundle();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid);
