@@ -30,6 +30,9 @@ export function displayNickname(name: string | null | undefined): string {
   return standard || !trimmed ? translate('identity.defaultNick') : trimmed;
 }
 
+/** A name that somebody gave themselves must not pass for a friend's. */
+export const strangerName = (nickname: string): string => `~${nickname}`;
+
 /** For somebody whose name is unknown. */
 export function didFallbackName(did: string): string {
   const code = didShortCode(did).slice(0, 6);

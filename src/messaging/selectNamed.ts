@@ -1,9 +1,7 @@
 import type { AppState } from '../foundation/app';
 import { contactByDid } from '../foundation/contactByDid';
+import { strangerName } from '../foundation/displayNames';
 import type { Contact, Did } from '../foundation/records';
-
-/** A name that somebody gave themselves must not look like a friend's. */
-export const strangerName = (nickname: string): string => `~${nickname}`;
 
 type Nicknames = Readonly<Record<Did, string>>;
 const named = new WeakMap<Nicknames, WeakMap<readonly Contact[], readonly Contact[]>>();

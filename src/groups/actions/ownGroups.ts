@@ -1,10 +1,12 @@
 /** A group as the user may change it, or the reason why not. */
 
+import { normalizeDid } from '../../foundation/did';
 import { displayNickname, groupDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact, findGroup } from '../../messaging/contactList';
+import { callName } from '../../messaging/sending/mentions';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupActions';
@@ -30,8 +32,9 @@ export function createOwnGroups({ store, services }: ActionDeps) {
 
     /** As they call themselves: everybody in the group reads it, so never the user's own remark. */
     publicNameOf(did: Did): string {
-      const name = findContact(store.get().contacts, did)?.name;
-      return name ? displayNickname(name) : '';
+      const { contacts, nicknames } = store.get();
+      const name = findContact(contacts, did)?.name ?? nicknames[normalizeDid(did)];
+      return name ? callName(displayNickname(name)) : '';
     },
 
     /** Names the group, which need not be the one on the screen. */

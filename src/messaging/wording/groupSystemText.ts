@@ -1,10 +1,12 @@
 /** What happened in a group, as a sentence for who reads it. */
+import { contactByDid } from '../../foundation/contactByDid';
 import { sameDid } from '../../foundation/did';
 import {
   contactDisplayName,
   didFallbackName,
   groupDisplayName,
   memberDisplayName,
+  strangerName,
 } from '../../foundation/displayNames';
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -15,15 +17,19 @@ import type { Reader } from './systemMessageText';
 type Said = [key: TextKey, params?: TextParams] | undefined;
 type By = { byDid: Did; byName: string };
 
+/** A notice may be long, and stands above the thread. */
+const NOTICE_SHOWN = 120;
+const cut = (notice: string) => (notice.length > NOTICE_SHOWN ? `${notice.slice(0, NOTICE_SHOWN)}…` : notice);
+
 /** Nothing for a text that is no group event. */
 export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
   const isMe = (did: Did) => sameDid(did, me?.did);
   /** As the user knows them. Else as others call them, marked: such a name must not pass for a friend's. */
   function nameOf(did: Did, given = ''): string {
-    const contact = contacts.find((one) => sameDid(one.did, did));
+    const contact = contactByDid(contacts, did);
     if (contact) return contactDisplayName(contact);
     if (isMe(did) && me) return memberDisplayName(me.nickname);
-    return given.trim() ? `~${memberDisplayName(given)}` : didFallbackName(did);
+    return given.trim() ? strangerName(memberDisplayName(given)) : didFallbackName(did);
   }
   const by = ({ byDid, byName }: By) => nameOf(byDid, byName);
   const byWhom = (actor: By, mine: TextKey, others: TextKey, params?: TextParams): Said =>
@@ -73,7 +79,7 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
           : ['groupSys.kickOther', { by: by(event), name: nameOf(event.kickedDid, event.kickedName) }];
       case 'group_notice':
         return event.notice
-          ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', { notice: event.notice })
+          ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', { notice: cut(event.notice) })
           : byWhom(event, 'groupSys.youClearedNotice', 'groupSys.peerClearedNotice');
       case 'group_transfer':
         return isMe(event.newOwnerDid)

@@ -8,8 +8,11 @@ import { useT } from '../../foundation/LocaleProvider';
 import { presenceLabel } from '../../foundation/presence';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
+
 import { groupMemberCount } from '../../messaging/contactList';
 import { Button, ContactAvatar, EmptyState, IconButton, ListRow, LongList, SearchField } from '../../ui';
+import { ScanButton } from '../friends/ScanButton';
+
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
@@ -45,6 +48,7 @@ export function ContactsTab() {
           <IconButton label={t('chats.createGroup')} onClick={() => newGroup(store)}>
             <UsersRound size={22} />
           </IconButton>
+          <ScanButton />
           <IconButton label={t('addFriend.title')} onClick={addFriend}>
             <UserPlus size={22} />
           </IconButton>

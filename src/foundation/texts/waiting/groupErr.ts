@@ -4,5 +4,4 @@ import type { Rows } from '../rows';
 export const groupErr = {
   needNickname: ['请输入昵称', 'Please enter a nickname'],
   needOnlineAvatar: ['尚未连接，请联网后再更换头像', 'Not connected yet — reconnect before changing your avatar'],
-  locationFail: ['定位失败（请允许获取位置）', 'Location failed (please allow location access)'],
 } satisfies Rows;
