@@ -118,12 +118,10 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
   await dan.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
 
-  const people_ = ann.store.get().contacts;
+  const { contacts } = ann.store.get();
   const seedHex = await ann.services.session!.crypto.exportPrivateKey();
   ann.close();
-  const again = await people.start('Ann', { seedHex });
-  // What the account's copy brings along.
-  again.store.set('contacts', people_);
+  const again = await people.start('Ann', { seedHex, contacts });
   await again.connect();
   await seesGroup(again, lab, { name: 'Mosses', owner: ann.did, members: didsOf(ann, bob, cal) });
   await write(again, lab, 'New phone');
