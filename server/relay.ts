@@ -4,7 +4,6 @@ import type { Did } from '../src/foundation/records';
 import type { Alerts, Call } from './alerts';
 import { personDid } from './credentials';
 import type { Delivery } from './delivery';
-import type { Groups } from './groups';
 import { createQuota } from './limits';
 import { type Filed, letterKey, type Mailbox } from './mailbox';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
@@ -27,7 +26,6 @@ type Deps = {
   mailbox: Mailbox;
   delivery: Delivery;
   alerts: Alerts;
-  groups: Groups;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -66,7 +64,7 @@ function createNotes<T>() {
   };
 }
 
-export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, report }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, sockets, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
   const refused = createNotes<string>();
@@ -90,9 +88,10 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
-    if (envelope.type === 'GROUP_FANOUT') groups.noteMembers(from.did, envelope.group_id, envelope.members);
 
     const quiet = envelope.notify === false || data.notify === false;
+    // Keys of groups and invitations: without them the texts behind them are of no use.
+    const isService = envelope.service === true;
     const call = callOf(envelope);
     const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
     const text = JSON.stringify(envelope);
@@ -100,7 +99,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
 
     let results: ReturnType<Mailbox['file']>;
     try {
-      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
+      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService);
     } catch (error) {
       report('a message could not be filed', error);
       // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
@@ -130,7 +129,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
-      const absent = () => alerts.absent({ from, recipient, call, tellSender: single });
+      const absent = () => alerts.absent({ from, recipient, call, tellSender: single && !isService });
       if (isOnline) delivery.watch(recipient, absent);
       else absent();
     }

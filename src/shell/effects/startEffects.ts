@@ -9,6 +9,7 @@ import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { lookForUpdates } from './lookForUpdates';
+import { nameStrangers } from './nameStrangers';
 import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
@@ -29,6 +30,7 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
+  nameStrangers,
   lookForUpdates,
   noteForks,
   readWhenSeenAgain,

@@ -40,8 +40,9 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   const link = readOpeningLink(location.href);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);
-  const { host, href } = location;
-  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell(), host, href });
+  // Not the whole address: an invitation to a group holds a secret.
+  const { host, pathname } = location;
+  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell(), host, pathname });
 
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());
