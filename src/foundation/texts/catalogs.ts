@@ -37,6 +37,7 @@ import { meta } from './meta';
 import { msg } from './msg';
 import { multiSelect } from './multiSelect';
 import { network } from './network';
+import { onboarding } from './onboarding';
 import { presence } from './presence';
 import { profile } from './profile';
 import { redPacket } from './redPacket';
@@ -95,6 +96,7 @@ const namespaces = {
   msg,
   multiSelect,
   network,
+  onboarding,
   presence,
   profile,
   redPacket,
