@@ -51,6 +51,7 @@ export const LOCAL_KEYS = {
   halvex_blocked_v1: ['messaging: blocklist', 'clear'],
   halvex_quorid_registry_v1: ['messaging: known handles', 'clear'],
   halvex_search_history_v1: ['messaging: search history', 'clear'],
+  quor_red_packets_v1: ['thread: red packets seen', 'clear'],
   halvex_onboarding_done: ['shell: onboarding was seen', 'keep'],
   halvex_chat_font_v1: ['shell: size of chat text', 'keep'],
   halvex_chat_wallpaper_v1: ['shell: background of chats', 'keep'],
