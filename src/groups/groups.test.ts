@@ -56,6 +56,8 @@ test('who was away and who was there see the same group, also when two change it
   await act(ann).handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   await act(bob).handleRenameGroup(lab, 'Mosses');
+  // Whoever is removed first changes nothing any more.
+  await seesGroup(ann, lab, { name: 'Mosses' });
   await act(ann).handleKickMember(lab, bob.did, 'Bob');
   await act(ann).handleUpdateGroupNotice(lab, 'At six');
   const expected = { name: 'Mosses', notice: 'At six', members: didsOf(ann, cal, dan), banned: [bob.did], admins: [] };
@@ -116,12 +118,10 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
   await dan.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
 
-  const people_ = ann.store.get().contacts;
+  const { contacts } = ann.store.get();
   const seedHex = await ann.services.session!.crypto.exportPrivateKey();
   ann.close();
-  const again = await people.start('Ann', { seedHex });
-  // What the account's copy brings along.
-  again.store.set('contacts', people_);
+  const again = await people.start('Ann', { seedHex, contacts });
   await again.connect();
   await seesGroup(again, lab, { name: 'Mosses', owner: ann.did, members: didsOf(ann, bob, cal) });
   await write(again, lab, 'New phone');

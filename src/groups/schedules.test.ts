@@ -26,7 +26,14 @@ const people = peopleInGroups();
 const NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
 
 type Sent = { by: Did; body: string; to: readonly Did[]; sk: GroupCiphertext; outside: readonly Did[] };
-type World = { lab: GroupId; users: TestUser[]; sent: Sent[]; gone: Map<Did, number>; log: string[] };
+type World = {
+  lab: GroupId;
+  users: TestUser[];
+  sent: Sent[];
+  gone: Map<Did, number>;
+  log: string[];
+  forgetful: Set<Did>;
+};
 
 const isInside = (user: TestUser, lab: GroupId) => {
   const group = groupOf(user, lab);
@@ -59,7 +66,7 @@ const heard = new Set<number>();
 const CHANGES = ['add', 'kick', 'admins', 'rename', 'transfer', 'notice', 'mute', 'muteAll', 'add', 'admins'] as const;
 
 async function change(world: World, user: TestUser, other: TestUser, chance: Chance): Promise<string> {
-  const { lab, users } = world;
+  const { lab } = world;
   const actions = user.services.groupActions;
   const { did, name } = other;
   const kind = chance.pick(CHANGES);
@@ -81,55 +88,83 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
     () => 'done',
     () => 'refused',
   );
-  return `${users.indexOf(user)} ${kind} ${users.indexOf(other)} ${outcome}`;
+  return `${kind} ${name} ${outcome}`;
 }
 
+/** Another page, or another device, in the place of the present one. */
+async function startAgain(world: World, at: number, options: Parameters<typeof people.start>[1]): Promise<void> {
+  const old = world.users[at]!;
+  old.close();
+  localStorage.clear();
+  const next = await people.start(old.name, options);
+  world.users[at] = next;
+  observe(next, world);
+  await next.connect();
+}
+
+type Step = (world: World, at: number, chance: Chance) => unknown;
+
+/** What happens, and how often. */
+const STEPS: readonly [weight: number, name: string, Step][] = [
+  [30, 'writes', ({ users, lab, log }, at) => write(users[at]!, lab, `text ${log.length}`)],
+  [40, 'changes', (world, at, chance) => change(world, world.users[at]!, chance.pick(world.users), chance)],
+  [8, 'goes offline', ({ users }, at) => goOffline(users[at]!)],
+  [8, 'comes online', ({ users }, at) => goOnline(users[at]!)],
+  [4, 'loses the line', ({ users }, at) => people.gateway().cut(users[at]!.did)],
+  [
+    5,
+    'restarts',
+    async (world, at, chance) => {
+      const { disk, services } = world.users[at]!;
+      // Most pages have a moment left to store what they show.
+      if (chance.below(4)) await services.stateSaver.save();
+      await startAgain(world, at, { disk });
+    },
+  ],
+  [
+    1,
+    'has a new phone',
+    async (world, at) => {
+      const { did, services, store } = world.users[at]!;
+      const seedHex = await services.session!.crypto.exportPrivateKey();
+      const { contacts } = store.get();
+      world.forgetful.add(did);
+      await startAgain(world, at, { seedHex, contacts });
+    },
+  ],
+  [
+    3,
+    'leaves',
+    async ({ users, lab }, at) => {
+      if (isInside(users[at]!, lab)) await users[at]!.services.groupActions.leaveGroup(lab);
+      // All share one local storage here: what one of them deletes stays with the others.
+      localStorage.clear();
+    },
+  ],
+  [
+    4,
+    'follows a link',
+    async ({ users, lab }, at, chance) => {
+      const [user, other] = [users[at]!, chance.pick(users)];
+      const group = groupOf(other, lab);
+      const link = isInside(other, lab) && !isInside(user, lab) && other.services.groupActions.inviteUrl(group!);
+      return Boolean(link && (await user.services.groupActions.joinGroupFromUrlOrInput(link)));
+    },
+  ],
+];
+const DRAWN = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+
 async function step(world: World, chance: Chance): Promise<string> {
-  const { lab, users } = world;
-  const at = chance.below(users.length);
-  const [user, other] = [users[at]!, chance.pick(users)];
-  const kind = chance.below(100);
-  if (kind < 30) {
-    const body = `text ${world.log.length}`;
-    return `${at} writes ${body}: ${await write(user, lab, body)}`;
-  }
-  if (kind < 70) return change(world, user, other, chance);
-  if (kind < 78) {
-    goOffline(user);
-    return `${at} goes offline`;
-  }
-  if (kind < 86) {
-    goOnline(user);
-    return `${at} comes online`;
-  }
-  if (kind < 90) {
-    people.gateway().cut(user.did);
-    return `${at} loses the line`;
-  }
-  if (kind < 94) {
-    await user.services.stateSaver.save();
-    user.close();
-    const back = await people.start(user.name, { disk: user.disk });
-    users[at] = back;
-    observe(back, world);
-    await back.connect();
-    return `${at} restarts`;
-  }
-  if (kind < 97) {
-    if (isInside(user, lab)) await user.services.groupActions.leaveGroup(lab);
-    return `${at} leaves`;
-  }
-  const group = groupOf(other, lab);
-  const link = group && isInside(other, lab) && !isInside(user, lab) && other.services.groupActions.inviteUrl(group);
-  if (link) await user.services.groupActions.joinGroupFromUrlOrInput(link);
-  return `${at} follows a link of ${users.indexOf(other)}: ${Boolean(link)}`;
+  const at = chance.below(world.users.length);
+  const [, name, act] = chance.pick(DRAWN);
+  return `${world.users[at]!.name} ${name}: ${(await act(world, at, chance)) ?? ''}`;
 }
 
 async function run(chance: Chance, log: string[]): Promise<void> {
   heard.clear();
   const users: TestUser[] = [...(await people.friends(...NAMES))];
   const [ann, bob, cal, dan] = users as [TestUser, TestUser, TestUser, TestUser];
-  const world: World = { lab: '', users, sent: [], gone: new Map(), log };
+  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set() };
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   world.lab = lab;
   for (const user of users) observe(user, world);
@@ -165,9 +200,9 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     );
 
   for (const { by, body, to } of world.sent) {
-    if (world.gone.has(by)) continue;
+    if (world.gone.has(by) || world.forgetful.has(by)) continue;
     for (const reader of members)
-      if (to.includes(reader.did) && !world.gone.has(reader.did))
+      if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
         await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));
   }
   // Who was put out once, and never came back, opens nothing from then on.

@@ -2,14 +2,14 @@
 import { afterEach, beforeEach, expect, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../../server/gateway';
 import { stubPage } from '../../device/testing/stubPage';
-import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import type { Contact, Did, GroupId, GroupRecord } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { findGroup } from '../../messaging/contactList';
 import { person } from '../../messaging/testing/fixtures';
 import { startTestUser, type TestUser } from '../../messaging/testing/testUser';
 import { decodeEnvelope } from '../../protocol/messageEnvelope';
 
-type Options = Partial<Parameters<typeof startTestUser>[0]>;
+type Options = Partial<Parameters<typeof startTestUser>[0]> & { contacts?: readonly Contact[] };
 
 export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
 
@@ -33,8 +33,10 @@ export function peopleInGroups() {
     vi.unstubAllGlobals();
   });
 
-  async function start(name: string, options: Options = {}): Promise<TestUser> {
+  /** `contacts`: what the account's copy brings to a new device. */
+  async function start(name: string, { contacts, ...options }: Options = {}): Promise<TestUser> {
     const user = await startTestUser({ name, origin: gateway.origin, ...options });
+    if (contacts) user.store.set('contacts', contacts);
     users.push(user);
     return user;
   }
