@@ -9,6 +9,7 @@ import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { lookForUpdates } from './lookForUpdates';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { remindOfBackup } from './remindOfBackup';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
@@ -26,6 +27,7 @@ const whileRunning = [
   lockInBackground,
   lookForUpdates,
   readWhenSeenAgain,
+  remindOfBackup,
   replaceTakenHandle,
   shareConnection,
   shareTime,
