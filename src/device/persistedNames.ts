@@ -58,6 +58,7 @@ export const LOCAL_KEYS = {
   halvex_msg_sound_v1: ['shell: message sound', 'keep'],
   hv_dismissed_update_version: ['install: the newest build that the user does not want yet', 'keep'],
   halvex_hide_pwa_banner_v2: ['install: the hint about the home screen was closed', 'keep'],
+  halvex_backup_nudge_dismissed_at: ['shell: when the user was last reminded of a backup', 'clear'],
   halvex_screen_protection_enabled_v1: ['shell: screen protection', 'keep'],
   halvex_notification_privacy_mode_v1: ['shell: what notifications show', 'keep'],
   halvex_gemini_api_key: ['older versions', 'clear'],

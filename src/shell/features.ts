@@ -24,6 +24,7 @@ export const addRooms = (app: App): Rooms => ({
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
   chatMenu: addedTo('chatMenu', features, app),
+  backup: addedTo('backup', features, app),
 });
 
 type Union = (typeof list)[number];

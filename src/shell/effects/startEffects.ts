@@ -12,6 +12,7 @@ import { lookForUpdates } from './lookForUpdates';
 import { nameStrangers } from './nameStrangers';
 import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { remindOfBackup } from './remindOfBackup';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { sendScheduled } from './sendScheduled';
 import { shareConnection } from './shareConnection';
@@ -34,6 +35,7 @@ const whileRunning = [
   lookForUpdates,
   noteForks,
   readWhenSeenAgain,
+  remindOfBackup,
   replaceTakenHandle,
   sendScheduled,
   shareConnection,
