@@ -45,7 +45,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
   /** First the log names somebody, then they hear of it. Of a new link it knows a hash alone. */
   async function tellOwn({ groupId, change, seq }: Committed): Promise<void> {
-    const group = findGroup(store.get().groups, groupId);
+    // Whoever adds somebody and leaves at once still invites them.
+    const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
     if (change.kind === 'create' || change.kind === 'add') {
