@@ -2,7 +2,7 @@
  * The built app on a gateway of its own, and people who use it, each in a browser context of their own. Most tests need no more
  * than `const [ada, ben] = await app.twoUsers()`, and `app.newUser('cal_m')` for somebody whom they don't know.
  */
-import type { BrowserContext, BrowserContextOptions, Page } from 'playwright';
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright';
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
@@ -13,10 +13,15 @@ import { befriend, signUp } from './steps';
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
-export async function startTestApp(options: GatewayOptions = {}) {
+type Options = GatewayOptions & {
+  /** Of a kind of its own. */
+  browser?: Browser;
+};
+
+export async function startTestApp({ browser: given, ...options }: Options = {}) {
   // A secure context there, as on a real host.
   const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peoplesGateway, ...options });
-  const browser = await sharedBrowser();
+  const browser = given ?? (await sharedBrowser());
   const contexts: BrowserContext[] = [];
   const origin = `http://[::1]:${gateway.port}`;
   const isKnown = (name: string) => !options.dataDir && storedDevice(name, origin) !== undefined;

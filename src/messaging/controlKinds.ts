@@ -29,6 +29,7 @@ export type SignalTarget = {
       'applyPeerReceipt' | 'applyPeerDelivered' | 'applyPeerTyping' | 'applyExpireSetting' | 'applyPeerProfile'
     >;
     mediaFiles: Pick<Services['mediaFiles'], 'forget'>;
+    incoming: { unsent(id: MessageId): void };
   };
 };
 
@@ -123,6 +124,7 @@ export const controlKinds: Kinds = {
       );
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
       void services.mediaFiles.forget(before);
+      for (const { id } of before) services.incoming.unsent(id);
       // Nobody answers what is gone.
       store.set('composer', (composer) =>
         composer.replyTo?.id === msgId && sameDid(composer.replyTo.senderDid, actorDid)

@@ -4,12 +4,13 @@ import { account } from '../accounts';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { install } from '../install';
+import { notifications } from '../notifications';
 import { safety } from '../safety';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, safety, account, install] as const;
+const list = [conversation, chatMenu, friends, safety, account, notifications, install] as const;
 
 export const features: readonly Feature[] = list;
 

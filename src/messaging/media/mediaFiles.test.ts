@@ -38,9 +38,9 @@ test('a photo that has disappeared or was unsent leaves the device, unless anoth
   expect(removed).toEqual(['brief']);
 
   const source = { threadDid: BEA, isSelf: false, rowId: T + 20 };
+  const services = { mediaFiles, incoming: { unsent: () => {} } } as never;
   const recall = { kind: 'recall', msgId: T + 2 } as const;
   // Nobody else can unsend it.
-  for (const actorDid of [CAL, BEA])
-    applyControl(recall, { ...source, actorDid }, { store, services: { mediaFiles } as never });
+  for (const actorDid of [CAL, BEA]) applyControl(recall, { ...source, actorDid }, { store, services });
   expect(removed).toEqual(['brief', 'unsent']);
 });

@@ -61,4 +61,5 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     nextMessageId: () => T,
   }),
   mediaFiles: { forget: async () => {} },
+  incoming: { unsent: () => {} },
 });

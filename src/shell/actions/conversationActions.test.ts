@@ -37,6 +37,7 @@ function start({ agrees = true, state = everything } = {}) {
     },
     mediaFiles: { forget: async () => {} },
     otherTabs: { postRead: () => {} },
+    incoming: { seen: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },

@@ -67,6 +67,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
       toast,
       peerSignals: {} as never,
       mediaFiles: { forget: async () => {} },
+      incoming: { unsent: () => {} },
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;
