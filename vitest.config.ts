@@ -40,6 +40,7 @@ export default defineConfig({
             '@base-ui/react/dialog',
             '@base-ui/react/drawer',
             'qr',
+            'qr/decode.js',
             'axe-core',
             '@capacitor/core',
             '@noble/ciphers/chacha.js',

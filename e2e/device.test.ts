@@ -1,68 +1,28 @@
-/** The app as a part of the device: how it is held and what it may show, and how it gets newer. */
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+/** The app as a part of the device: how it gets newer, how it is held, and what it may show. */
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { CDPSession } from 'playwright';
-import { expect, onTestFinished, test } from 'vitest';
-import { startGateway } from '../server/gateway';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSettings } from '../server/settings';
-import { peoplesGateway } from './people';
+import { nextBuild } from './nextBuild';
 import { openThread } from './steps';
-import { startTestApp } from './testApp';
+import { startTestApp, type TestApp } from './testApp';
 
-function temporaryCopy(folder: string): string {
-  const copy = mkdtempSync(join(tmpdir(), 'halvex-e2e-'));
-  cpSync(folder, copy, { recursive: true });
-  onTestFinished(() => rmSync(copy, { recursive: true, force: true }));
-  return copy;
-}
+const appDir = mkdtempSync(join(tmpdir(), 'halvex-app-'));
+let app: TestApp;
 
-async function start(...options: Parameters<typeof startTestApp>) {
-  const app = await startTestApp(...options);
-  onTestFinished(() => app.stop());
-  return app;
-}
-
-test('an update changes nothing where it cannot be fetched, and then brings the new build and the half sentence', async () => {
-  const appDir = temporaryCopy(defaultSettings().appDir);
-  const app = await start({ appDir });
-  /** In one of the files that tell which build it is. */
-  const makeNewer = (file: string) => {
-    const path = join(appDir, file);
-    const later = (_: string, name: string, time: string) => `${name}${Number(time) + 600_000}`;
-    writeFileSync(path, readFileSync(path, 'utf8').replace(/(buildTime\D+)(\d+)/, later));
-  };
-  makeNewer('version.json');
-
-  const { page } = await app.newUser('ada_l');
-  const buildTime = () => page.evaluate(() => document.querySelector<HTMLMetaElement>('[name=halvex-build]')!.content);
-  const before = await buildTime();
-  await openThread(page, 'ben_k');
-  const field = page.getByLabel('Message…');
-  await field.fill('half a sen');
-  const card = page.getByRole('dialog', { name: 'App Update Available' });
-  const update = card.getByRole('button', { name: 'Update Now' });
-  await update.waitFor();
-
-  await app.gateway.stop();
-  await update.click();
-  await card.getByText('The update did not work').waitFor();
-  expect(await field.inputValue()).toBe('half a sen');
-
-  makeNewer('index.html');
-  const { port } = app.gateway;
-  const again = await startGateway({ host: '::1', port, appDir, copyOf: peoplesGateway });
-  onTestFinished(() => again.stop());
-  await update.click();
-  await expect.poll(buildTime).not.toBe(before);
-  await openThread(page, 'ben_k');
-  expect(await field.inputValue()).toBe('half a sen');
+beforeAll(async () => {
+  cpSync(defaultSettings().appDir, appDir, { recursive: true });
+  app = await startTestApp({ appDir });
+});
+afterAll(async () => {
+  await app?.stop();
+  rmSync(appDir, { recursive: true, force: true });
 });
 
 test('only a phone that is held sideways is asked to be turned, not one whose keyboard is open', async () => {
-  const app = await start();
   const { page, context } = await app.newUser('ada_l', { hasTouch: true, isMobile: true });
-  const screen: CDPSession = await context.newCDPSession(page);
+  const screen = await context.newCDPSession(page);
   const hold = (width: number, height: number, type: 'portraitPrimary' | 'landscapePrimary') =>
     screen.send('Emulation.setDeviceMetricsOverride', {
       ...{ width, height, deviceScaleFactor: 1, mobile: true },
@@ -85,7 +45,6 @@ test('only a phone that is held sideways is asked to be turned, not one whose ke
 });
 
 test('a protected page prints nothing, after a reload too, and chats keep the size that was chosen', async () => {
-  const app = await start();
   const { page } = await app.newUser('ada_l');
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('switch', { name: 'Screen protection' }).click();
@@ -99,4 +58,41 @@ test('a protected page prints nothing, after a reload too, and chats keep the si
   }
   await openThread(page, 'ben_k');
   expect(await page.getByLabel('Message…').evaluate((field) => getComputedStyle(field).fontSize)).toBe('17px');
+});
+
+test('an update changes nothing where it cannot be fetched, and then brings the new build and the half sentence', async () => {
+  const { page, context } = await app.newUser('ada_l');
+  const buildHere = () => page.evaluate(() => document.querySelector('meta[name=halvex-build]')?.outerHTML);
+  const former = await buildHere();
+  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
+  await openThread(page, 'ben_k');
+  const field = page.getByLabel('Message…');
+  await field.fill('half a sen');
+
+  nextBuild(appDir);
+  await page.evaluate(() => {
+    // Somebody comes back after a minute.
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 61_000;
+    dispatchEvent(new Event('focus'));
+  });
+  const card = page.getByRole('dialog', { name: 'App Update Available' });
+  const update = card.getByRole('button', { name: 'Update Now' });
+  await update.waitFor();
+  const { switches } = app.gateway;
+  switches.isAway = true;
+  app.gateway.cut();
+  await update.click();
+  await card.getByText('The update did not work').waitFor();
+  expect(await field.inputValue()).toBe('half a sen');
+  const other = await context.newPage();
+  await other.goto(app.origin);
+  await other.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await other.close();
+
+  switches.isAway = false;
+  await update.click();
+  await expect.poll(() => buildHere().catch(() => former)).not.toBe(former);
+  await openThread(page, 'ben_k');
+  expect(await field.inputValue()).toBe('half a sen');
 });

@@ -1,4 +1,4 @@
-/** Puts the next version of the app into the place of the built one: the same, but all its files have other names. */
+/** Puts the next version of the app into the place of the built one: the same, ten minutes younger, and all its files have other names. */
 import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -11,10 +11,12 @@ export function nextBuild(appDir: string): void {
   const anyHash = new RegExp(`-(${hashes.join('|')})\\.`, 'g');
   const renamed = (text: string) => text.replace(anyHash, (_, hash) => `-${reversed(hash)}.`);
   for (const name of names) {
-    if (!/\.(js|css|html)$/.test(name)) continue;
+    if (!/\.(js|css|html)$|^version\.json$/.test(name)) continue;
     const path = join(appDir, name);
     // The worker's own name for the build.
-    const text = readFileSync(path, 'utf8').replace(/(id:[`'"])([0-9a-f]{16})/, (_, start, id) => start + reversed(id));
+    const text = readFileSync(path, 'utf8')
+      .replace(/(id:[`'"])([0-9a-f]{16})/, (_, start, id) => start + reversed(id))
+      .replace(/(buildTime\D{1,9})(\d{13})/, (_, start, time) => start + (Number(time) + 600_000));
     writeFileSync(path, renamed(text));
     renameSync(path, join(appDir, renamed(name)));
   }

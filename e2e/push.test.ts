@@ -14,7 +14,7 @@ const deliver = new Map<string, (text: string) => Promise<unknown>>();
 
 beforeAll(async () => {
   browser = await chromium.launch(launchOptions({ whole: true }));
-  app = await startTestApp({ browser, pushToLoopback: true });
+  app = await startTestApp({ pushToLoopback: true }, browser);
   service = await runPushService(({ to, text }) => void deliver.get(to)?.(text));
 });
 afterAll(async () => {

@@ -143,3 +143,9 @@ export async function attach(
   await page.getByRole('button', { name: tile }).click();
   await (await chooser).setFiles(file);
 }
+
+/** From the same sheet, at once. */
+export async function share(page: Page, tile: 'Share Location' | 'Contact Card'): Promise<void> {
+  await page.getByRole('button', { name: 'Add attachment' }).click();
+  await page.getByRole('button', { name: tile }).click();
+}

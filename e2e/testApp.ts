@@ -13,12 +13,8 @@ import { befriend, signUp } from './steps';
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
-type Options = GatewayOptions & {
-  /** Of a kind of its own. */
-  browser?: Browser;
-};
-
-export async function startTestApp({ browser: given, ...options }: Options = {}) {
+/** `browser` for tests that need one of their own. */
+export async function startTestApp(options: GatewayOptions = {}, given?: Browser) {
   // A secure context there, as on a real host.
   const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peoplesGateway, ...options });
   const browser = given ?? (await sharedBrowser());

@@ -87,13 +87,12 @@ export function createBlobs({ store, disk, files, settings, switches, now, repor
     return { event: 'BLOB_STORED', cid, sha256: cid };
   }
 
-  type Answer = (typeof switches.blobAnswers)[number];
-  async function answer(connection: Connection, work: () => Promise<GatewayEvent>, wanted: Answer) {
+  async function answer(connection: Connection, work: () => Promise<GatewayEvent>) {
     const event = await work().catch((error) => {
       report('upload failed', error);
       return later();
     });
-    const { delayMs = 0, repeat = 0, instead = event } = wanted;
+    const { delayMs = 0, repeat = 0, instead = event } = switches.blobAnswers.shift() ?? {};
     if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
     for (let i = 0; i <= repeat; i++) connection.send(instead);
   }
@@ -102,9 +101,7 @@ export function createBlobs({ store, disk, files, settings, switches, now, repor
     const queue = queues.get(connection) ?? { length: 0, last: Promise.resolve() };
     queues.set(connection, queue);
     queue.length++;
-    // Taken in the order of arrival: saving takes this upload longer than that one.
-    const wanted = switches.blobAnswers.shift() ?? {};
-    queue.last = queue.last.then(() => answer(connection, work, wanted)).finally(() => queue.length--);
+    queue.last = queue.last.then(() => answer(connection, work)).finally(() => queue.length--);
   }
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {

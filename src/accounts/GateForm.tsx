@@ -3,11 +3,7 @@ import entrance from './entrance.module.css';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
 
-export type GateFormProps = {
-  gate: VaultGateState;
-  /** There is a scanner for the codes of other devices. */
-  canScan: boolean;
-};
+export type GateFormProps = { gate: VaultGateState };
 
 export const GateForm = ({ onSubmit, children }: { onSubmit(): unknown; children: ReactNode }) => (
   <form

@@ -8,7 +8,7 @@ import styles from './VaultGate.module.css';
 const MAX_LETTERS = 20;
 const randomQuorId = () => `quor_${Math.random().toString(36).slice(2, 8)}`;
 
-export function QuorIdStepForm({ gate, canScan }: GateFormProps) {
+export function QuorIdStepForm({ gate }: GateFormProps) {
   const t = useT();
   const { quorIdAvailable, quorIdChecking, quorIdError, quorIdGuessed, hasVault, change } = gate;
   const setQuorId = (quorIdInput: string) => change({ quorIdInput });
@@ -49,7 +49,7 @@ export function QuorIdStepForm({ gate, canScan }: GateFormProps) {
       </Button>
       <GateLinks
         links={[
-          canScan && [
+          [
             <>
               <ScanLine size={16} /> {t('vault.scanMigrateBtn')}
             </>,

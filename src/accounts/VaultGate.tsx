@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import type { TextKey } from '../foundation/texts/catalogs';
-import { Banner, classes } from '../ui';
+import { Banner, classes, QrScannerModal } from '../ui';
 import type { VaultData } from '../vault/vaultRecord';
 import { CreatePasswordForm } from './CreatePasswordForm';
 import entrance from './entrance.module.css';
@@ -24,12 +24,10 @@ const SCREENS: Record<GateMode, Screen> = {
 type Props = {
   /** The vault is open. Called once; the host then removes the gate. */
   onSuccess(data: VaultData): void;
-  /** Reads the codes that other devices show. Without it, nothing here offers to scan. */
-  Scanner?: ComponentType<{ onScan(text: string): void; onClose(): void }>;
 };
 
 /** The door into the app: opens the account of this device, makes a new one, or brings one back. */
-export function VaultGate({ onSuccess, Scanner }: Props) {
+export function VaultGate({ onSuccess }: Props) {
   const t = useT();
   const gate = useVaultGate({ onSuccess });
   const keyboardOpen = useKeyboardOpen();
@@ -62,10 +60,10 @@ export function VaultGate({ onSuccess, Scanner }: Props) {
             <Banner tone="danger">{gate.error}</Banner>
           </div>
         )}
-        <Form key={gate.mode} gate={gate} canScan={Boolean(Scanner)} />
+        <Form key={gate.mode} gate={gate} />
       </div>
-      {Scanner && gate.showScanner && (
-        <Scanner onScan={gate.handleScanPayload} onClose={() => gate.change({ showScanner: false })} />
+      {gate.showScanner && (
+        <QrScannerModal onScan={gate.handleScanPayload} onClose={() => gate.change({ showScanner: false })} />
       )}
     </main>
   );

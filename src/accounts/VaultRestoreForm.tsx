@@ -21,7 +21,7 @@ function canRestore(gate: VaultGateState): boolean {
   return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: typed.length >= 3 }[wayOf(gate)];
 }
 
-export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
+export function VaultRestoreForm({ gate }: GateFormProps) {
   const t = useT();
   const { hasVault, isLoading, change } = gate;
   const way = wayOf(gate);
@@ -29,15 +29,13 @@ export function VaultRestoreForm({ gate, canScan }: GateFormProps) {
   const isOpen = gate.legacyOpen && way !== 'pass';
   return (
     <GateForm onSubmit={gate.handleRestore}>
-      {canScan && (
-        <button type="button" className={styles.scanCard} onClick={gate.openScanner}>
-          <ScanLine size={28} />
-          <span>
-            <strong>{t('gate.scanCardTitle')}</strong>
-            {t('gate.scanCardHint')}
-          </span>
-        </button>
-      )}
+      <button type="button" className={styles.scanCard} onClick={gate.openScanner}>
+        <ScanLine size={28} />
+        <span>
+          <strong>{t('gate.scanCardTitle')}</strong>
+          {t('gate.scanCardHint')}
+        </span>
+      </button>
       <RestoredAccount gate={gate} />
       {isOpen && (
         <TextArea

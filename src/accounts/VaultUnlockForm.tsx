@@ -12,7 +12,7 @@ import styles from './VaultGate.module.css';
 
 const PROMPT_AFTER_MS = 400;
 
-export function VaultUnlockForm({ gate, canScan }: GateFormProps) {
+export function VaultUnlockForm({ gate }: GateFormProps) {
   const t = useT();
   const { accountVault } = useServices();
   const { vaultHints: account, isLoading } = gate;
@@ -76,11 +76,9 @@ export function VaultUnlockForm({ gate, canScan }: GateFormProps) {
       <button type="button" className={classes(entrance.link, styles.forgot)} onClick={gate.handleForgotPassword}>
         {t('gate.forgotPassword')}
       </button>
-      {canScan && (
-        <Button wide icon={<ScanLine size={18} />} onClick={gate.openScanner}>
-          {t('vault.scanMigrateBtn')}
-        </Button>
-      )}
+      <Button wide icon={<ScanLine size={18} />} onClick={gate.openScanner}>
+        {t('vault.scanMigrateBtn')}
+      </Button>
       <GateLinks
         links={[
           [t('vault.switchAccountOrRestore'), () => gate.switchTo('restore')],

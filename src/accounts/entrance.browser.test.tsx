@@ -9,6 +9,7 @@ import { setLocale } from '../foundation/translate';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { createOverlays, OverlayRoot } from '../ui';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
+import { holdUp } from '../ui/testing/heldCode';
 import type { GateResult, RestoreInput } from '../vault/gateActions';
 import { deriveDid } from '../vault/seedDerivation';
 import type { VaultHints } from '../vault/vaultRecord';
@@ -42,7 +43,7 @@ const show = (screen: ReactNode, services: Partial<Services> = {}) =>
   );
 
 /** A gate whose directory answers when the test says so, and which lets nobody in. */
-function openGate({ account = null as VaultHints | null, props = {} } = {}) {
+function openGate({ account = null as VaultHints | null } = {}) {
   const asked: Record<string, (did?: string) => void> = {};
   const quorIdService = createQuorIdService({
     fetch: (url) =>
@@ -63,7 +64,7 @@ function openGate({ account = null as VaultHints | null, props = {} } = {}) {
   };
   const gateActions = { unlock: refuse, createAccount: refuse, restore: refuse };
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
-  show(<VaultGate onSuccess={() => {}} {...props} />, services);
+  show(<VaultGate onSuccess={() => {}} />, services);
   /** Waits for the question; what it gives answers with the owner, if there is one. */
   const question = (quorId: string) => vi.waitUntil(() => asked[quorId], 30_000);
   return { question, tried };
@@ -154,21 +155,12 @@ test('every way back asks for what it needs, and for nothing else', async () => 
 });
 
 test('a code scanned from another device fills the form, any other is refused', async () => {
-  const codes = [
-    'https://example.com/',
-    `halvex://migrate?${new URLSearchParams({ mnemonic: PHRASE, quorId: 'tess' })}`,
-  ];
-  const Scanner = ({ onScan }: { onScan(text: string): void }) => (
-    <button type="button" onClick={() => onScan(codes.shift() ?? '')}>
-      Camera
-    </button>
-  );
-  const { question } = openGate({ props: { Scanner } });
+  const { question } = openGate();
+  holdUp('https://example.com/');
   await button('Scan Device Migration QR').click();
-  await button('Camera').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid QR payload');
+  holdUp(`halvex://migrate?${new URLSearchParams({ mnemonic: PHRASE, quorId: 'tess' })}`);
   await button('Scan Device Migration QR').click();
-  await button('Camera').click();
   (await question(encodeURIComponent(await deriveDid(PHRASE))))();
   await expect.element(page.getByText('@tess')).toBeVisible();
 });

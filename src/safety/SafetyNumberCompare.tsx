@@ -1,10 +1,10 @@
-import { ShieldCheck, TriangleAlert } from 'lucide-react';
+import { ScanLine, ShieldCheck, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, TextArea } from '../ui';
+import { Button, QrScannerModal, TextArea } from '../ui';
 import styles from './SafetyNumberCompare.module.css';
-import { safetyCompareStatus } from './safetyCompareStatus';
+import { isSafetyCode, safetyCompareStatus } from './safetyCompareStatus';
 
 type Props = { digits: string; name: string; isVerified: boolean; onConfirm(): void };
 
@@ -13,6 +13,7 @@ export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Pro
   const t = useT();
   const [typed, setTyped] = useState('');
   const [isAcknowledged, setAcknowledged] = useState(false);
+  const [isScanning, setScanning] = useState(false);
   const status = safetyCompareStatus(typed, digits);
   const canConfirm = status === 'match' || (status === 'idle' && isAcknowledged);
 
@@ -51,6 +52,21 @@ export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Pro
           {isVerified && <span className="visually-hidden">{t('sessionMenu.safetyOk')}</span>}
         </p>
       </div>
+      {!isVerified && status !== 'match' && (
+        <Button wide icon={<ScanLine size={18} />} onClick={() => setScanning(true)}>
+          {t('safety.scanStart')}
+        </Button>
+      )}
+      {isScanning && (
+        <QrScannerModal
+          accepts={isSafetyCode}
+          onScan={(code) => {
+            setTyped(code);
+            setScanning(false);
+          }}
+          onClose={() => setScanning(false)}
+        />
+      )}
       {status === 'idle' && !isVerified && (
         <label className={styles.acknowledge}>
           <input type="checkbox" checked={isAcknowledged} onChange={(event) => setAcknowledged(event.target.checked)} />

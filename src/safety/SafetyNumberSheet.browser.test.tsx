@@ -9,6 +9,7 @@ import { setLocale } from '../foundation/translate';
 import { emptyMessagingState } from '../messaging/state';
 import { createOverlays, OverlayRoot } from '../ui';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
+import { holdUp } from '../ui/testing/heldCode';
 import { SafetyNumberSheet } from './SafetyNumberSheet';
 import { safetyTexts } from './texts';
 
@@ -84,6 +85,14 @@ test('somebody who compared by eye says so, by keyboard too', async () => {
   await page.getByRole('checkbox').click();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(button('Verified')).toHaveFocus();
+  expect(store.get().verifiedPeers[BEA]?.digits).toBe(DIGITS);
+});
+
+test('the code on the other screen can be scanned', async () => {
+  const { store } = open();
+  holdUp(`hv-sn:v1:${DIGITS}`);
+  await button('Scan to compare').click();
+  await button('Confirm match').click();
   expect(store.get().verifiedPeers[BEA]?.digits).toBe(DIGITS);
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type SafetyCompareStatus, safetyCompareStatus } from './safetyCompareStatus';
+import { isSafetyCode, type SafetyCompareStatus, safetyCompareStatus } from './safetyCompareStatus';
 
 const DIGITS = '123450678911111222223333344444555556666677777888889999900000';
 const grouped = DIGITS.replace(/\d{5}/g, '$& ');
@@ -19,6 +19,11 @@ const cases: [what: string, typed: string, status: SafetyCompareStatus][] = [
 ];
 test.each(cases)('%s', (_what, typed, status) => {
   expect(safetyCompareStatus(typed, DIGITS)).toBe(status);
+});
+
+test('other codes that are scanned are no wrong safety number', () => {
+  for (const code of [`hv-sn:v1:${DIGITS}`, grouped]) expect(isSafetyCode(code), code).toBe(true);
+  for (const code of ['https://example.com/?code=1234567890', '1234567']) expect(isSafetyCode(code), code).toBe(false);
 });
 
 test('without a number of our own there is nothing to compare', () => {

@@ -16,6 +16,10 @@ export function normalizeSafetyInput(text: string): string {
   return safetyDigitsOnly(hasPrefix ? input.slice(SAFETY_QR_PREFIX.length) : input);
 }
 
+/** Any other code holds digits, too, and would look like an attack. */
+export const isSafetyCode = (text: string): boolean =>
+  normalizeSafetyInput(text).length >= MIN_DIGITS && /^(hv-sn:v1:)?[\d\s]+$/i.test(text);
+
 /** `digits` are the user's own, without spaces. A right beginning is no match yet, and a wrong one never becomes one. */
 export function safetyCompareStatus(text: string, digits: string): SafetyCompareStatus {
   const input = normalizeSafetyInput(text);

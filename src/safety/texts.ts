@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Comparing safety numbers, and access to the camera. */
+/** Comparing safety numbers. */
 export const safetyTexts = {
   intro: [
     '与 {name} 当面或通过电话核对这串数字。一致就说明没有人能偷看你们的聊天。',
@@ -19,7 +19,6 @@ export const safetyTexts = {
   qrHint: ['同一串数字，供对方的手机扫描', 'The same number, for their phone to scan'],
   compareTitle: ['核对对方的安全码', 'Compare with their number'],
   comparePh: ['粘贴或输入对方的数字', 'Paste or type their digits'],
-  scanStop: ['停止扫描', 'Stop scanning'],
   scanStart: ['扫码核对', 'Scan to compare'],
   match: ['✓ 数字一致', '✓ Numbers match'],
   mismatch: [
@@ -41,20 +40,5 @@ export const safetyTexts = {
     'For when messages can no longer be read. Compare the safety number again afterwards.',
   ],
   footer: ['对方账号：{did}', 'Their account: {did}'],
-  noCameraApi: [
-    '这里无法使用相机。请通过 HTTPS 打开，或直接粘贴 / 输入数字。',
-    'Camera is unavailable here. Open over HTTPS, or paste / type the digits instead.',
-  ],
-  cameraFail: [
-    '无法打开相机。请检查权限，或直接粘贴 / 输入。',
-    'Could not open the camera. Check permissions, or paste / type instead.',
-  ],
-  cameraDenied: [
-    '相机权限被拒绝。请在系统设置中允许本站使用相机，或改为粘贴。',
-    'Camera permission denied. Allow camera for this site in system settings, or paste instead.',
-  ],
-  cameraMissing: ['没有找到相机。', 'No camera found.'],
-  cameraBusy: ['相机正被其他应用使用，请关闭后重试。', 'Camera is in use by another app. Close it and try again.'],
-  cameraInsecure: ['只有通过 HTTPS 打开才能使用相机。', 'The camera works only over HTTPS.'],
   hide: ['隐藏', 'Hide'],
 } satisfies Rows;

@@ -3,7 +3,7 @@ import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
-import { lazyScreen, OverlayRoot, QuestionHost } from '../ui';
+import { lazyScreen, OverlayRoot, QrScannerModal, QuestionHost } from '../ui';
 import { removeAppLock, unlockAppWithBiometric, unlockAppWithPassword, verifyAppLockPin } from '../vault/appLock';
 import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
@@ -89,8 +89,8 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost];
-const AFTER_WELCOME = [Gate];
+const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost, QrScannerModal];
+const AFTER_WELCOME = [Gate, QrScannerModal];
 /** Needed after signing out, which may be where no network is. */
 const WAY_OUT = [Gate, accountScripts];
 

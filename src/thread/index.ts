@@ -1,7 +1,9 @@
 import type { Feature } from '../foundation/features';
 import type { ChatMessage, Did } from '../foundation/records';
 import type { AnyMedia } from '../protocol/media';
+import type { Place } from './cards/mapLinks';
 import { GalleryMenuEntry } from './media/GalleryMenuEntry';
+import type { mapsTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
@@ -12,11 +14,18 @@ declare module '../foundation/sheets' {
     attach: { did: Did };
     picture: { media: AnyMedia };
     gallery: { did: Did };
+    maps: { place: Place };
+  }
+}
+declare module '../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    maps: typeof mapsTexts;
   }
 }
 
 /** The open conversation, and what can be done with its messages. */
 export const conversation = {
+  texts: () => import('./texts').then(({ mapsTexts }) => ({ maps: mapsTexts })),
   sheets: {
     messageMenu: () => import('./sheets/MessageActionSheet').then((module) => module.MessageActionSheet),
     forward: () => import('./sheets/ForwardPickerSheet').then((module) => module.ForwardPickerSheet),
@@ -24,6 +33,7 @@ export const conversation = {
     attach: () => import('./composer/AttachSheet').then((module) => module.AttachSheet),
     picture: () => import('./media/PictureViewer').then((module) => module.PictureViewer),
     gallery: () => import('./media/GallerySheet').then((module) => module.GallerySheet),
+    maps: () => import('./cards/MapChooserDialog').then((module) => module.MapChooserDialog),
   },
   chatMenu: () => ({ gallery: GalleryMenuEntry }),
 } satisfies Feature;

@@ -32,6 +32,7 @@ export { SegmentedControl, type SegmentedControlProps } from './SegmentedControl
 export { SettingsRow, type SettingsRowProps } from './SettingsRow';
 export { Spinner } from './Spinner';
 export { Switch, type SwitchProps } from './Switch';
+export { QrScannerModal } from './scanner';
 export {
   createShownMedia,
   type LoadedMedia,

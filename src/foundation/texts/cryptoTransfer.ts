@@ -1,11 +1,14 @@
 import type { Rows } from './rows';
 
-/** Bubbles that show a transfer. */
+/** Messages that speak of money. */
 export const cryptoTransfer = {
   title: ['转账', 'Transfer'],
-  bubbleSent: ['已转出', 'Transfer sent'],
-  bubbleReceived: ['已收到转账', 'Transfer received'],
-  bubbleOut: ['转出', 'Sent'],
-  bubbleIn: ['转入', 'Received'],
-  zeroGasTag: ['免手续费', 'No fees'],
+  claim: [
+    '{name} 声称已发出。本应用没有钱包，不会有钱随消息到账。',
+    '{name} claims to have sent this. This app has no wallet: no money comes with a message.',
+  ],
+  claimOwn: [
+    '这只是一条消息。本应用没有钱包，没有转出任何钱。',
+    'Only a message. This app has no wallet: no money has left you.',
+  ],
 } satisfies Rows;

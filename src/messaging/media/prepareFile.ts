@@ -2,6 +2,7 @@
  * Makes of what the user chose what leaves the device. Photos are drawn anew, and so lose whatever the camera wrote into them:
  * the place, above all.
  */
+import { decodePicture } from '../../device/decodePicture';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
@@ -31,23 +32,9 @@ const AVATAR_TEXTS: Texts = {
 /** What to cut out, and how large it becomes. */
 type Frame = { x: number; y: number; width: number; height: number; w: number; h: number };
 
-/** Some browsers read more kinds of picture in an element. Both ways stand a photo upright, as its camera noted. */
-async function decode(file: Blob): Promise<ImageBitmap | HTMLImageElement> {
-  const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' }).catch(() => null);
-  if (bitmap) return bitmap;
-  const image = new Image();
-  image.src = URL.createObjectURL(file);
-  try {
-    await image.decode();
-    return image;
-  } finally {
-    URL.revokeObjectURL(image.src);
-  }
-}
-
 async function redraw(file: File, frameOf: (w: number, h: number) => Frame, quality: number, texts: Texts) {
   if (!isPicture(file)) throw new ErrorForUser(texts.notPicture);
-  const picture = await decode(file).catch(() => null);
+  const picture = await decodePicture(file).catch(() => null);
   const canvas = document.createElement('canvas');
   const pen = canvas.getContext('2d');
   if (!picture || !pen) throw new ErrorForUser(texts.process);

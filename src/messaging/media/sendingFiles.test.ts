@@ -59,7 +59,8 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  await eventually(() => expect(uploads()).toBe(4));
+  // The answer that never comes is meant for this one, not for the first after the reload.
+  await eventually(() => expect([uploads(), gateway.switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
   const statuses = new Set<string | undefined>();

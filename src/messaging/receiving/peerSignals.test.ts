@@ -96,9 +96,9 @@ test('in a group it is noted who has read', () => {
   expect(store.get().conversations[GROUP]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
 });
 
-test('typing is for people', async () => {
+test('typing is for people whom the user knows', async () => {
   const { signals, sentKinds } = open({ activeContactDid: GROUP });
-  for (const did of [GROUP, AGENT, '']) await signals.sendTypingSignal(did, true);
+  for (const did of [GROUP, AGENT, CAL, '']) await signals.sendTypingSignal(did, true);
   signals.notifyTypingActivity();
   expect(sentKinds()).toEqual([]);
 });
@@ -236,7 +236,7 @@ test('a choice holds on both sides though the clock was set back since the one b
 });
 
 test('typing is announced every 2.5 s, ends 3 s after the last key, and follows the user to another thread', async () => {
-  const { store, signals, sentKinds } = open();
+  const { store, signals, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
   for (const pauseMs of [0, 2_499, 1]) {
     await vi.advanceTimersByTimeAsync(pauseMs);
     signals.notifyTypingActivity();

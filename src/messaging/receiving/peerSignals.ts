@@ -76,9 +76,11 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
+  /** Whoever writes to a stranger is not seen before the message is sent. */
+  const mayWatch = (did: Did) => isPerson(did) && isConfirmedPeer(store.get(), did);
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
-    if (isPerson(peerDid)) await services.sendControl(peerDid, encodeTypingControl(active));
+    if (mayWatch(peerDid)) await services.sendControl(peerDid, encodeTypingControl(active));
   }
 
   function stopTypingSignal(): void {
@@ -234,7 +236,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     /** The composer's text changed. */
     notifyTypingActivity(): void {
       const did = normalizeDid(store.get().activeContactDid);
-      if (!isPerson(did)) return;
+      if (!mayWatch(did)) return;
       if (typing && typing.did !== did) stopTypingSignal();
       if (!typing || now() - typing.at >= TYPING_REPEAT_MS) {
         typing = { did, at: now() };

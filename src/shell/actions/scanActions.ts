@@ -76,7 +76,11 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       const text = scanned.trim();
       if (!text || (await migrateAccount(text))) return;
       const person = await findPerson(text);
-      if (person) return services.friendActions.sendFriendRequest(person.did, person.name);
+      if (person) {
+        // They would hide the conversation, or the answer.
+        store.set('openSheets', []);
+        return services.friendActions.sendFriendRequest(person.did, person.name);
+      }
       await copy(text).then(
         () => say('scanner.copySuccess'),
         () => undefined,

@@ -9,6 +9,7 @@ import styles from './AddFriendSheet.module.css';
 import { type FoundPeer, type FriendSearch, searchFriend } from './friendSearch';
 import { MyCardPanel } from './MyCardPanel';
 import { PersonHead } from './PersonHead';
+import { ScanButton } from './ScanButton';
 import { useMyCard } from './useMyCard';
 
 const PAUSE_MS = 280;
@@ -68,7 +69,16 @@ function Finder() {
 
   return (
     <>
-      <SearchField label={t('addFriend.searchPh')} value={typed} onChange={setTyped} onKeyDown={onKeyDown} autoFocus />
+      <div className={styles.search}>
+        <SearchField
+          label={t('addFriend.searchPh')}
+          value={typed}
+          onChange={setTyped}
+          onKeyDown={onKeyDown}
+          autoFocus
+        />
+        <ScanButton />
+      </div>
       {answer && (
         <div className={styles.result} aria-live="polite">
           <Result result={answer.result} onPress={act} />

@@ -5,6 +5,7 @@ declare module '../../foundation/sheets' {
   interface Sheets {
     addFriend: object;
     friendRequests: object;
+    scanner: object;
   }
 }
 
@@ -14,5 +15,6 @@ export const friends = {
   sheets: {
     addFriend: () => import('./AddFriendSheet').then((module) => module.AddFriendSheet),
     friendRequests: () => import('./FriendRequestsSheet').then((module) => module.FriendRequestsSheet),
+    scanner: () => import('./ScannerSheet').then((module) => module.ScannerSheet),
   },
 } satisfies Feature;

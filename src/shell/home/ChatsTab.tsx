@@ -5,6 +5,7 @@ import { useApp, useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
 import { IconButton, lazyScreen, SearchField, useEscape } from '../../ui';
+import { ScanButton } from '../friends/ScanButton';
 import { ChatList } from './ChatList';
 import styles from './ChatsTab.module.css';
 import { hasNobody } from './friends';
@@ -52,6 +53,7 @@ export function ChatsTab() {
               <CheckCheck size={22} />
             </IconButton>
           )}
+          <ScanButton />
           <IconButton label={t('addFriend.title')} onClick={() => openSheet(store, 'addFriend', {})}>
             <UserPlus size={22} />
           </IconButton>

@@ -8,6 +8,7 @@ import { presenceLabel } from '../../foundation/presence';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
+import { ScanButton } from '../friends/ScanButton';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
@@ -40,9 +41,12 @@ export function ContactsTab() {
     <TabScreen
       title={t('tabs.contacts')}
       actions={
-        <IconButton label={t('addFriend.title')} onClick={addFriend}>
-          <UserPlus size={22} />
-        </IconButton>
+        <>
+          <ScanButton />
+          <IconButton label={t('addFriend.title')} onClick={addFriend}>
+            <UserPlus size={22} />
+          </IconButton>
+        </>
       }
       search={
         people.length > 0 && <SearchField label={t('contacts.searchPlaceholder')} value={query} onChange={setQuery} />

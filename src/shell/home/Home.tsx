@@ -2,7 +2,7 @@ import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
 import { Activity } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { EmptyState, lazyScreen, QuestionHost, Spinner, TabBar } from '../../ui';
+import { EmptyState, lazyScreen, QrScannerModal, QuestionHost, Spinner, TabBar } from '../../ui';
 import { features } from '../features';
 import { Preload } from '../Preload';
 import { SheetHost, sheetScreens } from '../SheetHost';
@@ -27,7 +27,7 @@ const ProfileTab = lazyScreen(async () => {
   return profileTab(Object.assign({}, ...rows));
 }, Coming);
 
-const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, ProfileTab, GlobalSearchPanel];
+const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileTab, GlobalSearchPanel];
 
 /** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {

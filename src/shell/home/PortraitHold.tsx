@@ -5,12 +5,20 @@ import styles from './PortraitHold.module.css';
 
 const PHONE = ['(pointer: coarse)', '(max-width: 900px)'];
 
-/** The screen says how it is held. The page does not: above a keyboard it may be wider than high. */
-const isSideways = () => screen.orientation.type.startsWith('landscape');
+const isPageWide = () => matchMedia('(orientation: landscape)');
+
+/**
+ * The page alone does not tell: above a keyboard it may be wider than high. Nor does the screen: a tablet that lies sideways may
+ * show the app in a high window beside another one.
+ */
+const isSideways = () => screen.orientation.type.startsWith('landscape') && isPageWide().matches;
 
 function subscribe(onChange: () => void) {
-  screen.orientation.addEventListener('change', onChange);
-  return () => screen.orientation.removeEventListener('change', onChange);
+  const sources = [screen.orientation, isPageWide()];
+  for (const source of sources) source.addEventListener('change', onChange);
+  return () => {
+    for (const source of sources) source.removeEventListener('change', onChange);
+  };
 }
 
 /** Only installed apps may do it, and not on every phone. */

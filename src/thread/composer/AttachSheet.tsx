@@ -1,6 +1,7 @@
-import { FileLock, Image, type LucideIcon } from 'lucide-react';
+import { Contact, FileLock, Image, type LucideIcon, MapPin } from 'lucide-react';
+import { useRef } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useServices } from '../../foundation/app';
+import { type App, useServices, useStore } from '../../foundation/app';
 import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -8,6 +9,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { ACCEPTED_FILES } from '../../messaging/media/fileTypes';
 import { BottomSheet, useCloseLayer } from '../../ui';
 import styles from './AttachSheet.module.css';
+import { sendContactCard, sendCurrentLocation } from './sharing';
 
 /** What can be sent beside text. */
 export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
@@ -17,27 +19,46 @@ export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
       <div className={styles.tiles}>
         <FileTile did={did} icon={Image} title="chatActions.image" accept={PICTURE_FILES} />
         <FileTile did={did} icon={FileLock} title="chatActions.file" accept={ACCEPTED_FILES} />
+        <ShareTile did={did} icon={MapPin} title="chatActions.location" share={sendCurrentLocation} />
+        <ShareTile did={did} icon={Contact} title="chatActions.card" share={sendContactCard} />
       </div>
     </BottomSheet>
   );
 }
 
-type FileTileProps = { did: Did; icon: LucideIcon; title: TextKey; accept: string };
+type TileProps = { icon: LucideIcon; title: TextKey };
 
-function FileTile({ did, icon: Icon, title, accept }: FileTileProps) {
-  const t = useT();
+function FileTile({ did, accept, ...tile }: TileProps & { did: Did; accept: string }) {
   const { attachments } = useServices();
-  const close = useCloseLayer();
-
   async function choose() {
-    Haptics.light();
-    close();
     const file = await chooseFile(accept);
     if (file) await attachments.send(did, [file]);
   }
+  return <Tile {...tile} onPress={choose} />;
+}
+
+function ShareTile({ did, share, ...tile }: TileProps & { did: Did; share(app: App, did: Did): Promise<void> }) {
+  const store = useStore();
+  const services = useServices();
+  return <Tile {...tile} onPress={() => share({ store, services }, did)} />;
+}
+
+function Tile({ icon: Icon, title, onPress }: TileProps & { onPress(): Promise<void> }) {
+  const t = useT();
+  const close = useCloseLayer();
+  const isPressed = useRef(false);
+
+  /** Once: the second tap of a quick finger meets the sheet on its way out. */
+  function press() {
+    if (isPressed.current) return;
+    isPressed.current = true;
+    Haptics.light();
+    close();
+    void onPress();
+  }
 
   return (
-    <button type="button" className={styles.tile} onClick={() => void choose()}>
+    <button type="button" className={styles.tile} onClick={press}>
       <span className={styles.icon}>
         <Icon size={26} aria-hidden="true" />
       </span>

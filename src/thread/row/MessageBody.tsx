@@ -7,8 +7,8 @@ import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { systemMessageText } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
 import type { QuotedMessage } from '../../protocol/messageEnvelope';
+import { type BodyProps, bodyRenderers } from '../cards/bodyRenderers';
 import { MediaBubble } from '../media/MediaBubble';
-import type { BodyProps } from './bodyRenderers';
 import styles from './MessageBody.module.css';
 import { TextBubble } from './TextBubble';
 import { useThreadScene } from './threadScene';
@@ -24,7 +24,8 @@ export function MessageBody({ message, query }: { message: ChatMessage; query: s
 
   const media = content.media ?? content.pendingMedia;
   const special = content.card;
-  const Renderer = special && (features.bodies[special.type] as ComponentType<BodyProps> | undefined);
+  const Renderer =
+    special && ({ ...bodyRenderers, ...features.bodies }[special.type] as ComponentType<BodyProps> | undefined);
   return (
     <>
       {content.forward && (

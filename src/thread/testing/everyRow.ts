@@ -60,6 +60,21 @@ const givenUp = {
   error: 'Your room for files is used up',
 };
 
+export const TRANSFER = JSON.stringify({
+  ...{ type: 'crypto_transfer_v1', txId: '1', token: 'USDT', amount: 5_000, note: 'For the tickets' },
+});
+export const RED_PACKET = JSON.stringify({
+  ...{ type: 'red_packet_v1', packetId: 'p', tokenSymbol: 'USDT', totalAmount: 88.8, totalCount: 5 },
+  ...{ packetType: 'lucky', greetings: '恭喜发财，大吉大利' },
+});
+const withCards: ChatMessage[] = [
+  encodeLocationBody({ lat: 31.2304, lon: 121.4737, accuracyM: 12.6, label: 'Current location' }),
+  encodeCardBody({ did: `did:quor:${'e5'.repeat(16)}`, nickname: '王大明' }),
+  encodeCardBody({ did: CAL, nickname: '林小雨' }),
+  TRANSFER,
+  RED_PACKET,
+].flatMap((card, i) => both(NOON + (40 + i) * MINUTE, card));
+
 const withFiles: ChatMessage[] = [
   PHOTO,
   VOICE,
@@ -102,6 +117,7 @@ export const withPerson: ChatMessage[] = [
     ...mine,
     status: 'failed',
   }),
+  ...withCards,
 ];
 
 export const inGroup: ChatMessage[] = [

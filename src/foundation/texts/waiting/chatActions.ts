@@ -2,10 +2,8 @@ import type { Rows } from '../rows';
 
 /** The sheet of things to send beside text. */
 export const chatActions = {
-  location: ['位置', 'Share Location'],
   groupVideo: ['群视频', 'Group Video'],
   singleVideo: ['视频通话', 'Video Call'],
   groupAudio: ['群语音', 'Group Audio'],
   singleAudio: ['语音通话', 'Voice Call'],
-  card: ['名片', 'Contact Card'],
 } satisfies Rows;

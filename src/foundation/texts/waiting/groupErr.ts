@@ -23,7 +23,6 @@ export const groupErr = {
     '尚未连接，请联网后再更换群头像',
     'Not connected yet — reconnect before changing the group photo',
   ],
-  locationFail: ['定位失败（请允许获取位置）', 'Location failed (please allow location access)'],
   syncGroupKeyAsked: ['正在同步群密钥，请稍候…', 'Requested group key sync from the sequencer — hang on…'],
   syncStillFail: [
     '这些群消息仍无法解密，请等其他成员上线后再试',

@@ -1,7 +1,10 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
 
-/** Choosing an app that shows a place. */
-export const maps = {
+/** Finding the own place, and choosing an app that shows one. */
+export const mapsTexts = {
+  finding: ['正在获取当前位置…', 'Finding your location…'],
+  stillFinding: ['正在获取当前位置，请稍候…', 'Still finding your location, one moment…'],
+  findFail: ['定位失败（请允许获取位置）', 'Location failed (please allow location access)'],
   title: ['选择地图导航', 'Open with'],
   place: ['目标位置', 'Destination'],
   amap: ['高德地图', 'Amap'],

@@ -1,0 +1,82 @@
+/** Places and people, sent with one tap. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readFields } from '../src/foundation/readers';
+import { appIn } from './appInPage';
+import { befriend, leaveThread, openThread, rowsOf, share, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+/** Ben knows the other two, who don't know each other. */
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let cal: Person;
+beforeAll(async () => {
+  app = await startTestApp();
+  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  await befriend(ben, cal);
+});
+afterAll(() => app?.stop());
+
+const bubbles = (page: Page) => page.locator('[data-bubble]').allInnerTexts();
+
+test('a place goes to the chat in which it was asked for, however late it is found', async () => {
+  const { context, page } = ben;
+  await context.grantPermissions(['geolocation'], { origin: app.origin });
+  await context.setGeolocation({ latitude: 31.2304, longitude: 121.4737, accuracy: 12.6 });
+  await page.evaluate(() => {
+    const { geolocation } = navigator;
+    const find = geolocation.getCurrentPosition.bind(geolocation);
+    geolocation.getCurrentPosition = (...args) => addEventListener('found', () => find(...args), { once: true });
+  });
+  await openThread(page, ada.name);
+  await share(page, 'Share Location');
+  await page.getByText('Finding your location…').waitFor();
+  await leaveThread(page);
+  await openThread(page, cal.name);
+  await page.evaluate(() => dispatchEvent(new Event('found')));
+
+  await openThread(ada.page, ben.name);
+  await ada.page.getByText('31.23040, 121.47370 · ±13m').waitFor();
+  await write(page, 'where are you?');
+  await openThread(cal.page, ben.name);
+  await expect.poll(() => rowsOf(cal.page)).toEqual(['where are you?']);
+  expect(await bubbles(cal.page)).toHaveLength(1);
+
+  await ada.page.getByRole('button', { name: 'Open in maps' }).click();
+  const maps = ada.page.getByRole('dialog', { name: 'Open with' });
+  await maps.getByRole('button', { name: /^Amap/ }).click();
+  const web = maps.getByRole('link', { name: /^Amap did not open/ });
+  expect(await web.getAttribute('href')).toContain('position=121.4737,31.2304');
+  await ada.page.keyboard.press('Escape');
+  await maps.waitFor({ state: 'detached' });
+});
+
+test('whoever is introduced hears of it from the first message only', async () => {
+  await leaveThread(ben.page);
+  await openThread(ben.page, ada.name);
+  await share(ada.page, 'Contact Card');
+  await ben.page.getByRole('log').getByText('did:quor:').click({ button: 'right' });
+  await ben.page.getByRole('button', { name: 'Forward' }).click();
+  await ben.page.getByRole('dialog').getByRole('button', { name: cal.name }).click();
+
+  const [adasDid, calsDid] = await Promise.all(
+    [ada, cal].map(async ({ page }) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did)),
+  );
+  const heard = () =>
+    app.gateway.frames.filter(
+      ({ did, data }) => did === calsDid && readFields(data.envelope)?.recipient_did === adasDid,
+    ).length;
+  const seen = () =>
+    app.gateway.frames.findLast(({ did, action }) => did === calsDid && /presence/i.test(action))?.data;
+  await cal.page.getByRole('button', { name: 'Add friend' }).click();
+  await cal.page.getByRole('heading', { name: ada.name }).waitFor();
+  await cal.page.getByLabel('Message…').pressSequentially('Hello Ada');
+  expect(heard()).toBe(0);
+  expect(JSON.stringify(seen())).not.toContain(adasDid);
+  await cal.page.keyboard.press('Enter');
+  await leaveThread(ada.page);
+  await ada.page.getByRole('main').getByText('Hello Ada').waitFor();
+  expect(heard()).toBeGreaterThan(0);
+  await expect.poll(() => JSON.stringify(seen())).toContain(adasDid);
+});

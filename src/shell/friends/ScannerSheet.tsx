@@ -1,0 +1,14 @@
+import { useServices, useStore } from '../../foundation/app';
+import { QrScannerModal } from '../../ui';
+import { createScanActions } from '../actions/scanActions';
+
+/** Whatever code somebody holds up: a friend's, above all. */
+export function ScannerSheet({ onClose }: { onClose(): void }) {
+  const store = useStore();
+  const services = useServices();
+  function take(text: string) {
+    onClose();
+    void createScanActions({ store, services }).handleQrScanResult(text);
+  }
+  return <QrScannerModal onScan={take} onClose={onClose} />;
+}

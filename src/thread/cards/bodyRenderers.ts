@@ -1,0 +1,30 @@
+/**
+ * How cards are drawn. A kind that neither stands here nor comes with a feature shows the line that the chat list shows, too, so
+ * that a message is always something a person can read.
+ */
+import type { ComponentType } from 'react';
+import type { ChatMessage } from '../../foundation/records';
+import type { StructuredBody } from '../../protocol/structuredBody';
+import { ContactCardBubble } from './ContactCardBubble';
+import { LocationBubble } from './LocationBubble';
+import { RedPacketBubble, TransferBubble } from './MoneyBubbles';
+
+type Bodies = {
+  [K in StructuredBody['type']]: Extract<StructuredBody, { type: K }>;
+};
+export type BodyKind = keyof Bodies;
+export type BodyProps<K extends BodyKind = BodyKind> = { body: Bodies[K]; message: ChatMessage };
+type BodyRenderers = { readonly [K in BodyKind]?: ComponentType<BodyProps<K>> };
+
+declare module '../../foundation/features' {
+  interface Rooms {
+    bodies: BodyRenderers;
+  }
+}
+
+export const bodyRenderers: BodyRenderers = {
+  location_v1: LocationBubble,
+  card_v1: ContactCardBubble,
+  crypto_transfer_v1: TransferBubble,
+  red_packet_v1: RedPacketBubble,
+};

@@ -1,0 +1,70 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { setLocale } from '../../foundation/translate';
+import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
+import { RED_PACKET, TRANSFER } from '../testing/everyRow';
+import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
+
+const NOON = new Date(2026, 0, 5, 12).getTime();
+const DAN = `did:quor:${'da'.repeat(16)}`;
+
+let root: Root;
+beforeEach(() => {
+  setLocale('en');
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+function show(...texts: (string | ChatMessage)[]) {
+  const messages = texts.map((text, i) => (typeof text === 'string' ? message(NOON + i * 6e4, text) : text));
+  const fixture = createThreadFixture({ conversations: { [BEA]: messages } });
+  const openThread = (did: Did) => fixture.calls.push(['open', did]);
+  Object.assign(fixture.services, { threads: { openThread } });
+  root.render(<ThreadFixture fixture={fixture} did={BEA} />);
+  return fixture;
+}
+const bubbles = () => [...document.querySelectorAll('[data-bubble]')].map((bubble) => bubble.textContent);
+
+test('a place says where it is and how exactly, and opens in a map', async () => {
+  const { store } = show(
+    encodeLocationBody({ lat: 31.2304, lon: 121.4737, accuracyM: 12.6 }),
+    encodeLocationBody({ lat: -5, lon: 0, label: 'Harbour' }),
+  );
+  await expect.element(page.getByText('31.23040, 121.47370 · ±13m')).toBeVisible();
+  expect(bubbles()[1]).toContain('Harbour-5.00000, 0.00000Open in maps');
+  await page.getByRole('button', { name: 'Open in maps' }).first().click();
+  expect(store.get().openSheets).toMatchObject([{ name: 'maps', about: { place: { lat: 31.2304 } } }]);
+});
+
+test('a card introduces somebody, who is no friend by that', async () => {
+  const card = (did: Did) => encodeCardBody({ did, nickname: 'Dan' });
+  const { store, calls } = show(
+    card(DAN),
+    card(CAL),
+    card(ME),
+    card(GROUP),
+    message(NOON + 9e6, card(DAN), { isSelf: true }),
+  );
+  await expect.poll(() => bubbles().length).toBe(5);
+  const offers = bubbles().map((text) => text?.match(/Add friend|Already a contact/)?.[0]);
+  expect(offers).toEqual(['Add friend', 'Already a contact', undefined, undefined, undefined]);
+  await page.getByRole('button', { name: 'Add friend' }).click();
+  expect(store.get().contacts.at(-1)).toMatchObject({ did: DAN, name: 'Dan', unconfirmed: true });
+  expect(calls).toEqual([['open', DAN]]);
+});
+
+test('nobody gets money by a message, nor is told so', async () => {
+  show(TRANSFER, RED_PACKET, TRANSFER.replace('5000', '-1'), 'and so on');
+  await expect.poll(() => bubbles().length).toBe(4);
+  const [transfer, packet, nonsense] = bubbles();
+  expect(transfer).toMatch(/5,000 USDTFor the ticketsBeatrice claims .* no wallet/);
+  expect(packet).toMatch(/Lucky red packet · 88\.8 USDTBeatrice claims .* no wallet/);
+  expect(nonsense).not.toContain('USDT');
+  // The one of the last bubble shows how it was protected.
+  expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
+});

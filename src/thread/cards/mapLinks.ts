@@ -1,0 +1,73 @@
+/**
+ * Where a place can be looked at. Positions come from a device's GPS, and three of the maps have to be told so: they would take them
+ * for shifted ones, as mainland China's maps use them, and show a place some hundred metres away.
+ */
+import type { TextKey } from '../../foundation/texts/catalogs';
+import type { LocationBody } from '../../protocol/structuredBody';
+
+export type Place = Pick<LocationBody, 'lat' | 'lon' | 'label'>;
+export type MapId = 'amap' | 'baidu' | 'qqmap' | 'apple' | 'web';
+export type MapLink = { id: MapId; name: TextKey; hint: TextKey; web: string; app?: string };
+type Device = { userAgent: string; platform: string; maxTouchPoints: number };
+
+export const coordinatesOf = ({ lat, lon }: Place): string => `${lat.toFixed(5)}, ${lon.toFixed(5)}`;
+
+const isPhoneOfApple = ({ userAgent, platform, maxTouchPoints }: Device): boolean =>
+  /iPhone|iPad|iPod/.test(userAgent) || (platform === 'MacIntel' && maxTouchPoints > 1);
+
+const MAX_NAME_LENGTH = 80;
+/** Six decimals are a hand's breadth, and never written as a power of ten. */
+const plain = (degrees: number): string => String(Number(degrees.toFixed(6)));
+
+/** Whole signs only: half of one cannot be written into a link. */
+export const placeName = ({ label }: Place): string =>
+  [...(label?.trim() ?? '')]
+    .slice(0, MAX_NAME_LENGTH)
+    .join('')
+    .replace(/\p{Cs}/gu, '');
+
+/** `unnamed` stands for a place without a name. */
+export function mapLinks(place: Place, unnamed: string, device: Device): MapLink[] {
+  const [lat, lon] = [plain(place.lat), plain(place.lon)];
+  const name = encodeURIComponent(placeName(place) || unnamed);
+  const isPhone = isPhoneOfApple(device);
+  const amap = `//viewMap?sourceApplication=Halvex&poiname=${name}&lat=${lat}&lon=${lon}&dev=1`;
+  const baidu = `marker?location=${lat},${lon}&title=${name}&content=${name}&coord_type=wgs84`;
+  const links: MapLink[] = [
+    {
+      id: 'amap',
+      name: 'maps.amap',
+      hint: 'maps.amapHint',
+      app: `${isPhone ? 'iosamap' : 'androidamap'}:${amap}`,
+      web: `https://uri.amap.com/marker?position=${lon},${lat}&name=${name}&coordinate=wgs84&callnative=1`,
+    },
+    {
+      id: 'baidu',
+      name: 'maps.baidu',
+      hint: 'maps.baiduHint',
+      app: `baidumap://map/${baidu}`,
+      web: `https://api.map.baidu.com/${baidu}&output=html`,
+    },
+    {
+      id: 'qqmap',
+      name: 'maps.qqmap',
+      hint: 'maps.qqmapHint',
+      app: `qqmap://map/routeplan?type=drive&to=${name}&tocoord=${lat},${lon}&coord_type=1&referer=Halvex`,
+      web: `https://apis.map.qq.com/uri/v1/marker?marker=coord:${lat},${lon};title:${name}&coord_type=1&referer=Halvex`,
+    },
+    {
+      id: 'apple',
+      name: 'maps.apple',
+      hint: 'maps.appleHint',
+      web: `https://maps.apple.com/?q=${name}&ll=${lat},${lon}`,
+    },
+    {
+      id: 'web',
+      name: 'maps.web',
+      hint: 'maps.webHint',
+      web: `https://www.openstreetmap.org/?mlat=${lat}&mlon=${lon}#map=16/${lat}/${lon}`,
+    },
+  ];
+  const hasApple = isPhone || device.userAgent.includes('Macintosh');
+  return links.filter(({ id }) => id !== 'apple' || hasApple);
+}

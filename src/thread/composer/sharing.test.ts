@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { App } from '../../foundation/app';
+import { setLocale } from '../../foundation/translate';
+import { BEA, messagingStore } from '../../messaging/testing/fixtures';
+import { parseStructuredBody } from '../../protocol/structuredBody';
+import { sendCurrentLocation } from './sharing';
+
+const FAILED = 'maps.findFail';
+
+beforeEach(() => {
+  setLocale('en');
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** A device that answers each request for its position in turn: after so many seconds, with a position or a reason. */
+function press(...answers: { after: number; code?: number }[]) {
+  const asked: boolean[] = [];
+  const getCurrentPosition = (done: (at: object) => void, fail: (why: object) => void, options: PositionOptions) => {
+    const answer = answers[asked.push(options.enableHighAccuracy === true) - 1];
+    if (!answer) return;
+    const coords = { latitude: 31.2304, longitude: 121.4737, accuracy: 13 };
+    setTimeout(() => (answer.code ? fail({ code: answer.code }) : done({ coords })), answer.after * 1_000);
+  };
+  vi.stubGlobal('navigator', { geolocation: { getCurrentPosition } });
+  const events: unknown[] = [];
+  const services = {
+    toast: () => {},
+    messageSender: {
+      mayAttach: () => true,
+      refuse: (_did: string, why: string) => void events.push(why),
+      send: async (did: string, { body }: { body: string }) => void events.push(did, parseStructuredBody(body)),
+    },
+  };
+  void sendCurrentLocation({ store: messagingStore({ activeContactDid: BEA }), services } as unknown as App, BEA);
+  return { asked, events };
+}
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1_000);
+
+test('a position goes to the conversation of the press, an exact one or else a rough one', async () => {
+  const { asked, events } = press({ after: 6, code: 3 }, { after: 4 });
+  await seconds(9);
+  expect(events).toEqual([]);
+  await seconds(1);
+  expect(events).toMatchObject([BEA, { type: 'location_v1', lat: 31.2304, lon: 121.4737, accuracyM: 13 }]);
+  expect(asked).toEqual([true, false]);
+});
+
+test('whoever refuses is told at once and not asked again; where nothing answers it takes 15 s, and can be tried again', async () => {
+  const refused = press({ after: 0, code: 1 });
+  await seconds(0);
+  expect(refused).toEqual({ asked: [true], events: [FAILED] });
+
+  const silent = press({ after: 16 });
+  await seconds(14);
+  expect(press({ after: 0 }).asked).toEqual([]);
+  await seconds(1);
+  expect(silent.events).toEqual([FAILED]);
+  await seconds(10);
+  expect(silent.events).toEqual([FAILED]);
+  const again = press({ after: 1 });
+  await seconds(1);
+  expect(again.events).toHaveLength(2);
+});

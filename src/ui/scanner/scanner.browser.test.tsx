@@ -1,0 +1,101 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { setLocale } from '../../foundation/translate';
+import { createOverlays, OverlayRoot, QrScannerModal } from '..';
+import { drawCode, holdUp } from '../testing/heldCode';
+
+const INVITE = `https://halvex.example/?chatWith=did%3Aquor%3A${'5f'.repeat(16)}&name=Ada&quorId=ada_l`;
+
+let root: Root;
+const overlays = createOverlays();
+const scanned = vi.fn();
+const closed = vi.fn();
+beforeEach(() => {
+  setLocale('en');
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+  vi.clearAllMocks();
+});
+
+function show({
+  isOpen = true,
+  isLocked = false,
+  accepts = undefined as ((text: string) => boolean) | undefined,
+} = {}) {
+  root.render(
+    <OverlayRoot overlays={overlays} lock={isLocked && <button type="button">Unlock</button>}>
+      {isOpen && <QrScannerModal onScan={scanned} onClose={closed} accepts={accepts} />}
+    </OverlayRoot>,
+  );
+}
+
+/** Chosen from the album. */
+async function choose(picture: HTMLCanvasElement) {
+  const content = await new Promise<Blob>((done) => picture.toBlob((blob) => done(blob!), 'image/jpeg', 0.85));
+  const files = new DataTransfer();
+  files.items.add(new File([content], 'photo.jpg', { type: 'image/jpeg' }));
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementationOnce(function (this: HTMLInputElement) {
+    this.files = files.files;
+    this.dispatchEvent(new Event('change'));
+  });
+  await page.getByRole('button', { name: 'Select from Album' }).click();
+}
+
+test.each([
+  ['an invitation', INVITE, false],
+  ['white on black', INVITE, true],
+  ['an account that moves', `halvex://migrate?v=2&ct=${'c4'.repeat(450)}`, false],
+])('a code is read once, and the camera is off by then: %s', async (_what, text, whiteOnBlack) => {
+  const camera = holdUp(text, { whiteOnBlack });
+  const wasWatching: boolean[] = [];
+  scanned.mockImplementationOnce(() => wasWatching.push(camera.isWatching()));
+  show();
+  await expect.poll(() => scanned.mock.calls).toEqual([[text]]);
+  expect(wasWatching).toEqual([false]);
+  expect(closed).not.toHaveBeenCalled();
+});
+
+test('a scanner that was closed while the user was asked for the camera leaves it off', async () => {
+  let allow = () => {};
+  const asked = new Promise<void>((answer) => {
+    allow = answer;
+  });
+  const camera = holdUp(INVITE, { asked });
+  show();
+  await userEvent.click(page.getByRole('button', { name: 'Close' }));
+  await expect.poll(() => closed.mock.calls.length).toBe(1);
+  show({ isOpen: false });
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  allow();
+  await expect.poll(camera.asks).toBe(1);
+  expect(camera.isWatching()).toBe(false);
+  expect(scanned).not.toHaveBeenCalled();
+});
+
+test('what says nothing here is passed over; under the lock the camera is off', async () => {
+  const camera = holdUp('hello');
+  const accepts = vi.fn((text: string) => text !== 'hello');
+  show({ accepts });
+  await expect.poll(() => accepts.mock.calls.length).toBeGreaterThan(1);
+  show({ accepts, isLocked: true });
+  await expect.poll(camera.isWatching).toBe(false);
+  holdUp(INVITE);
+  show({ accepts });
+  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
+});
+
+test('a small code in a large photo is found, and a photo without one says so', async () => {
+  navigator.mediaDevices.getUserMedia = async () => {
+    throw new DOMException('', 'NotAllowedError');
+  };
+  show();
+  await expect.element(page.getByText(/^Camera permission denied/)).toBeVisible();
+  await choose(drawCode('', { width: 4000, height: 3000, side: 0 }));
+  await expect.element(page.getByText('No valid QR code found in the image')).toBeVisible();
+  await choose(drawCode(INVITE, { width: 4000, height: 3000, side: 400 }));
+  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
+});

@@ -1,0 +1,127 @@
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { decodePicture } from '../../device/decodePicture';
+import { Haptics } from '../../device/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import { useBriefly } from '../useBriefly';
+import { useOverlayContext } from '../useOverlayContext';
+import { cameraErrorMessage, isCameraAvailable, openScanCamera } from './camera';
+import { decodeQrFromImage, decodeQrFromVideo } from './decodeQr';
+
+const PROBLEM_MS = 3_500;
+
+type Options = {
+  onScan(text: string): void;
+  /** Codes that say nothing here are passed over. */
+  accepts?(text: string): boolean;
+};
+
+/** Reads codes from the camera, and from pictures that the user chooses. Only the first one counts. */
+export function useQrScanner({ onScan, accepts = () => true }: Options) {
+  const t = useT();
+  const { locked } = useOverlayContext();
+  const video = useRef<HTMLVideoElement>(null);
+  /** Ends once a code was taken or the scanner has gone, whatever is still being read. */
+  const isScanning = useRef(true);
+  const camera = useRef<AbortController>(null);
+  const torch = useTorch();
+  const [cameraProblem, setCameraProblem] = useState<string | null>(null);
+  const [pictureProblem, showPictureProblem] = useBriefly<string>(PROBLEM_MS);
+  const [isReading, setReading] = useState(false);
+
+  function handleDetectedCode(text: string | null): boolean {
+    if (!isScanning.current || !text || !accepts(text)) return false;
+    isScanning.current = false;
+    camera.current?.abort();
+    Haptics.trigger('success');
+    onScan(text);
+    return true;
+  }
+
+  const readFrame = useEffectEvent(async (seen: HTMLVideoElement) => {
+    handleDetectedCode(await decodeQrFromVideo(seen));
+  });
+  const fail = useEffectEvent((error: unknown) => setCameraProblem(cameraErrorMessage(error, t)));
+
+  useEffect(() => {
+    isScanning.current = true;
+    return () => {
+      isScanning.current = false;
+    };
+  }, []);
+
+  // Under the lock it is off: nobody who finds the phone scans on.
+  const { offer } = torch;
+  useEffect(() => {
+    if (locked || !isScanning.current || !isCameraAvailable()) return;
+    const stopping = new AbortController();
+    const { signal } = stopping;
+    camera.current = stopping;
+    const run = async () => {
+      const stream = await openScanCamera(signal);
+      const element = video.current;
+      if (signal.aborted || !element) return;
+      setCameraProblem(null);
+      element.srcObject = stream;
+      offer(stream.getVideoTracks()[0]);
+      await element.play().catch(() => undefined);
+      // One picture at a time, and none twice.
+      for (let last = -1; !signal.aborted; await new Promise(requestAnimationFrame)) {
+        if (element.currentTime === last) continue;
+        last = element.currentTime;
+        await readFrame(element);
+      }
+    };
+    run().catch((error) => signal.aborted || fail(error));
+    return () => stopping.abort();
+  }, [locked, offer]);
+
+  return {
+    video,
+    torch,
+    problem: pictureProblem ?? (isCameraAvailable() ? cameraProblem : t('scanner.cameraInsecure')),
+    hasCamera: isCameraAvailable() && !cameraProblem,
+    isReading,
+
+    async readPicture(file: File): Promise<void> {
+      showPictureProblem(null);
+      setReading(true);
+      const text = await decodePicture(file)
+        .then(decodeQrFromImage)
+        .catch((error) => {
+          console.warn('[QrScannerModal] album decode error:', error);
+          return null;
+        });
+      const isTaken = handleDetectedCode(text);
+      setReading(false);
+      if (isTaken || !isScanning.current) return;
+      Haptics.warning();
+      showPictureProblem(t('scanner.noQrFound'));
+    },
+  };
+}
+
+/** The light beside the camera, which few have and the types of browsers do not know. */
+function useTorch() {
+  const [track, setTrack] = useState<MediaStreamTrack | null>(null);
+  const [isOn, setOn] = useState(false);
+  const offer = useCallback((found: MediaStreamTrack | undefined) => {
+    const abilities = found?.getCapabilities?.() as { torch?: boolean } | undefined;
+    setTrack((abilities?.torch && found) || null);
+    setOn(false);
+  }, []);
+  return {
+    offer,
+    isOffered: track !== null,
+    isOn,
+    async toggle(): Promise<void> {
+      const wish = { torch: !isOn } as MediaTrackConstraintSet;
+      try {
+        await track?.applyConstraints({ advanced: [wish] });
+      } catch {
+        return;
+      }
+      setOn(!isOn);
+      Haptics.light();
+    },
+  };
+}
