@@ -107,6 +107,7 @@ export const KV_KEYS = {
   halvex_auto_reset_v1: ['messaging: automatic session resets', 'clear'],
   halvex_backup_meta_v1: ['messaging: last backup', 'clear'],
   halvex_msg_outbox_v1: ['messaging: messages that wait to be sent', 'clear'],
+  halvex_scheduled_messages_v1: ['messaging: texts that are sent at a chosen time', 'clear'],
   halvex_media_outbox_v1: ['messaging: files that wait to be sent, and one record with the bytes of each', 'clear'],
   halvex_media_cache_v1: ['messaging: what lies in the directory below, and small files where there is none', 'clear'],
   halvex_pending_profile_avatar_v1: ['messaging: profile photo that waits for its upload', 'clear'],

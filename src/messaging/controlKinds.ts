@@ -28,8 +28,6 @@ export type SignalTarget = {
       Services['peerSignals'],
       'applyPeerReceipt' | 'applyPeerDelivered' | 'applyPeerTyping' | 'applyExpireSetting' | 'applyPeerProfile'
     >;
-    mediaFiles: Pick<Services['mediaFiles'], 'forget'>;
-    incoming: { unsent(id: MessageId): void };
   };
 };
 
@@ -118,13 +116,8 @@ export const controlKinds: Kinds = {
   recall: {
     from: whileOpen(withinRecallWindow),
     waits: true,
-    changes({ msgId }, { threadDid, actorDid }, { store, services }) {
-      const before = messagesOf(store.get().conversations, threadDid).filter(
-        (message) => sharedIdOf(message) === msgId,
-      );
+    changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
-      void services.mediaFiles.forget(before);
-      for (const { id } of before) services.incoming.unsent(id);
       // Nobody answers what is gone.
       store.set('composer', (composer) =>
         composer.replyTo?.id === msgId && sameDid(composer.replyTo.senderDid, actorDid)

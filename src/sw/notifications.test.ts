@@ -12,12 +12,16 @@ function start({
   locale = 'en',
   ...rest
 }: Options = {}) {
-  let shown: { title: string; tag: string; body?: string; close(): void }[] = [];
+  type Shown = { title: string; tag: string; body?: string; close(): void };
+  let shown: Shown[] = [];
+  const remove = (one: Shown) => {
+    shown = shown.filter((other) => other !== one);
+  };
   const kept: PushPayload[] = [];
   const asked: string[] = [];
   const worker = createNotifications({
     async show(title, { tag = '', body }) {
-      const one = { title, tag, body, close: () => void (shown = shown.filter((other) => other !== one)) };
+      const one = { title, tag, body, close: () => remove(one) };
       shown = [...shown.filter((other) => other.tag !== tag), one];
     },
     shown: async () => shown,

@@ -101,7 +101,7 @@ function createTab(state: Partial<AppState>) {
       world.pressToast = action?.onPress;
     },
     offlineCatchUp: { countMessage: () => {} },
-    incoming: { arrived: () => {}, seen: () => {}, unsent: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
     platformPush: { showNotification: async () => undefined },
   });
   services.unread.start();

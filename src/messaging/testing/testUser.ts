@@ -102,7 +102,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
     offlineCatchUp: { countMessage: () => {} },
-    incoming: { arrived: () => {}, seen: () => {}, unsent: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
     platformPush: { showNotification: async () => undefined },
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },

@@ -35,12 +35,12 @@ function start({ agrees = true, state = everything } = {}) {
         return agrees;
       },
     },
-    mediaFiles: { forget: async () => {} },
     otherTabs: { postRead: () => {} },
     incoming: { seen: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },
+    scheduledMessages: { dropConversation: note('scheduled') },
   };
   const unread = createUnread({ store, services } as never);
   unread.start();

@@ -36,6 +36,8 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   /** What came in since the last look, by normalised DID. */
   const waiting = new Map<Did, News[]>();
   const alertedAt = new Map<Did, number>();
+  /** Messages with a notification of their own. */
+  const shown = new Map<MessageId, Did>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const ignore = () => undefined;
@@ -43,6 +45,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   function notify(did: Did, { id, isMentioned }: News) {
     const news = translate('chats.newMsgNotif');
     const body = isMentioned ? `${translate('chats.atMe').trim()} ${news}` : news;
+    shown.set(id, did);
     services.platformPush
       .showNotification({ title: 'Tillwick', body, threadId: did, id: notificationId(id) })
       .catch(ignore);
@@ -66,13 +69,29 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     }
   }
 
+  let checked = store.get().conversations;
+  function takeBackUnsent() {
+    const { conversations } = store.get();
+    if (conversations === checked) return;
+    checked = conversations;
+    for (const [id, did] of shown) {
+      const message = messagesOf(conversations, did).find((one) => one.id === id);
+      if (message?.isUnread && !message.recalled) continue;
+      shown.delete(id);
+      if (message?.recalled) services.platformPush.cancelNotification(notificationId(id)).catch(ignore);
+    }
+  }
+
   return {
     /** Returns the undo, after which nothing is heard of this account. */
-    start: () => () => {
-      clearTimeout(timer);
-      timer = undefined;
-      waiting.clear();
-      alertedAt.clear();
+    start(): () => void {
+      const stop = store.subscribe(takeBackUnsent);
+      return () => {
+        stop();
+        clearTimeout(timer);
+        timer = undefined;
+        for (const map of [waiting, alertedAt, shown]) map.clear();
+      };
     },
 
     /** `did` is normalised. Muted people and groups stay silent, unless they mean the user. */
@@ -87,7 +106,5 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
 
     /** The conversation was read: nothing that was shown about it is news any more. */
     seen: (did: Did): void => void services.platformPush.clearChatNotifications(did).catch(ignore),
-
-    unsent: (id: MessageId): void => void services.platformPush.cancelNotification(notificationId(id)).catch(ignore),
   };
 }

@@ -1,6 +1,7 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
 import type { App } from '../../foundation/app';
 import { askForNewPassword } from './askForNewPassword';
+import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
 import { hearServiceWorker } from './hearServiceWorker';
@@ -9,8 +10,10 @@ import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { lookForUpdates } from './lookForUpdates';
+import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
 import { replaceTakenHandle } from './replaceTakenHandle';
+import { sendScheduled } from './sendScheduled';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
@@ -19,6 +22,8 @@ import { watch } from './watch';
 
 const whileRunning = [
   askForNewPassword,
+  // Before anything takes messages away.
+  clearUpGone,
   listenForDeepLinks,
   followBackNavigation,
   followPresence,
@@ -26,8 +31,10 @@ const whileRunning = [
   keepLists,
   lockInBackground,
   lookForUpdates,
+  noteForks,
   readWhenSeenAgain,
   replaceTakenHandle,
+  sendScheduled,
   shareConnection,
   shareTime,
   showUnreadCount,

@@ -5,6 +5,8 @@ import type { OpeningLink } from '../session/openingLink';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
+export type GroupFork = { term: number; seqNum: number };
+
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
@@ -24,6 +26,8 @@ export interface ViewState {
   appLocked: boolean;
   /** While messages of the open thread are being selected. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
+  /** Normalised DID of a group to the commit that did not fit its history. Gone once the user has closed the notice. */
+  groupForks: Readonly<Record<Did, GroupFork>>;
   /** Normalised DID of a group to the notice that the user closed. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
@@ -45,5 +49,6 @@ export const emptyViewState: ViewState = {
   unreadDividerId: null,
   appLocked: false,
   selection: null,
+  groupForks: {},
   dismissedNoticeKeys: {},
 };

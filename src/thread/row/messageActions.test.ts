@@ -66,8 +66,6 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
       threads: { openThread },
       toast,
       peerSignals: {} as never,
-      mediaFiles: { forget: async () => {} },
-      incoming: { unsent: () => {} },
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;
