@@ -4,6 +4,7 @@ import type { Did } from '../src/foundation/records';
 import type { Alerts, Call } from './alerts';
 import { personDid } from './credentials';
 import type { Delivery } from './delivery';
+import type { Groups } from './groups';
 import { createQuota } from './limits';
 import { type Filed, letterKey, type Mailbox } from './mailbox';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
