@@ -168,11 +168,15 @@ export function createGroups({ store, disk, allowances, sockets }: Deps) {
   return {
     commit,
     sync,
-    /** People who joined by a link are in no commit yet; the members' messages name them. */
-    noteMembers(sender: Did, group: unknown, members: unknown) {
+    /** The group's id, if this person belongs to it. */
+    withMember(did: Did, group: unknown): GroupId | undefined {
       const groupId = groupIdOf(group);
-      const roll = groupId ? rollOf(groupId) : undefined;
-      if (roll?.members.has(sender) && roll.members.size < MOST_ON_ROLL) admit(groupId!, roll, didsOf(members));
+      return groupId && rollOf(groupId)?.members.has(did) ? groupId : undefined;
+    },
+    /** People who joined by a link are in no commit yet; the members' messages name them. */
+    noteMembers(groupId: GroupId, members: unknown) {
+      const roll = rollOf(groupId);
+      if (roll && roll.members.size < MOST_ON_ROLL) admit(groupId, roll, didsOf(members));
     },
     forget: () => rolls.clear(),
   };

@@ -90,7 +90,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
-    if (envelope.type === 'GROUP_FANOUT') groups.noteMembers(from.did, envelope.group_id, envelope.members);
+    const group = envelope.type === 'GROUP_FANOUT' ? groups.withMember(from.did, envelope.group_id) : undefined;
+    if (group) groups.noteMembers(group, envelope.members);
 
     const quiet = envelope.notify === false || data.notify === false;
     const call = callOf(envelope);
@@ -130,7 +131,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
-      const absent = () => alerts.absent({ from, recipient, call, tellSender: single });
+      const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender: single });
       if (isOnline) delivery.watch(recipient, absent);
       else absent();
     }

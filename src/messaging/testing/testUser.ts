@@ -102,6 +102,8 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
     offlineCatchUp: { countMessage: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
+    platformPush: { showNotification: async () => undefined },
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });

@@ -20,6 +20,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     receipts: { read: (...receipt: unknown[]) => void receipts.push(receipt) },
     otherTabs: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };
   const all = Object.assign(services, {
