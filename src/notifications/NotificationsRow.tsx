@@ -46,7 +46,7 @@ export function NotificationsRow() {
     <SettingsRow
       icon={status?.enabled ? <Bell size={20} /> : <BellOff size={20} />}
       title={t('profile.notifications')}
-      value={status?.label}
+      text={status?.label}
       onPress={() => setOpen(!isOpen)}
     >
       {isOpen && (
