@@ -3,8 +3,12 @@ import type { Locator, Page } from 'playwright';
 
 export const PASSWORD = 'correct horse';
 
+/** As if they had been asked before: the offer of notifications would lie over the app. */
+const settlePushOffer = (page: Page) => page.evaluate(() => localStorage.setItem('halvex_push_prompt_done', 'true'));
+
 /** The welcome goes on by itself, on a busy machine before the test does. */
 export async function passWelcome(page: Page): Promise<void> {
+  await settlePushOffer(page);
   const enter = page.getByRole('button', { name: 'Create your identity' });
   const field = page.getByLabel('QuorID Username');
   await enter.or(field).waitFor();

@@ -23,6 +23,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     },
     otherTabs: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };
   const all = Object.assign(services, {
