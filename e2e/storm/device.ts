@@ -58,7 +58,7 @@ type Options = {
   name: string;
   line: Line;
   /** A text stands in a tab of its reader, or its writer sees that it was read. `key` is the word that it begins with. */
-  note(what: 'has' | 'read', key: string): void;
+  note(what: 'has' | 'read', key: string, at: number): void;
   log(line: string): void;
 };
 
@@ -80,7 +80,9 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         const key = text.match(/(ada|ben)\d+/)?.[0];
         if (!key || seen.has(what + key)) return;
         seen.add(what + key);
-        void (globalThis as unknown as { stormNote(what: string, key: string): void }).stormNote(what, key);
+        // The two pages' words reach this process in any order, and their clocks are set at will.
+        const at = performance.timeOrigin + performance.now();
+        void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, key, at);
       };
       const look = () => {
         for (const thread of Object.values(store.get().conversations))

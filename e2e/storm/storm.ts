@@ -28,10 +28,9 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
   const log = (line: string) => write(`${((Date.now() - began) / 1000).toFixed(2).padStart(7)} ${line}`);
   const problems: string[] = [];
   const gateway = await openGateway();
-  const had = new Set<string>();
-  const note = (what: 'has' | 'read', key: string) => {
-    if (what === 'has') had.add(key);
-    else if (!had.has(key)) problems.push(`${key} was called read before it stood there`);
+  const firstAt = { has: new Map<string, number>(), read: new Map<string, number>() };
+  const note = (what: 'has' | 'read', key: string, at: number) => {
+    firstAt[what].set(key, Math.min(at, firstAt[what].get(key) ?? at));
   };
   const people: Device[] = [];
   try {
@@ -50,6 +49,8 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     log('the line is good');
     await run.calm();
     problems.push(...(await compare([ada, ben], run.written, log)));
+    for (const [key, readAt] of firstAt.read)
+      if (readAt < (firstAt.has.get(key) ?? Infinity)) problems.push(`${key} was called read before it stood there`);
     return problems;
   } finally {
     for (const person of people) {

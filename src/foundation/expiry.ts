@@ -23,13 +23,15 @@ type Disappearing = { expireAt?: number; status?: MessageStatus };
 const endOf = ({ expireAt, status }: Disappearing): number =>
   status === 'sending' ? Number.POSITIVE_INFINITY : (expireAt ?? Number.POSITIVE_INFINITY);
 
+export const hasExpired = (message: Disappearing, now: number): boolean => endOf(message) <= now;
+
 export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M[], now: number): M[] =>
-  messages.filter((message) => endOf(message) > now);
+  messages.filter((message) => !hasExpired(message, now));
 
 /** When the next message disappears, per unchanged conversation. */
 const nextExpiry = new WeakMap<Conversations[string], number>();
 
-function earliestExpiry(messages: Conversations[string]): number {
+export function earliestExpiry(messages: Conversations[string]): number {
   let earliest = nextExpiry.get(messages);
   if (earliest === undefined) {
     earliest = messages.reduce((min, message) => Math.min(min, endOf(message)), Infinity);

@@ -108,6 +108,18 @@ export type ChatMessage = {
 /** Thread key (normalised DID of the peer or group) to messages in order. */
 export type Conversations = Readonly<Record<Did, readonly ChatMessage[]>>;
 
+/** A text that is sent at a chosen time. */
+export type ScheduledMessageRecord = {
+  id: MessageId;
+  conversationId: Did;
+  /** As it was typed. */
+  text: string;
+  /** By the device's own clock, on which its user read it. */
+  scheduledForMs: number;
+  /** Why it could not be sent. It then waits for the user's word. */
+  refusal?: string;
+};
+
 /** A safety number that the user compared and confirmed. */
 export type VerifiedPeer = { digits: string; verifiedAt: number };
 

@@ -1,3 +1,5 @@
+import type { Did } from './records';
+
 /** Events on the window, with their details. An owner of further ones adds them by declaration merging. */
 export interface WindowEvents {
   /** The contact list was written. */
@@ -7,6 +9,8 @@ export interface WindowEvents {
   /** A gateway issued a token for its HTTPS interface. */
   'halvex:daemon-token:saved': undefined;
   'halvex:scheduled_changed': { count: number };
+  /** Disappearing messages are gone for good, with their files. */
+  'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
   /** The gateway reports this account online in several places. */
   'halvex:multi-session-conflict': { activeCount: number };
   /** A push woke the phone's shell. */

@@ -1,7 +1,6 @@
 /** The three services of groups, put together once: for the app, and for the people of the tests. */
 import type { Kv } from '../device/kv';
 import type { App } from '../foundation/app';
-import type { Rooms } from '../foundation/features';
 import type { MessageId } from '../foundation/records';
 import { createGroupActions } from './groupActions';
 import { createGroupKeys } from './groupKeys';
@@ -19,19 +18,4 @@ export const createGroups = (deps: GroupDeps) => ({
   groupLogs: createGroupLogs(deps),
   groupKeys: createGroupKeys(deps),
   groupActions: createGroupActions(deps),
-});
-
-/** What groups add to sending and receiving. */
-export const groupRooms = ({ services }: Pick<App, 'services'>): Pick<Rooms, 'outbound' | 'inbound'> => ({
-  outbound: {
-    groups: {
-      buildGroupFanout: (...text) => services.groupKeys.buildGroupFanout(...text),
-      flushSenderKeys: (did) => services.groupKeys.flushSenderKeys(did),
-      drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
-    },
-  },
-  inbound: {
-    groupFanout: (...delivery) => services.groupKeys.takeFanout(...delivery),
-    groupPayload: (...payload) => services.groupKeys.takePayload(...payload),
-  },
 });

@@ -1,10 +1,11 @@
 import { kv } from '../device/kv';
+import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import type { Did, GroupId } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { nextMessageId } from '../messaging/messageClock';
-import { createGroups, groupRooms } from './createGroups';
+import { groupRooms } from './groupRooms';
 import { fetchTexts } from './loadTexts';
 
 declare module '../foundation/sheets' {
@@ -22,7 +23,10 @@ declare module '../foundation/sheets' {
 /** Many people in one conversation, who all see the same. */
 export const groups = {
   texts: fetchTexts,
-  services: (app) => createGroups({ ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks }),
+  sessionServices: async () => {
+    const { createGroups } = await import('./createGroups');
+    return (app: App) => createGroups({ ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks });
+  },
   outbound: (app) => groupRooms(app).outbound,
   inbound: (app) => groupRooms(app).inbound,
   sheets: {

@@ -29,7 +29,6 @@ export type SignalTarget = {
       Services['peerSignals'],
       'applyPeerReceipt' | 'applyPeerDelivered' | 'applyPeerTyping' | 'applyExpireSetting' | 'applyPeerProfile'
     >;
-    mediaFiles: Pick<Services['mediaFiles'], 'forget'>;
   };
 };
 
@@ -128,12 +127,8 @@ export const controlKinds: Kinds = {
     from: whileOpen(withinRecallWindow),
     inGroups: true,
     waits: true,
-    changes({ msgId }, { threadDid, actorDid }, { store, services }) {
-      const before = messagesOf(store.get().conversations, threadDid).filter(
-        (message) => sharedIdOf(message) === msgId,
-      );
+    changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
-      void services.mediaFiles.forget(before);
       // Nobody answers what is gone.
       store.set('composer', (composer) =>
         composer.replyTo?.id === msgId && sameDid(composer.replyTo.senderDid, actorDid)

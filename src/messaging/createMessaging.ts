@@ -24,6 +24,7 @@ import { createMessageOutbox } from './sending/messageOutbox';
 import { createMessageSender } from './sending/messageSender';
 import { createNetworkWatchdog, type NetworkDeps } from './sending/networkWatchdog';
 import { createOutboxSync } from './sending/outboxSync';
+import { createScheduledMessages } from './sending/scheduledMessages';
 import { createSendControl } from './sending/sendControl';
 import { createSendRateLimiter } from './sending/sendRateLimiter';
 import { createContactStore } from './stored/contactStore';
@@ -63,6 +64,7 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     sendRateLimiter: createSendRateLimiter(),
     networkWatchdog: createNetworkWatchdog({ ...network, now }),
     messageOutbox: createMessageOutbox({ ...common, kv, locks }),
+    scheduledMessages: createScheduledMessages({ ...common, kv, locks }),
     outboxSync: createOutboxSync(common),
     sendControl: createSendControl(common),
     messageSender: createMessageSender({

@@ -11,8 +11,8 @@ import { appendMessages, messagesOf, updateMessages } from './conversations';
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 
-/** Takes away what is over now, and answers what is gone for good. `isKnown`: the time is the gateway's. */
-export function sweepExpired(store: Store, now: number, isKnown: boolean): readonly ChatMessage[] {
+/** Takes away what is over now. `isKnown`: the time is the gateway's. */
+export function sweepExpired(store: Store, now: number, isKnown: boolean): void {
   const { conversations, overdue } = store.get();
   const all = isKnown ? withOverdue(conversations, overdue) : conversations;
   const left = withoutExpired(all, now);
@@ -21,10 +21,12 @@ export function sweepExpired(store: Store, now: number, isKnown: boolean): reado
     const kept = new Set(left[did]);
     return [did, messages.filter((message) => !kept.has(message))];
   });
-  if (isKnown) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
-  else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
-  store.set('conversations', left);
-  return isKnown ? over.flatMap(([, messages]) => messages) : [];
+  // In one change: what moves from one to the other is never gone.
+  store.together(() => {
+    if (isKnown) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
+    else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
+    store.set('conversations', left);
+  });
 }
 
 /** What another tab has deleted is not brought back from here. */

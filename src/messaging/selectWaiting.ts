@@ -1,17 +1,25 @@
-/** How many of the user's messages have not reached the gateway yet. */
+/** The user's messages that have not reached the gateway yet. */
 import type { AppState } from '../foundation/app';
-import type { ChatMessage } from '../foundation/records';
+import type { ChatMessage, Did } from '../foundation/records';
 
-/** Counted once per unchanged conversation. */
-const counted = new WeakMap<readonly ChatMessage[], number>();
+/** Found once per unchanged conversation. */
+const found = new WeakMap<readonly ChatMessage[], readonly ChatMessage[]>();
 
-function countWaiting(messages: readonly ChatMessage[]): number {
+function waitingIn(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   // One that was unsent before it left never will.
-  const count =
-    counted.get(messages) ?? messages.filter(({ status, recalled }) => status === 'sending' && !recalled).length;
-  counted.set(messages, count);
-  return count;
+  const waiting = found.get(messages) ?? messages.filter(({ status, recalled }) => status === 'sending' && !recalled);
+  found.set(messages, waiting);
+  return waiting;
 }
 
+/** How many. */
 export const selectWaiting = ({ conversations }: Pick<AppState, 'conversations'>): number =>
-  Object.values(conversations).reduce((sum, messages) => sum + countWaiting(messages), 0);
+  Object.values(conversations).reduce((sum, messages) => sum + waitingIn(messages).length, 0);
+
+export type WaitingMessage = { did: Did; message: ChatMessage };
+
+/** The newest first. */
+export const listWaiting = (conversations: AppState['conversations']): WaitingMessage[] =>
+  Object.entries(conversations)
+    .flatMap(([did, messages]) => waitingIn(messages).map((message) => ({ did, message })))
+    .sort((a, b) => b.message.id - a.message.id);

@@ -11,6 +11,7 @@ import type {
   MediaDescriptor,
   MessageId,
   PresenceState,
+  ScheduledMessageRecord,
   VerifiedPeer,
 } from '../foundation/records';
 import type { QuotedMessage } from '../protocol/messageEnvelope';
@@ -52,6 +53,8 @@ export interface MessagingState {
   blockedPeers: readonly BlockedPeer[];
   gatewayStatus: GatewayStatus;
   pendingOutboundCount: number;
+  /** The earliest first. */
+  scheduledMessages: readonly ScheduledMessageRecord[];
   /** Of the files that this tab is uploading, by the id of their message. */
   uploadPercent: Readonly<Record<MessageId, number>>;
   /** Who is online or was lately, by normalised DID, as far as the gateway may say it. */
@@ -93,6 +96,7 @@ export const emptyMessagingState: MessagingState = {
   blockedPeers: [],
   gatewayStatus: 'wait',
   pendingOutboundCount: 0,
+  scheduledMessages: [],
   uploadPercent: {},
   presenceByDid: {},
   isCryptoLeader: true,

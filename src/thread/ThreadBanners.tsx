@@ -17,6 +17,8 @@ import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { connectionStatusLabel } from '../messaging/wording/connectionStatusLabel';
 import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { Banner, IconButton } from '../ui';
+import { BurnActiveBanner } from './BurnActiveBanner';
+import { GroupForkNotice } from './GroupForkNotice';
 import styles from './ThreadBanners.module.css';
 
 const PIN_PREVIEW_LENGTH = 80;
@@ -32,6 +34,8 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
   return (
     <>
       {Others && <Others did={did} />}
+      {contact.expireAfterSec ? <BurnActiveBanner did={did} /> : null}
+      {contact.isGroup && <GroupForkNotice did={did} />}
       <ConnectionHint />
       {isDoubtful && !isVerified && isPersonDid(did) && !contact.isAi && <SessionResetBanner contact={contact} />}
       {contact.isGroup && <NoticeBanner contact={contact} />}
@@ -43,6 +47,7 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
 /** Comes after a moment only, since most connections are back by then, and moves nothing when it does. */
 function ConnectionHint() {
   const t = useT();
+  const store = useStore();
   const status = useApp((state) => state.gatewayStatus);
   const waiting = useApp(selectWaiting);
   if (status === 'ok') return null;
@@ -50,7 +55,11 @@ function ConnectionHint() {
   return (
     <p role="status" className={styles.connection} data-failed={hasFailed || undefined}>
       {connectionStatusLabel(status, hasFailed ? 'bad' : '')}
-      {waiting > 0 && t('thread.connQueued', { n: waiting })}
+      {waiting > 0 && (
+        <button type="button" onClick={() => openSheet(store, 'outbox', {})}>
+          {t('thread.connQueued', { n: waiting })}
+        </button>
+      )}
     </p>
   );
 }

@@ -3,6 +3,7 @@ import { useDeferredValue, useEffect, useEffectEvent, useMemo, useState } from '
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../foundation/records';
+import { holdsWords, searchWords } from '../foundation/searchWords';
 import { messagesOf } from '../messaging/conversations';
 import { sharedIdOf } from '../messaging/messageReducers';
 import { messagePreviewText } from '../messaging/wording/messagePreviewText';
@@ -67,11 +68,10 @@ function useHits(did: Did, wanted: string): readonly ChatMessage[] {
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const contacts = useApp((state) => state.contacts);
   const me = useApp((state) => state.myIdentity);
-  return useMemo(
-    () =>
-      wanted
-        ? messages.filter((message) => messagePreviewText(message, { contacts, me }).toLowerCase().includes(wanted))
-        : NO_HITS,
-    [messages, contacts, me, wanted],
-  );
+  return useMemo(() => {
+    const words = searchWords(wanted);
+    return words.length
+      ? messages.filter((message) => holdsWords(messagePreviewText(message, { contacts, me }).toLowerCase(), words))
+      : NO_HITS;
+  }, [messages, contacts, me, wanted]);
 }

@@ -7,6 +7,7 @@ import { addFriend } from './addFriend';
 import { app } from './app';
 import { applock } from './applock';
 import { bubble } from './bubble';
+import { burn } from './burn';
 import { call } from './call';
 import { channel } from './channel';
 import { chatActions } from './chatActions';
@@ -27,6 +28,7 @@ import { gatewayErr } from './gatewayErr';
 import { gatewayNode } from './gatewayNode';
 import { group } from './group';
 import { groupErr } from './groupErr';
+import { groupFork } from './groupFork';
 import { groupSys } from './groupSys';
 import { identity } from './identity';
 import { lang } from './lang';
@@ -37,6 +39,8 @@ import { meta } from './meta';
 import { msg } from './msg';
 import { multiSelect } from './multiSelect';
 import { network } from './network';
+import { onboarding } from './onboarding';
+import { outbox } from './outbox';
 import { presence } from './presence';
 import { profile } from './profile';
 import { redPacket } from './redPacket';
@@ -45,6 +49,7 @@ import { reset } from './reset';
 import type { Rows } from './rows';
 import { safety } from './safety';
 import { scanner } from './scanner';
+import { scheduleSend } from './scheduleSend';
 import { screenSharing } from './screenSharing';
 import { sendErr } from './sendErr';
 import { sessionMenu } from './sessionMenu';
@@ -65,6 +70,7 @@ const namespaces = {
   app,
   applock,
   bubble,
+  burn,
   call,
   channel,
   chatActions,
@@ -85,6 +91,7 @@ const namespaces = {
   gatewayNode,
   group,
   groupErr,
+  groupFork,
   groupSys,
   identity,
   lang,
@@ -95,6 +102,8 @@ const namespaces = {
   msg,
   multiSelect,
   network,
+  onboarding,
+  outbox,
   presence,
   profile,
   redPacket,
@@ -102,6 +111,7 @@ const namespaces = {
   reset,
   safety,
   scanner,
+  scheduleSend,
   sendErr,
   sessionMenu,
   shell,

@@ -24,8 +24,6 @@ import {
 } from './ownChains';
 import type { Postman } from './postman';
 
-/** Up to so many members get keys at once, in larger groups before the next own text: most people there never write. */
-export const FEW_MEMBERS = 20;
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
@@ -34,6 +32,8 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
   const renewals = inTurn();
   const passes = new Map<GroupId, ReturnType<typeof inTurn>>();
   const renewedAt = new Map<GroupId, number>();
+  /** Where somebody could not be reached yet. */
+  const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const othersIn = (group: GroupRecord) => withoutDid(group.members, store.get().myIdentity?.did);
@@ -42,8 +42,8 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
   function openGroup(groupId: GroupId): GroupRecord | null {
     const { groups, contacts, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
-    if (!group || group.isClosed || group.standing === 'asked' || !isGroupMember(group, myIdentity?.did)) return null;
-    return findContact(contacts, groupId)?.unconfirmed ? null : group;
+    const isOpen = isGroupMember(group, myIdentity?.did) && !group?.isClosed && !group?.isProvisional;
+    return isOpen && group?.standing !== 'asked' && !findContact(contacts, groupId)?.unconfirmed ? group! : null;
   }
 
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
@@ -98,11 +98,17 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
 
   /** Hands over what is due, and goes on in the background until everybody has it. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
-    await Promise.all((groupIds ?? (await chains.unfinished())).map(handOverAlone));
-    const left = (await Promise.all((await chains.unfinished()).map(pending))).flat();
+    const ids = groupIds ?? (await chains.unfinished());
+    await Promise.all(ids.map(handOverAlone));
+    for (const id of ids) {
+      const left = await pending(id);
+      if (left.length) unfinished.set(id, left);
+      else unfinished.delete(id);
+    }
     clearTimeout(timer);
-    if (left.length && postman.isReady())
-      timer = setTimeout(() => void finish().catch(() => undefined), postman.pauseFor(left));
+    if (!unfinished.size || !postman.isReady()) return;
+    const next = () => finish([...unfinished.keys()]).catch(() => undefined);
+    timer = setTimeout(next, postman.pauseFor([...unfinished.values()].flat()));
   }
 
   /** The chain in use, noted as due for all of these. */
@@ -131,7 +137,10 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
       const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
-      if (known.some(({ id }) => id === chainId)) return true;
+      if (known.some(({ id }) => id === chainId)) {
+        void finish([groupId]).catch(() => undefined);
+        return true;
+      }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
       await chains.update(groupId, (all) => withChain(all, distribution));
       return false;

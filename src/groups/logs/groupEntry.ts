@@ -146,9 +146,12 @@ export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: P
 
 const goneEntry = ({ id, epoch }: GroupEntry, goneAt: number) => newEntry(id, { epoch, goneAt });
 
-/** What is due, such as the leave itself, still goes out. */
-export const forgetEntry = (entry: GroupEntry): GroupEntry =>
-  entry.due.length ? { ...entry, goneAt: UNTIL_IT_IS_COMMITTED } : goneEntry(entry, entry.log.seq);
+/** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
+export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
+  if (entry.goneAt !== undefined) return entry;
+  if (entry.due.length) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
+  return entry.log.seq || entry.leftAt ? goneEntry(entry, Math.max(entry.log.seq, entry.leftAt)) : undefined;
+}
 
 /** The gateway was brought back from an older copy: whatever it lost of the own changes is due again. */
 export const startAgain = (entry: GroupEntry): GroupEntry => ({

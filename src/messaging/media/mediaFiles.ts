@@ -24,6 +24,8 @@ async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> 
 
 export function createMediaFiles({ store, services }: Deps) {
   const downloads = new Map<string, Promise<Blob>>();
+  /** Since their download began. */
+  const forgotten = new Set<string>();
 
   const onDevice = (media: AnyMedia): Promise<Blob | null> =>
     media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
@@ -32,13 +34,14 @@ export function createMediaFiles({ store, services }: Deps) {
     // An own file that went missing.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
     const { session } = services;
+    forgotten.delete(media.cid);
     const { cids, ivs } = await chunksOf(media);
     const chunks: Blob[] = [];
     for (const [i, cid] of cids.entries())
       chunks.push(new Blob([await openChunk(await fetchBlob(store.get().httpBase, cid), media.key, ivs[i]!)]));
     const content = new Blob(chunks);
-    // Nothing is kept for an account that has ended meanwhile.
-    if (services.session === session) await services.mediaCache.put(media, content);
+    // Nothing is kept for an account that has ended meanwhile, or a message that is gone.
+    if (services.session === session && !forgotten.has(media.cid)) await services.mediaCache.put(media, content);
     return content;
   }
 
@@ -75,18 +78,27 @@ export function createMediaFiles({ store, services }: Deps) {
     save: async (media: AnyMedia): Promise<boolean> =>
       saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
 
-    /** For messages that were deleted, unsent or have disappeared. A file of which another one speaks stays. Never fails. */
-    async forget(gone: readonly ChatMessage[]): Promise<void> {
+    /**
+     * For messages that were deleted, unsent or have disappeared. A file of which another one speaks stays. Answers how many are
+     * gone; never fails.
+     */
+    async forget(gone: readonly ChatMessage[]): Promise<number> {
       const files = gone.flatMap((message) => messageContent(message).media ?? []);
-      if (!files.length) return;
+      if (!files.length) return 0;
       const { conversations, overdue } = store.get();
       const left = [conversations, overdue].flatMap((all) => Object.values(all).flat());
       const needed = new Set(
         left.flatMap((message) => (message.text.includes('media_v1') ? messageContent(message).media?.cid : [])),
       );
-      await services.mediaCache
-        .remove(...files.filter(({ cid }) => !needed.has(cid)))
-        .catch((error) => console.warn('[MediaFiles] not removed', error));
+      const unneeded = files.filter(({ cid }) => !needed.has(cid));
+      for (const { cid } of unneeded) forgotten.add(cid);
+      try {
+        await services.mediaCache.remove(...unneeded);
+        return unneeded.length;
+      } catch (error) {
+        console.warn('[MediaFiles] not removed', error);
+        return 0;
+      }
     },
   };
 }

@@ -96,10 +96,10 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     store.set('conversations', (all) => setOutgoingStatus(all, did, id, state === 'failed' ? 'failed' : 'sending'));
   }
 
-  /** Nothing when it was taken back. */
+  /** Nothing when it was taken back; as far as it came when it was given up. */
   async function uploadChunks(job: UploadJob, content: Blob): Promise<UploadJob | undefined> {
     let current: UploadJob | undefined = job;
-    while (current && current.cids.length < current.ivs.length) {
+    while (current && !current.isGivenUp && current.cids.length < current.ivs.length) {
       showPercent(job.id, Math.round((100 * current.cids.length) / current.ivs.length));
       const { session } = services;
       if (!session) throw new Error('Not connected');
@@ -122,7 +122,7 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     if (!content) throw new Error('The content is gone');
     if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
     const uploaded = await uploadChunks(job, content);
-    if (!uploaded) return;
+    if (!uploaded || uploaded.isGivenUp) return;
     const media = await describeMedia(uploaded, uploaded, uploaded.cids);
     await services.mediaCache.put(media, content);
     const { pendingMedia } = messageContent(job);
@@ -203,6 +203,14 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
       showState(did, id, 'queued');
       void flush();
       return true;
+    },
+
+    /** The user no longer wants it sent. Its row stays, and so does the file, until it is sent again, unsent or deleted. */
+    async giveUp(did: Did, id: MessageId): Promise<void> {
+      await note(id, (job) => {
+        job.isGivenUp = true;
+      });
+      showState(did, id, 'failed');
     },
 
     /** True when it was still here. The chunk on its way is the last one. */

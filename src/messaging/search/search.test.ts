@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { highlightSegments } from '../../foundation/highlightSegments';
+import type { ChatMessage } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { encodeTypingControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
@@ -56,6 +57,37 @@ test('messages are found wherever they are, the newest first, and all are counte
   expect(links.messages).toMatchObject([{ did: CAL, contact: { name: 'Cal' }, category: 'link' }]);
   expect(links.categoryCounts.all).toBe(101);
   expect(search({ timeRange: 'week' }).totalMessagesMatched).toBe(0);
+});
+
+test('words are found in any order, first where they stand as they were typed', () => {
+  const conversations = {
+    [BEA]: [
+      message(T, 'A table invoice'),
+      message(T + 1, 'The invoice is on the kitchen table'),
+      message(T + 2, '发票在厨房桌上'),
+      message(T + 3, '界面很好，全世都看'),
+    ],
+    [CAL]: [message(T + 4, 'No table, no INVOICE'), message(T + 5, 'invoice')],
+  };
+  const found = (query: string, limit?: number) =>
+    GlobalSearch.search(conversations, contacts, { query, limit }).messages.map(({ message }) => message.id - T);
+  expect(found('table invoice')).toEqual([0, 4, 1]);
+  expect(found('table invoice', 2)).toEqual([0, 4]);
+  expect(found(' 厨房　发票 ')).toEqual([2]);
+  expect(found('票据')).toEqual([]);
+  // Not wherever one of the characters stands.
+  expect(found('世界')).toEqual([]);
+  const marked = highlightSegments('The invoice is on the kitchen table', 'table  Invoice').filter((s) => s.isMatch);
+  expect(marked.map(({ text }) => text)).toEqual(['invoice', 'table']);
+});
+
+test('what was unsent or edited is not found by its former words', () => {
+  const [before, other] = [message(T, 'a secret'), message(T + 1, 'hello')];
+  const search = (messages: ChatMessage[]) =>
+    GlobalSearch.search({ [BEA]: messages }, contacts, { query: 'secret' }).messages.length;
+  expect(search([before, other])).toBe(1);
+  expect(search([{ ...before, text: '', recalled: true }, other])).toBe(0);
+  expect(search([{ ...before, text: 'nothing' }, other])).toBe(0);
 });
 
 test('a long text is cut around the first hit', () => {

@@ -20,6 +20,7 @@ import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 import { createRenumbering } from './renumbering';
+import { SCHEDULED_MESSAGES_KEY } from './scheduledMessages';
 import { withWaiting } from './waitingRows';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
@@ -281,6 +282,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** The same for one that speaks of a file, which waited among the uploads until now. */
     deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)),
+
+    /** And for one that waited for its time. */
+    deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
+      deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
     /**
      * For a message that is unsent. True when it never left, so that nobody needs to hear of it. One that somebody may have is not

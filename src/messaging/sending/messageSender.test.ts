@@ -38,7 +38,7 @@ function harness(state: Partial<AppState> = {}) {
     sendEdit,
     services: {
       session: { gateway: { isReady: () => world.isReady } } as never,
-      messageOutbox: { deliver, deliverUploaded: deliver },
+      messageOutbox: { deliver, deliverUploaded: deliver, deliverScheduled: deliver },
       mediaOutbox: noUploads,
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },

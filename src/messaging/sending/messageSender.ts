@@ -35,6 +35,8 @@ import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
+  /** Of a text whose time has come: the id under which it waits among the scheduled ones, until the outbox has it. */
+  id?: MessageId;
   body: string;
   reply?: QuotedMessage | null;
   forward?: RichMessage['forward'];
@@ -47,7 +49,7 @@ type Deps = {
   store: Store;
   services: {
     session: Pick<Session, 'gateway'> | null;
-    messageOutbox: Pick<MessageOutbox, 'deliver' | 'deliverUploaded'>;
+    messageOutbox: Pick<MessageOutbox, 'deliver' | 'deliverUploaded' | 'deliverScheduled'>;
     mediaOutbox: Pick<MediaOutbox, 'resend' | 'takeBack'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
@@ -101,10 +103,18 @@ export function createMessageSender(deps: Deps) {
 
   const expiryIn = (thread: Contact) => (thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, now()));
 
-  function compose(me: Identity, thread: Contact, { body, reply, forward }: Draft): ChatMessage {
-    const taken = new Set(messagesOf(store.get().conversations, thread.did).map((message) => message.id));
+  function newId(did: Did): MessageId {
+    const taken = new Set(messagesOf(store.get().conversations, did).map((message) => message.id));
     let id = nextMessageId();
     while (taken.has(id)) id = nextMessageId();
+    return id;
+  }
+
+  function compose(
+    me: Identity,
+    thread: Contact,
+    { id = newId(thread.did), body, reply, forward }: Draft,
+  ): ChatMessage {
     const expireAt = expiryIn(thread);
     const mentions = thread.isGroup
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, selectNamed(store.get())))
@@ -119,10 +129,10 @@ export function createMessageSender(deps: Deps) {
   async function deliver(
     thread: Contact,
     { id, text }: Pick<ChatMessage, 'id' | 'text'>,
-    { waits = true, isUploaded = false } = {},
+    { waits = true, by = 'deliver' }: { waits?: boolean; by?: keyof Deps['services']['messageOutbox'] } = {},
   ): Promise<Delivery> {
     const { session, networkWatchdog, messageOutbox } = services;
-    const hand = isUploaded ? messageOutbox.deliverUploaded : messageOutbox.deliver;
+    const hand = messageOutbox[by];
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
       setStatus(did, id, 'sent');
@@ -148,7 +158,8 @@ export function createMessageSender(deps: Deps) {
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
     const message = compose(me, thread, draft);
     show(thread, message);
-    const delivery = await deliver(thread, message, { waits: draft.waits });
+    const by = draft.id === undefined ? 'deliver' : 'deliverScheduled';
+    const delivery = await deliver(thread, message, { waits: draft.waits, by });
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     services.features.outbound.assistant?.hear(thread, draft.body);
     return delivery;
@@ -211,7 +222,7 @@ export function createMessageSender(deps: Deps) {
           messages.map((message) => (message.id === id ? { ...message, text, expireAt } : message)),
         ),
       );
-      await deliver(thread, { id, text }, { isUploaded: true });
+      await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
     /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */

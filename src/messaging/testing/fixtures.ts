@@ -60,5 +60,4 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     now: Date.now,
     nextMessageId: () => T,
   }),
-  mediaFiles: { forget: async () => {} },
 });

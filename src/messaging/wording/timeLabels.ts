@@ -35,6 +35,14 @@ export function dayDividerLabel(ms: number, now = sharedNow()): string {
   });
 }
 
+/** For what is still to come, by the device's own clock. */
+export function upcomingTimeLabel(ms: number, now: number): string {
+  const day = daysBetween(ms, now)
+    ? new Date(ms).toLocaleDateString(localeTag(), { month: 'numeric', day: 'numeric' })
+    : translate('time.today');
+  return `${day} ${clockTimeLabel(ms)}`;
+}
+
 /** `timeText` is the time that the message carries. */
 export function chatListTimeLabel(ms: number | undefined, timeText: string, now = sharedNow()): string {
   if (!ms) return timeText;

@@ -35,11 +35,11 @@ function start({ agrees = true, state = everything } = {}) {
         return agrees;
       },
     },
-    mediaFiles: { forget: async () => {} },
     otherTabs: { postRead: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },
+    scheduledMessages: { dropConversation: note('scheduled') },
   };
   const unread = createUnread({ store, services } as never);
   unread.start();

@@ -24,7 +24,7 @@ type Deps = {
   store: Store;
   services: Pick<
     Services,
-    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'mediaFiles'
+    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'scheduledMessages'
   >;
 };
 
@@ -44,7 +44,6 @@ export function createConversationActions({ store, services }: Deps) {
       did,
       messages.map(({ id }) => id),
     );
-    void services.mediaFiles.forget(messages);
   }
 
   /** Removes everything this device knows of a conversation, its waiting messages included. */
@@ -60,6 +59,7 @@ export function createConversationActions({ store, services }: Deps) {
     clearDraft(did);
     await Promise.allSettled([
       services.messageOutbox.dropConversation(did),
+      services.scheduledMessages.dropConversation(did),
       unmarkVerified({ store, services }, did),
       dropSession && isPersonDid(did) ? services.session?.crypto.dropSession(did) : undefined,
     ]);

@@ -1,6 +1,7 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
 import type { App } from '../../foundation/app';
 import { askForNewPassword } from './askForNewPassword';
+import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
@@ -9,8 +10,11 @@ import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { lookForUpdates } from './lookForUpdates';
 import { nameStrangers } from './nameStrangers';
+import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { remindOfBackup } from './remindOfBackup';
 import { replaceTakenHandle } from './replaceTakenHandle';
+import { sendScheduled } from './sendScheduled';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
@@ -19,6 +23,8 @@ import { watch } from './watch';
 
 const whileRunning = [
   askForNewPassword,
+  // Before anything takes messages away.
+  clearUpGone,
   listenForDeepLinks,
   followBackNavigation,
   followPresence,
@@ -27,8 +33,11 @@ const whileRunning = [
   lockInBackground,
   nameStrangers,
   lookForUpdates,
+  noteForks,
   readWhenSeenAgain,
+  remindOfBackup,
   replaceTakenHandle,
+  sendScheduled,
   shareConnection,
   shareTime,
   showUnreadCount,

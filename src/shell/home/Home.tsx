@@ -2,6 +2,7 @@ import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
 import { Activity } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { OutboxBanner } from '../../outbox/OutboxBanner';
 import { EmptyState, lazyScreen, QrScannerModal, QuestionHost, Spinner, TabBar } from '../../ui';
 import { features } from '../features';
 import { Preload } from '../Preload';
@@ -55,6 +56,7 @@ export function Home() {
               <ContactsTab />
             </Activity>
             {tab === 'profile' && <ProfileTab />}
+            <OutboxBanner />
             <HomeTabs />
           </div>
         </Activity>

@@ -1,11 +1,10 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { Services, Store } from '../../foundation/app';
-import { sharedClock, sharedNow } from '../../foundation/clock';
+import { sharedNow } from '../../foundation/clock';
 import type { Conversations, Identity } from '../../foundation/records';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
-import { sweepExpired } from '../../messaging/overdue';
 import { withWaiting } from '../../messaging/sending/waitingRows';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
@@ -27,7 +26,7 @@ export async function loadStoredState(
     services,
   }: {
     store: Store;
-    services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'mediaFiles' | 'unread' | 'groupLogs'>;
+    services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'unread' | 'groupLogs'>;
   },
   me: Identity,
   signal: AbortSignal,
@@ -54,6 +53,5 @@ export async function loadStoredState(
   store.set('contacts', (now) => joinContacts([], contacts, now));
   store.set('conversations', (now) => withWaiting(joinConversations({}, stored, now), waiting, me));
   unread.clearSeen();
-  void services.mediaFiles.forget(sweepExpired(store, sharedNow(), sharedClock.isKnown()));
   store.set('storedStateLoaded', true);
 }

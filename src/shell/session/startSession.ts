@@ -106,6 +106,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     services.messageOutbox.failLost().catch(() => undefined);
     // The tab that was uploading may have been closed.
     void services.mediaOutbox.flush();
+    void services.groupKeys.flushSenderKeys().catch(() => undefined);
     if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
   }, TOUCH_EVERY_MS);
   undo.push(() => clearInterval(touch));

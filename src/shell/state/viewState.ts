@@ -4,6 +4,8 @@ import type { ToastAction } from '../actions/toast';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
+export type GroupFork = { term: number; seqNum: number };
+
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
@@ -21,6 +23,8 @@ export interface ViewState {
   appLocked: boolean;
   /** While messages of the open thread are being selected. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
+  /** Normalised DID of a group to the commit that did not fit its history. Gone once the user has closed the notice. */
+  groupForks: Readonly<Record<Did, GroupFork>>;
   /** Normalised DID of a group to the notice that the user closed. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
@@ -41,5 +45,6 @@ export const emptyViewState: ViewState = {
   unreadDividerId: null,
   appLocked: false,
   selection: null,
+  groupForks: {},
   dismissedNoticeKeys: {},
 };

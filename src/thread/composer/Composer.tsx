@@ -23,9 +23,9 @@ import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
-import { IconButton, isChoosingRow, isEnter, TextArea, useEscape } from '../../ui';
+import { IconButton, isChoosingRow, isEnter, TextArea, useEscape, useLongPress } from '../../ui';
 import styles from './Composer.module.css';
-import { EditBar, ReplyBar } from './ComposerBars';
+import { EditBar, ReplyBar, ScheduledBar } from './ComposerBars';
 import { asksForMention, type ComposerActions } from './composerActions';
 import { hasKeyboard } from './hasKeyboard';
 import { MentionPopover } from './MentionPopover';
@@ -57,6 +57,7 @@ function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
+  const store = useStore();
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
@@ -78,6 +79,16 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
     setMentioning(false);
     void messageSender.handleSend();
   }
+
+  /** Instead of sending now. */
+  const later = useLongPress(
+    editing || !text.trim()
+      ? undefined
+      : () => {
+          Haptics.medium();
+          openSheet(store, 'scheduleSend', { did, draftText: text });
+        },
+  );
 
   /** While Chinese is being composed, Enter chooses a word. On touch screens it always breaks the line. */
   function onKeyDown(event: KeyboardEvent) {
@@ -118,6 +129,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       )}
       {replyTo && <ReplyBar replyTo={replyTo} onCancel={actions.cancelReply} />}
       {editing && <EditBar message={editing} onCancel={actions.cancelEdit} />}
+      <ScheduledBar did={did} />
       <div className={styles.row}>
         {mayAttach && <AttachButton did={did} />}
         <TextArea
@@ -146,6 +158,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
             // The field keeps the focus, and with it the keyboard on the screen.
             onMouseDown={(event) => event.preventDefault()}
             onClick={send}
+            {...later}
           >
             {editing ? <Check size={22} /> : <SendHorizontal size={20} />}
           </IconButton>

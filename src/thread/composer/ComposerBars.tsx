@@ -1,8 +1,11 @@
-import { Pencil, Reply, X } from 'lucide-react';
+import { ChevronRight, Clock, Pencil, Reply, X } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useApp, useStore } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { messageContent } from '../../protocol/messageContent';
 import type { QuotedMessage } from '../../protocol/messageEnvelope';
 import { IconButton } from '../../ui';
@@ -47,5 +50,23 @@ export function EditBar({ message, onCancel }: { message: ChatMessage; onCancel(
       cancelLabel={t('msg.cancelEdit')}
       onCancel={onCancel}
     />
+  );
+}
+
+/** Texts that wait for their time here, and those that could not be sent then. */
+export function ScheduledBar({ did }: { did: Did }) {
+  const t = useT();
+  const store = useStore();
+  const count = useApp(
+    (state) => state.scheduledMessages.filter(({ conversationId }) => sameDid(conversationId, did)).length,
+  );
+  if (!count) return null;
+  return (
+    <button type="button" className={styles.scheduled} onClick={() => openSheet(store, 'scheduledQueue', { did })}>
+      <Clock size={16} aria-hidden="true" />
+      <span>{t('scheduleSend.pendingBanner', { n: count })}</span>
+      {t('scheduleSend.viewQueue')}
+      <ChevronRight size={16} aria-hidden="true" />
+    </button>
   );
 }

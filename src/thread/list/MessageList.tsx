@@ -4,6 +4,7 @@ import { useApp, useServices } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { holdsWords, searchWords } from '../../foundation/searchWords';
 import { messagesOf } from '../../messaging/conversations';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { messageContent } from '../../protocol/messageContent';
@@ -131,7 +132,9 @@ function OpenThread(props: MessageListProps) {
                   startsUnread={message.id === unreadDividerId}
                   isFocused={message.id === focusMsgId}
                   isSelected={selectedMsgIds?.has(message.id)}
-                  query={wanted && messageContent(message).body.toLowerCase().includes(wanted) ? wanted : ''}
+                  query={
+                    wanted && holdsWords(messageContent(message).body.toLowerCase(), searchWords(wanted)) ? wanted : ''
+                  }
                 />
               ))}
               {hasEnd && isAiThinking && (

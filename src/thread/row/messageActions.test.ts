@@ -66,7 +66,6 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
       threads: { openThread },
       toast,
       peerSignals: {} as never,
-      mediaFiles: { forget: async () => {} },
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;

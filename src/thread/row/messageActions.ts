@@ -225,7 +225,6 @@ export function createMessageActions(deps: Deps) {
       for (const { id, status } of gone)
         if (status === 'sending' || status === 'failed') void services.messageOutbox.takeBack(id);
       void services.stateSaver.deleteMessages(did, [...ids]);
-      void services.mediaFiles.forget(gone);
       toast('toast.batchDeleted');
     },
 

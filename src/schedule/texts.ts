@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
 
 /** Messages that are sent later. */
-export const scheduleSend = {
+export const scheduleSendTexts = {
   title: ['定时发送', 'Schedule Send'],
   timeMustBeFuture: ['发送时间必须晚于现在', 'Scheduled time must be in the future'],
   scheduledToast: ['已加入定时发送', 'Added to schedule queue'],
@@ -19,6 +19,9 @@ export const scheduleSend = {
   sendNow: ['立即发送', 'Send Now'],
   cancelBtn: ['取消', 'Cancel'],
   confirmBtn: ['定时发送', 'Schedule'],
-  pendingBanner: ['{n} 条消息定时发送', 'Scheduled messages: {n}'],
-  viewQueue: ['查看', 'View'],
+  notStored: ['无法保存，请重试', 'Could not be stored. Please try again.'],
+  onlyWhileOpen: [
+    '只在应用打开时发送；错过的会在下次打开时补发。',
+    'Sent only while the app is open. What falls due meanwhile leaves the next time you open it.',
+  ],
 } satisfies Rows;

@@ -1,9 +1,9 @@
-import type { Rows } from '../rows';
+import type { Rows } from './rows';
 
-/** The banner of a group whose messages disappear. */
+/** The banner of a conversation whose messages disappear. */
 export const burn = {
   activeTitle: ['阅后即焚已开启', 'Disappearing messages are on'],
   activeHint: ['消息会在到时后自动消失', 'Messages disappear when their time is up'],
-  secondsLeft: ['微纪元 {n}s', '{n}s left'],
-  cycles: ['已销毁 {n} 纪元', 'Rounds erased: {n}'],
+  next: ['下一条 {left}', 'Next in {left}'],
+  erased: ['已销毁 {n} 条', 'Erased: {n}'],
 } satisfies Rows;

@@ -1,17 +1,15 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
 
 /** Messages that wait to be sent. */
-export const outbox = {
+export const outboxTexts = {
   title: ['发件箱（离线待发送）', 'Outbox (Offline Pending)'],
   retryAll: ['全部重试', 'Retry All'],
   clearAll: ['全部清空', 'Clear All'],
   clearConfirm: ['清空发件箱？未送达的消息会被丢弃。', 'Clear outbox? Undelivered messages will be discarded.'],
   emptyTitle: ['发件箱是空的', 'Outbox is empty'],
-  emptyDesc: ['所有离线和排队的消息都已送达', 'All offline and queued messages delivered'],
+  emptyDesc: ['没有消息在等待发送', 'No message is waiting to be sent'],
   uploadingStatus: ['正在上传', 'Uploading'],
-  failedStatus: ['失败', 'Failed'],
   queuedStatus: ['等待发送', 'Waiting'],
   retryOne: ['重试', 'Retry'],
   deleteOne: ['删除', 'Delete'],
-  bannerSummary: ['{n} 条消息离线待发送', '{n} messages pending offline'],
 } satisfies Rows;

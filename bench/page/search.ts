@@ -1,0 +1,63 @@
+/** Runs in a page: looks through a long history, by the index and by the plain scan that it has replaced. */
+import type { ChatMessage, Conversations } from '../../src/foundation/records';
+import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
+import { searchTextOf } from '../../src/messaging/search/searchText';
+import { messageContent } from '../../src/protocol/messageContent';
+import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
+
+const FIRST_ID = 1_767_254_400_000;
+const LIMIT = 60;
+const WORDS =
+  'the invoice is on kitchen table shall we meet at station tomorrow morning around ten please bring umbrella and map'.split(
+    ' ',
+  );
+const CHINESE = '发票在厨房桌上明天早上十点我们车站见面请带雨伞和地图今天界面很好看全世都知道';
+
+/** The same texts in every run. */
+let seed = 7;
+const below = (count: number) => {
+  seed = (seed * 48_271) % 2_147_483_647;
+  return seed % count;
+};
+const pick = (from: ArrayLike<string>, count: number, between: string) =>
+  Array.from({ length: count }, () => from[below(from.length)]).join(between);
+
+function textOf(id: number): string {
+  const body = id % 2 ? pick(WORDS, 6 + below(12), ' ') : pick(CHINESE, 8 + below(24), '');
+  return encodeRichMessage({ id, body: id % 900 ? body : `${body}世界` });
+}
+
+const message = (id: number): ChatMessage => ({
+  ...{ id, sender: 'Bea', senderDid: 'did:quor:0', text: textOf(id), time: '08:00', isSelf: false },
+});
+
+let conversations: Conversations = {};
+
+/** Every message anew for every query. */
+function scan(query: string): number {
+  const hits: ChatMessage[] = [];
+  let count = 0;
+  for (const messages of Object.values(conversations)) {
+    let room = LIMIT;
+    for (const message of messages.toReversed()) {
+      if (message.isSystem || messageContent(message).control) continue;
+      if (!searchTextOf(message).lowerCase.includes(query)) continue;
+      count++;
+      if (room-- > 0) hits.push(message);
+    }
+  }
+  hits.sort((a, b) => b.id - a.id);
+  return count;
+}
+
+const page = {
+  fill(chats: number, messages: number): void {
+    const thread = (chat: number) => Array.from({ length: messages }, (_, i) => message(FIRST_ID + i * 60_000 + chat));
+    conversations = Object.fromEntries(Array.from({ length: chats }, (_, chat) => [`did:quor:${chat}`, thread(chat)]));
+  },
+  byIndex: (query: string): number =>
+    GlobalSearch.search(conversations, [], { query, limit: LIMIT }).totalMessagesMatched,
+  byScan: scan,
+};
+export type SearchBenchPage = typeof page;
+Object.assign(globalThis, { searchBench: page });

@@ -1,0 +1,38 @@
+/** Searching all conversations, while somebody types: the page's one thread also draws and takes the keystrokes. */
+import { busyMs } from './busyMs';
+import { median } from './median';
+import { openBenchPage } from './openBenchPage';
+import type { SearchBenchPage } from './page/search';
+
+const CHATS = 100;
+const MESSAGES = 1_000;
+const ROUNDS = 5;
+/** Rare and frequent, one word and several. */
+const QUERIES = ['世界', '厨房', 'invoice', 'umbrella map', 'a', '票据'];
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+declare const searchBench: SearchBenchPage;
+
+export default async function bench(report: Report): Promise<void> {
+  const { page, open, close } = await openBenchPage('/bench/page/search.ts', 'searchBench');
+  const unit = 'ms of the page’s thread';
+  try {
+    await open();
+    await page.evaluate(([chats, messages]) => searchBench.fill(chats, messages), [CHATS, MESSAGES] as const);
+    const costOf = (way: 'byIndex' | 'byScan', query: string) =>
+      busyMs(page, () => page.evaluate(([way, query]) => searchBench[way](query), [way, query] as const));
+
+    report(`the first query over ${CHATS * MESSAGES} messages`, await costOf('byIndex', 'tea'), unit);
+    const [byIndex, byScan]: [number[], number[]] = [[], []];
+    for (let round = 0; round < ROUNDS; round++)
+      for (const query of QUERIES) {
+        byIndex.push(await costOf('byIndex', query));
+        byScan.push(await costOf('byScan', query));
+      }
+    report('each further one', median(byIndex), unit, '< 50');
+    report('the slowest of them', Math.max(...byIndex), unit, '< 50');
+    report('a plain scan instead', median(byScan), unit);
+  } finally {
+    await close();
+  }
+}

@@ -1,0 +1,111 @@
+/** Texts that leave at a chosen time, with everything real but the page. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../../server/gateway';
+import { stubPage } from '../../device/testing/stubPage';
+import type { GroupRecord } from '../../foundation/records';
+import { setLocale } from '../../foundation/translate';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { messageContent } from '../../protocol/messageContent';
+import { GROUP, person } from '../testing/fixtures';
+import { startTestUser, type TestUser } from '../testing/testUser';
+
+keepQuiet();
+vi.setConfig({ testTimeout: 120_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+
+let gateway: Gateway;
+let users: TestUser[] = [];
+
+beforeEach(async () => {
+  setLocale('en');
+  gateway = await startGateway();
+  stubPage(gateway.origin);
+  vi.stubGlobal('document', new EventTarget());
+});
+afterEach(async () => {
+  for (const user of users) user.close();
+  users = [];
+  await gateway.stop();
+  vi.unstubAllGlobals();
+});
+
+async function start(name: string, options: Partial<Parameters<typeof startTestUser>[0]> = {}) {
+  const user = await startTestUser({ name, origin: gateway.origin, ...options });
+  users.push(user);
+  await user.connect();
+  return user;
+}
+
+async function twoFriends(): Promise<[TestUser, TestUser]> {
+  const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await ann.services.stateSaver.save();
+  return [ann, bob];
+}
+
+const bodies = (user: TestUser, other: TestUser) =>
+  user
+    .thread(other.did)
+    .filter(({ isSystem }) => !isSystem)
+    .map((message) => messageContent(message).body);
+const listed = ({ store }: TestUser) => store.get().scheduledMessages.map(({ text, refusal }) => [text, refusal]);
+
+test('a page that ends at any moment while a text leaves sends it once', async () => {
+  const [first, bob] = await twoFriends();
+  let ann = first;
+  const texts: string[] = [];
+  for (let moment = 0; moment < 20; moment++) {
+    const text = `text ${moment}`;
+    texts.push(text);
+    await ann.services.scheduledMessages.schedule(bob.did, text, Date.now() - 1);
+    void ann.services.scheduledMessages.checkAndDispatch();
+    // From before it is found due until after the gateway has it.
+    for (let step = 0; step < 4 * moment; step++) await (moment < 16 ? null : new Promise(setImmediate));
+    ann.close();
+    ann = await start('Ann', { disk: first.disk });
+    await ann.services.scheduledMessages.checkAndDispatch();
+    await eventually(() => expect(ann.thread(bob.did).every(({ status }) => status === 'delivered')).toBe(true));
+  }
+  expect(bodies(bob, ann).toSorted()).toEqual(texts.toSorted());
+  expect(bodies(ann, bob).toSorted()).toEqual(texts.toSorted());
+  expect(listed(ann)).toEqual([]);
+});
+
+test('a text waits for its time, or for the word to send or cancel it', async () => {
+  const [ann, bob] = await twoFriends();
+  const { scheduledMessages } = ann.services;
+  const later = Date.now() + 60_000;
+  for (const [i, text] of ['cancelled', 'kept', 'sent now'].entries())
+    await scheduledMessages.schedule(bob.did, text, later - i);
+  await scheduledMessages.checkAndDispatch();
+  expect(listed(ann).map(([text]) => text)).toEqual(['sent now', 'kept', 'cancelled']);
+  const [now, , cancelled] = ann.store.get().scheduledMessages;
+
+  expect(await scheduledMessages.cancel(cancelled!.id)).toBe(true);
+  expect(await scheduledMessages.sendNow(now!.id)).toBe('sent');
+  expect(await scheduledMessages.cancel(now!.id)).toBe(false);
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['sent now']));
+  expect(listed(ann).map(([text]) => text)).toEqual(['kept']);
+  await scheduledMessages.dropConversation(bob.did);
+  expect(listed(ann)).toEqual([]);
+});
+
+test('what may not be sent stays, with the reason, until its writer says so again', async () => {
+  const ann = await start('Ann');
+  const { scheduledMessages } = ann.services;
+  const group = { id: GROUP, createdBy: 'did:quor:0', members: [], muteAll: true } as unknown as GroupRecord;
+  ann.store.set('contacts', [person(GROUP, 'Hikers', { isGroup: true, memberDids: [] })]);
+  ann.store.set('groups', [group]);
+  await scheduledMessages.schedule(GROUP, 'good morning', Date.now() - 1);
+  await scheduledMessages.checkAndDispatch();
+  expect(listed(ann)).toEqual([['good morning', expect.stringMatching(/muted/i)]]);
+  expect(ann.thread(GROUP)).toEqual([]);
+
+  ann.store.set('groups', [{ ...group, muteAll: false }]);
+  await scheduledMessages.checkAndDispatch();
+  expect(listed(ann)).toHaveLength(1);
+  await scheduledMessages.sendNow(ann.store.get().scheduledMessages[0]!.id);
+  expect(listed(ann)).toEqual([]);
+  expect(ann.thread(GROUP)).toHaveLength(1);
+});

@@ -1,0 +1,138 @@
+/**
+ * Texts that leave at a chosen time, while the app is open; what fell due meanwhile leaves at the next start. Each goes from this
+ * queue into the outbox in one step, under the id of its message, which was stored before: a page may end at any moment, and the
+ * text still arrives once.
+ */
+import type { Store } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { findContact } from '../contactList';
+import { messagesOf } from '../conversations';
+import { inTurn } from '../inTurn';
+import { freeMessageId } from '../messageReducers';
+import { mayPost } from './mayPost';
+import type { MessageSender, SendOutcome } from './messageSender';
+import { createPersistentQueue, type QueueDeps, type QueueJob } from './persistentQueue';
+
+export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
+
+/** `isLeaving`: its id is that of its message from now on. */
+type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
+
+type Deps = QueueDeps & {
+  store: Store;
+  services: { session: object | null; messageSender: Pick<MessageSender, 'send'> };
+  nextMessageId(): MessageId;
+  deviceNow?(): number;
+};
+
+export function createScheduledMessages({
+  store,
+  services,
+  nextMessageId,
+  deviceNow = () => Date.now(),
+  ...queueDeps
+}: Deps) {
+  const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
+  const next = inTurn();
+
+  /** Other tabs may have changed them, too. */
+  async function show(): Promise<void> {
+    const waiting = (await queue.getAll())
+      .filter(({ isLeaving }) => !isLeaving)
+      .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
+    if (JSON.stringify(waiting) === JSON.stringify(store.get().scheduledMessages)) return;
+    store.set('scheduledMessages', waiting);
+    dispatchWindowEvent('halvex:scheduled_changed', { count: waiting.length });
+  }
+
+  async function send({ id, conversationId: did }: Job): Promise<SendOutcome> {
+    const { myIdentity: me, contacts, groups, conversations } = store.get();
+    const thread = findContact(contacts, did);
+    if (!me || !services.session) return 'refused';
+    const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
+    const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
+    const leaving = await queue.update((jobs) => {
+      const job = jobs[id];
+      // Whoever it was for is no longer there.
+      if (!thread) delete jobs[id];
+      if (!thread || !job) return null;
+      if (refusal) {
+        job.refusal = refusal.text;
+        delete job.isLeaving;
+        return null;
+      }
+      if (job.isLeaving) return job;
+      delete jobs[id];
+      const leaving = { ...job, id: freeMessageId(taken, nextMessageId()), isLeaving: true } as const;
+      jobs[leaving.id] = leaving;
+      return leaving;
+    });
+    if (!leaving) return 'refused';
+    await show();
+    const outcome = await services.messageSender.send(did, { body: leaving.text, id: leaving.id });
+    // The assistant's threads have no outbox.
+    if (outcome !== 'refused') await queue.dequeue(leaving.id);
+    return outcome;
+  }
+
+  /** Answers what became of each, by the id it had in the list. One tab at a time is at it. */
+  const sendDue = (waits = false): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
+    next(() =>
+      queue.exclusively(async () => {
+        const outcomes = new Map<MessageId, SendOutcome>();
+        const due = (await queue.getAll())
+          .filter(({ scheduledForMs, refusal }) => scheduledForMs <= deviceNow() && !refusal)
+          .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
+        for (const job of due) outcomes.set(job.id, await send(job));
+        await show();
+        return outcomes;
+      }, waits),
+    );
+
+  return {
+    /** Called now and then. */
+    async checkAndDispatch(): Promise<void> {
+      if (!(await sendDue())) await show();
+    },
+
+    async schedule(did: Did, text: string, scheduledForMs: number): Promise<void> {
+      await queue.enqueue({ id: nextMessageId(), conversationId: did, text, scheduledForMs });
+      await show();
+    },
+
+    /** False when it has left already. */
+    async cancel(id: MessageId): Promise<boolean> {
+      const job = await queue.dequeue(id);
+      await show();
+      return job !== undefined;
+    },
+
+    async sendNow(id: MessageId): Promise<SendOutcome> {
+      await queue.update((jobs) => {
+        const job = jobs[id];
+        if (!job) return;
+        job.scheduledForMs = Math.min(job.scheduledForMs, deviceNow());
+        delete job.refusal;
+      });
+      return (await sendDue(true))?.get(id) ?? 'refused';
+    },
+
+    /** When a conversation is deleted or its person blocked. */
+    async dropConversation(did: Did): Promise<void> {
+      await queue.update((jobs) => {
+        for (const { id, conversationId } of Object.values(jobs)) if (sameDid(conversationId, did)) delete jobs[id];
+      });
+      await show();
+    },
+  };
+}
+
+export type ScheduledMessages = ReturnType<typeof createScheduledMessages>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    scheduledMessages: ScheduledMessages;
+  }
+}

@@ -1,0 +1,43 @@
+import { ChevronRight, Clock } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { useApp, useStore } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { openSheet } from '../foundation/sheets';
+import { selectWaiting } from '../messaging/selectWaiting';
+import styles from './OutboxBanner.module.css';
+
+/** Most messages are gone by then. */
+const PATIENCE_MS = 3_000;
+
+/** Says how many messages wait, and leads to them. */
+export function OutboxBanner() {
+  const t = useT();
+  const store = useStore();
+  const count = useApp(selectWaiting);
+  const hasAny = count > 0;
+  const [isLong, setLong] = useState(false);
+  useEffect(() => {
+    if (!hasAny) return;
+    const timer = setTimeout(() => setLong(true), PATIENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setLong(false);
+    };
+  }, [hasAny]);
+  if (!hasAny || !isLong) return null;
+
+  function open() {
+    Haptics.light();
+    openSheet(store, 'outbox', {});
+  }
+  return (
+    <div role="status">
+      <button type="button" className={styles.banner} onClick={open}>
+        <Clock size={18} aria-hidden="true" />
+        <span>{t('outbox.bannerSummary', { n: count })}</span>
+        <ChevronRight size={18} aria-hidden="true" />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { useServices, useStore } from '../foundation/app';
+import { sameDid } from '../foundation/did';
+import { useT } from '../foundation/LocaleProvider';
+import type { Did } from '../foundation/records';
+import type { TextKey } from '../foundation/texts/catalogs';
+import { BottomSheet, Button, TextField, useCloseLayer } from '../ui';
+import styles from './ScheduleSendSheet.module.css';
+import { inHalfAnHour, isTonight, localTimeText, PRESETS, type Preset, sendTimeOf } from './sendTime';
+
+type Props = { did: Did; draftText: string };
+
+/** Chooses when the text that stands in a conversation's composer is sent. */
+export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose(): void }) {
+  const t = useT();
+  const [preset, setPreset] = useState<Preset>('30m');
+  const [customText, setCustomText] = useState(() => inHalfAnHour(Date.now()));
+  const labels: Record<Preset, TextKey> = {
+    '30m': 'scheduleSend.in30m',
+    '1h': 'scheduleSend.in1h',
+    smart: isTonight(Date.now()) ? 'scheduleSend.tonight20' : 'scheduleSend.tomorrow09',
+    custom: 'scheduleSend.customTime',
+  };
+  return (
+    <BottomSheet
+      title={t('scheduleSend.title')}
+      footer={<Confirm did={did} draftText={draftText} preset={preset} customText={customText} />}
+      onClose={onClose}
+    >
+      <p className={styles.preview}>
+        <span>{t('common.preview')}</span>
+        {draftText.trim() ? <span dir="auto">{draftText}</span> : <em>{t('scheduleSend.previewPlaceholder')}</em>}
+      </p>
+      <fieldset className={styles.times}>
+        <legend>{t('scheduleSend.sendAt')}</legend>
+        {PRESETS.map((one) => (
+          <label key={one} className={styles.time}>
+            <input
+              type="radio"
+              name="time"
+              checked={one === preset}
+              onChange={() => {
+                Haptics.light();
+                setPreset(one);
+              }}
+            />
+            {t(labels[one])}
+          </label>
+        ))}
+      </fieldset>
+      {preset === 'custom' && (
+        <TextField
+          type="datetime-local"
+          label={t('scheduleSend.customTime')}
+          hideLabel
+          value={customText}
+          min={localTimeText(Date.now())}
+          onChange={setCustomText}
+        />
+      )}
+      <p className={styles.hint}>{t('scheduleSend.onlyWhileOpen')}</p>
+    </BottomSheet>
+  );
+}
+
+function Confirm({ did, draftText, preset, customText }: Props & { preset: Preset; customText: string }) {
+  const t = useT();
+  const store = useStore();
+  const { scheduledMessages, drafts, toast } = useServices();
+  const close = useCloseLayer();
+  const [isBusy, setBusy] = useState(false);
+
+  async function schedule() {
+    const now = Date.now();
+    const sendAt = sendTimeOf(preset, customText, now);
+    if (sendAt <= now) {
+      Haptics.warning();
+      return toast(t('scheduleSend.timeMustBeFuture'));
+    }
+    setBusy(true);
+    try {
+      await scheduledMessages.schedule(did, draftText.trim(), sendAt);
+    } catch (error) {
+      console.warn('[ScheduledMessages] not stored', error);
+      setBusy(false);
+      return toast(t('scheduleSend.notStored'));
+    }
+    Haptics.trigger('success');
+    toast(t('scheduleSend.scheduledToast'));
+    // The thread it was written for, whichever is open by now.
+    drafts.flushDraftForDid(did, '');
+    store.set('composer', (composer) => (sameDid(composer.did, did) ? { ...composer, text: '' } : composer));
+    close();
+  }
+
+  return (
+    <Button variant="primary" disabled={!draftText.trim() || isBusy} onClick={() => void schedule()}>
+      {t('scheduleSend.confirmBtn')}
+    </Button>
+  );
+}

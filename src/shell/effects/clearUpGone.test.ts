@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+import type { App } from '../../foundation/app';
+import type { ChatMessage } from '../../foundation/records';
+import { applyControl } from '../../messaging/controlKinds';
+import { createMediaFiles } from '../../messaging/media/mediaFiles';
+import { moveRows } from '../../messaging/moveRows';
+import { sweepExpired } from '../../messaging/overdue';
+import { BEA, CAL, message, T } from '../../messaging/testing/fixtures';
+import { serializeMediaDescriptor } from '../../protocol/media';
+import { shellStore } from '../testing/shellStore';
+import { clearUpGone } from './clearUpGone';
+
+const photo = (id: number, cid: string, more: Partial<ChatMessage> = {}) =>
+  message(
+    id,
+    serializeMediaDescriptor({ type: 'media_v1', cid, mime: 'image/jpeg', size: 1, name: '', key: 'k', iv: 'i' }),
+    more,
+  );
+
+test('a photo leaves the device with the last message that speaks of it, in whichever way that goes', () => {
+  const removed: string[] = [];
+  const store = shellStore({
+    conversations: {
+      [BEA]: [
+        photo(T, 'brief', { expireAt: T + 9 }),
+        photo(T + 1, 'forwarded', { expireAt: T + 9 }),
+        photo(T + 2, 'unsent'),
+        photo(T + 3, 'moved', { isSelf: true }),
+        photo(T + 4, 'deleted'),
+      ],
+      [CAL]: [photo(T + 4, 'forwarded')],
+    },
+  });
+  const mediaCache = {
+    remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
+  };
+  const services = { mediaFiles: createMediaFiles({ store, services: { mediaCache } as never }) };
+  const stop = clearUpGone({ store, services } as unknown as App);
+  const news = () => removed.splice(0);
+
+  // By the word of this device alone it only leaves the screen.
+  sweepExpired(store, T + 10, false);
+  expect(news()).toEqual([]);
+  sweepExpired(store, T + 10, true);
+  expect(news()).toEqual(['brief']);
+
+  const source = { threadDid: BEA, isSelf: false, rowId: T + 20 };
+  // Nobody else can unsend it.
+  for (const [actorDid, gone] of [
+    [CAL, []],
+    [BEA, ['unsent']],
+  ] as const) {
+    applyControl({ kind: 'recall', msgId: T + 2 }, { ...source, actorDid }, { store, services: {} as never });
+    expect(news()).toEqual(gone);
+  }
+  store.set('conversations', (all) => moveRows(all, [{ did: BEA, from: T + 3, to: { id: T + 30 } }]));
+  expect(news()).toEqual([]);
+  store.set('conversations', ({ [BEA]: thread, ...others }) => ({ ...others, [BEA]: thread!.slice(0, 1) }));
+  expect(news()).toEqual(['deleted', 'moved']);
+  store.set('conversations', {});
+  expect(news()).toEqual(['forwarded']);
+  stop();
+});
+
+test('others are told of what has expired, and not of what was deleted', async () => {
+  const told = vi.fn();
+  vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
+  const brief = { expireAt: T + 9 };
+  const store = shellStore({
+    conversations: { [BEA]: [message(T, 'a', brief), photo(T + 1, 'b', brief)], [CAL]: [message(T)] },
+  });
+  const services = { mediaFiles: { forget: async () => 1 } };
+  const stop = clearUpGone({ store, services } as unknown as App);
+  store.set('conversations', ({ [CAL]: _, ...others }) => others);
+  sweepExpired(store, T + 10, true);
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  expect(told.mock.calls).toEqual([['quorburn:erased', { cleanedCount: 2, erasedMediaCount: 1, affectedDids: [BEA] }]]);
+  stop();
+  vi.unstubAllGlobals();
+});

@@ -1,0 +1,51 @@
+import { Flame } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useApp } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
+import { earliestExpiry, getCountdownInfo, hasExpired } from '../foundation/expiry';
+import { useT } from '../foundation/LocaleProvider';
+import type { Did } from '../foundation/records';
+import { messagesOf } from '../messaging/conversations';
+import { goneMessages } from '../messaging/goneMessages';
+import { useNow } from '../ui/useNow';
+import styles from './ThreadBanners.module.css';
+
+/** Messages disappear here: when the next one goes, and how many did while the conversation was open. */
+export function BurnActiveBanner({ did }: { did: Did }) {
+  const t = useT();
+  const next = useApp((state) => earliestExpiry(messagesOf(state.conversations, did)));
+  const erased = useErased(did);
+  return (
+    <div className={styles.burn}>
+      <Flame size={16} className={styles.flame} aria-hidden="true" />
+      <p className={styles.text}>
+        <strong>{t('burn.activeTitle')}</strong> {t('burn.activeHint')}
+      </p>
+      {erased > 0 && <span>{t('burn.erased', { n: erased })}</span>}
+      {Number.isFinite(next) && <Countdown until={next} />}
+    </div>
+  );
+}
+
+function Countdown({ until }: { until: number }) {
+  const t = useT();
+  const { label, level } = getCountdownInfo(until, useNow());
+  return (
+    <span className={styles.countdown} data-level={level}>
+      {t('burn.next', { left: label })}
+    </span>
+  );
+}
+
+function useErased(did: Did): number {
+  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const last = useRef(messages);
+  const [count, setCount] = useState(0);
+  useEffect(() => {
+    const now = sharedNow();
+    const erased = goneMessages(last.current, messages).filter((message) => hasExpired(message, now)).length;
+    last.current = messages;
+    if (erased) setCount((before) => before + erased);
+  }, [messages]);
+  return count;
+}
