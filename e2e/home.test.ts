@@ -73,9 +73,10 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await page.getByText('No chats yet').waitFor();
 
   // Over there the chat is still open to her. What her app says by itself brings nothing back; what she writes does.
+  const { frames } = app.gateway;
+  const before = frames.length;
   await openThread(ada.page, 'bob_k');
-  const strangers = async () => (await appIn(page)).evaluate(({ store }) => store.get().contacts.length);
-  await expect.poll(strangers).toBe(1);
+  await expect.poll(() => frames.slice(before).some(({ action }) => action === 'Relay')).toBe(true);
   await page.getByText('No chats yet').waitFor();
   await write(ada.page, 'still there?');
   await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nstill there/)]);

@@ -48,7 +48,7 @@ const allowed = {
   'src/thread/sheets': [...common, 'src/thread/row'],
   'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
   'src/sw': [...basics, 'src/gateway/wire'],
-  server: ['src/gateway/wire', 'src/foundation'],
+  server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],

@@ -54,6 +54,24 @@ function frame(...fields: string[]): Buffer {
 
 export type Challenge = { challenge: string; gateway_did: Did; ts: number };
 
+function isSigned(key: Uint8Array, signed: Uint8Array, signatureHex: string): boolean {
+  const publicKey = createPublicKey({
+    key: { kty: 'OKP', crv: 'Ed25519', x: Buffer.from(key).toString('base64url') },
+    format: 'jwk',
+  });
+  return verify(null, signed, publicKey, Buffer.from(signatureHex, 'hex'));
+}
+
+/** Whether this person made this change of a group; key and signature as a commit has them. */
+export function isCommitOf(did: Did, text: string, keyHex: string, signatureHex: string): boolean {
+  const key = Buffer.from(keyHex, 'hex');
+  try {
+    return didOfKey(key) === did && isSigned(key, frame('halvex/group-commit/1', text), signatureHex);
+  } catch {
+    return false;
+  }
+}
+
 /** The DID and key that an answer to the challenge proves, or why it proves nothing. */
 export function checkProof(asked: Challenge, data: unknown): { did: Did; identityKey: string } | { reason: string } {
   const proof = readFields(data) ?? {};
@@ -65,12 +83,8 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
   const key = Buffer.from(keyHex, 'hex');
   if (didOfKey(key) !== did) return { reason: 'the key belongs to another DID' };
   try {
-    const publicKey = createPublicKey({
-      key: { kty: 'OKP', crv: 'Ed25519', x: key.toString('base64url') },
-      format: 'jwk',
-    });
     const signed = frame('halvex/auth/1', asked.challenge, asked.gateway_did, String(asked.ts));
-    if (!verify(null, signed, publicKey, Buffer.from(signature, 'hex'))) return { reason: 'wrong signature' };
+    if (!isSigned(key, signed, signature)) return { reason: 'wrong signature' };
   } catch {
     return { reason: 'unusable key' };
   }

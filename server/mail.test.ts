@@ -174,7 +174,8 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
     await ann.receipt();
   };
   await send(numbered(ann.did, bob.did, 20));
-  await send([testEnvelope(ann.did, bob.did, { text: 'key', notify: false })]);
+  await send([testEnvelope(ann.did, bob.did, { text: 'typing', notify: false })]);
+  await send([testEnvelope(ann.did, bob.did, { text: 'key of a group', notify: false, service: true })]);
   await send(numbered(ann.did, bob.did, 60, { text: 'piece', notify: false, data: 'x'.repeat(40_000) }));
   const full = await ann.next('MAILBOX_FULL');
   expect(full).toMatchObject({ recipient_did: bob.did, stored: true });
@@ -187,7 +188,7 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   const client = await connectTestClient(gateway.origin, { identity: bob });
   await client.next('INCOMING_MESSAGE', () => client.mail().length === 40);
   expect(texts(client).slice(0, 20)).toEqual(Array.from({ length: 20 }, (_, i) => String(i)));
-  expect(texts(client).slice(20)).toEqual(Array.from({ length: 20 }, () => 'late'));
+  expect(texts(client).slice(20)).toEqual(['key of a group', ...Array.from({ length: 19 }, () => 'late')]);
 });
 
 test('a stranger who fills a mailbox keeps no friend out, and nobody is told that a refused text is there', async () => {
@@ -360,6 +361,7 @@ test('the sender hears once that somebody is away, until they were there', async
   const bob = createTestIdentity();
   const notices = () => ann.events.filter((one) => one.event === 'OFFLINE_QUEUED').length;
   ann.relay(testEnvelope(ann.did, bob.did, { notify: false }));
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'an invitation to a group', service: true }));
   await ann.receipt();
   expect(notices()).toBe(0);
   for (const envelope of numbered(ann.did, bob.did, 3)) ann.relay(envelope);

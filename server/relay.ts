@@ -91,9 +91,10 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
     const group = envelope.type === 'GROUP_FANOUT' ? groups.withMember(from.did, envelope.group_id) : undefined;
-    if (group) groups.noteMembers(group, envelope.members);
 
     const quiet = envelope.notify === false || data.notify === false;
+    // Keys of groups and invitations: without them the texts behind them are of no use.
+    const isService = envelope.service === true;
     const call = callOf(envelope);
     const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
     const text = JSON.stringify(envelope);
@@ -101,7 +102,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
 
     let results: ReturnType<Mailbox['file']>;
     try {
-      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet);
+      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService);
     } catch (error) {
       report('a message could not be filed', error);
       // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
@@ -131,7 +132,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
-      const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender: single });
+      const tellSender = single && !isService;
+      const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender });
       if (isOnline) delivery.watch(recipient, absent);
       else absent();
     }

@@ -171,4 +171,19 @@ export const schema: readonly string[] = [
   ALTER TABLE accepted RENAME COLUMN delivery_ids TO hashes;
   UPDATE accepted SET hashes = hash_each(hashes);
   `,
+  `
+  -- A group as its log makes it, by the same rules as in the members' apps. No app could found one before.
+  DROP TABLE group_roll;
+  DROP TABLE group_logs;
+  DROP TABLE commits;
+  CREATE TABLE group_logs (group_id TEXT PRIMARY KEY, log TEXT NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE TABLE commits (
+    group_id TEXT NOT NULL,
+    seq INTEGER NOT NULL,
+    sender TEXT NOT NULL,
+    taken_at INTEGER NOT NULL,
+    payload_hex TEXT NOT NULL,
+    PRIMARY KEY (group_id, seq)
+  ) STRICT;
+  `,
 ];

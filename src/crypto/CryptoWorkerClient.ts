@@ -16,6 +16,7 @@ import type {
   Payload,
   Result,
   SenderKeyDistribution,
+  SignedCommit,
 } from './actions';
 import workerScript from './crypto.worker?worker&url';
 import { accountEnded } from './endAccountElsewhere';
@@ -238,6 +239,12 @@ export class CryptoWorkerClient {
 
   /** Kept until `confirmSaved`, as with `decrypt`. */
   groupDecrypt = (ciphertext: GroupCiphertext): Promise<string> => this.call('GROUP_DECRYPT', { ciphertext });
+
+  /** `identityKey` belongs into the text: `ed25519Hex`. */
+  signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });
+
+  /** For each whether its sender made it. */
+  checkCommits = (commits: SignedCommit[]): Promise<boolean[]> => this.call('CHECK_COMMITS', { commits });
 
   createBackup = (passphrase: string, history: unknown): Promise<HistoryBackup> =>
     this.call('CREATE_BACKUP', { passphrase, history });

@@ -19,6 +19,9 @@ export type GroupCiphertext = { group_id: GroupId; sender_did: Did; [field: stri
 export type HistoryBackup = { ciphertext: string; salt: string; item_count: number; [field: string]: unknown };
 export type AccountExport = { kind: 'account'; ciphertext: string; [field: string]: unknown };
 
+/** A change of a group as its log holds it: what was signed, and by whom it claims to be. */
+export type SignedCommit = { text: string; sender: Did; identityKey: string; signature: string };
+
 type None = Record<string, never>;
 
 /** Action name to [payload, result]. */
@@ -52,6 +55,9 @@ export type Actions = {
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext }, string];
+  /** The signature in hex. */
+  SIGN_COMMIT: [{ text: string }, string];
+  CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
   OPEN_BACKUP: [{ passphrase: string; backup: unknown }, unknown];
   CREATE_ACCOUNT_EXPORT: [{ passphrase: string }, AccountExport];
@@ -109,6 +115,8 @@ export const ACTIONS = {
   GROUP_ADVANCE_EPOCH: task,
   GROUP_ENCRYPT: task,
   GROUP_DECRYPT: work,
+  SIGN_COMMIT: own,
+  CHECK_COMMITS: here,
   CREATE_BACKUP: here,
   OPEN_BACKUP: here,
   CREATE_ACCOUNT_EXPORT: here,

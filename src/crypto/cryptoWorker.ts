@@ -23,6 +23,7 @@ import {
   open_account_export,
 } from './core/CryptoEngine';
 import { curvesReady } from './core/curves';
+import { isCommitOf } from './core/identity';
 import type { RandomBytes } from './core/primitives';
 import { createEngineAccount } from './engineAccount';
 import { asText, ENGINE_TASKS } from './engineTasks';
@@ -193,6 +194,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       return true;
     },
     GROUP_DECRYPT: messages.groupDecrypt,
+    CHECK_COMMITS: ({ commits }) =>
+      commits.map(({ sender, text, identityKey, signature }) => isCommitOf(sender, text, identityKey, signature)),
     CREATE_BACKUP: async ({ passphrase, history }) =>
       JSON.parse(await createEngine().create_backup(asText(passphrase), JSON.stringify(history))),
     OPEN_BACKUP: async ({ passphrase, backup }) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildInviteUrl, type ContactTarget, parseContactInput } from './contactInput';
+import { buildGroupInviteUrl, buildInviteUrl, type ContactTarget, parseContactInput } from './contactInput';
 
 const hex = '21fe31dfa154a261626bf854046fd227';
 const did = `did:quor:${hex}`;
@@ -9,6 +9,14 @@ test('an invitation is read back as it was made', () => {
   expect(link).toBe(`https://halvex.example/?chatWith=did%3Aquor%3A${hex}&name=A+B%26c&quorId=al_1&code=${hex}`);
   expect(parseContactInput(` ${link} `)).toEqual({ did, name: 'A B&c', quorId: 'al_1', isGroup: false, rawUrl: link });
   expect(buildInviteUrl('https://halvex.example/?name=old', did, 'new')).not.toContain('old');
+});
+
+test('an invitation to a group keeps its token out of what servers see', () => {
+  const invitation = { groupId: 'did:quor:group:0123456789abcdef', name: 'Lab & 组', owner: did, token: 'c0ffee+/=' };
+  const link = buildGroupInviteUrl('https://halvex.example', invitation);
+  expect(new URL(link).search).not.toContain('c0ffee');
+  const { groupId, ...rest } = invitation;
+  expect(parseContactInput(link)).toEqual({ ...rest, did: groupId, isGroup: true, rawUrl: link });
 });
 
 test.each<[input: string, target: ContactTarget | null]>([

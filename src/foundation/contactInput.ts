@@ -1,6 +1,6 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
 import { didShortCode, handleToDid, normalizeDid } from './did';
-import type { Did } from './records';
+import type { Did, GroupId } from './records';
 
 export type ContactTarget = {
   /** Empty when only a handle is known; the directory then tells whose it is. */
@@ -9,6 +9,9 @@ export type ContactTarget = {
   /** Lower-case, without "@". */
   quorId?: string;
   isGroup?: boolean;
+  /** Of a group: its owner, who lets people in, and what proves that a member gave the link away. */
+  owner?: Did;
+  token?: string;
   /** The input, when it was a link. */
   rawUrl?: string;
 };
@@ -24,21 +27,38 @@ export function buildInviteUrl(base: string, did: Did, name: string, quorId?: st
   return url.href;
 }
 
+export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; token: string };
+
+/** The token stands in the fragment, which no server gets to see. */
+export function buildGroupInviteUrl(base: string, { groupId, name, owner, token }: GroupInvitation): string {
+  const url = new URL(base.endsWith('/') ? base : `${base}/`);
+  url.searchParams.set('chatWith', groupId);
+  url.searchParams.set('name', name);
+  url.searchParams.set('type', 'group');
+  if (owner) url.searchParams.set('owner', owner);
+  url.hash = new URLSearchParams({ token }).toString();
+  return url.href;
+}
+
+/** Undefined for any other fragment. */
+export const readLinkToken = (hash: string): string | undefined =>
+  new URLSearchParams(hash.replace(/^#/, '')).get('token') || undefined;
+
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
-  let params: URLSearchParams;
-  try {
-    // Only the parameters count, so any origin does for a link that has none.
-    params = new URL(text, 'https://halvex.invalid').searchParams;
-  } catch {
-    return null;
-  }
+  // Only what follows the origin counts, so any one does for a link that has none.
+  const origin = 'https://halvex.invalid';
+  if (!URL.canParse(text, origin)) return null;
+  const { searchParams: params, hash } = new URL(text, origin);
   const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
   const name = params.get('name') || undefined;
   const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;
   if (target) {
     const isGroup = params.get('type') === 'group' || target.includes('group:');
-    return { did: normalizeDid(target), name, quorId, isGroup, rawUrl: text };
+    const of = { did: normalizeDid(target), name, quorId, isGroup, rawUrl: text };
+    return isGroup
+      ? { ...of, owner: normalizeDid(params.get('owner') ?? '') || undefined, token: readLinkToken(hash) }
+      : of;
   }
   return code ? { did: handleToDid(code), name, quorId, isGroup: false, rawUrl: text } : null;
 }

@@ -1,12 +1,12 @@
 /** The names that people, groups and senders are shown by. Texts are in the interface language of the moment. */
-import { didShortCode, normalizeDid, sameDid } from './did';
+import { contactByDid } from './contactByDid';
+import { didShortCode, sameDid } from './did';
+import { normalizeGroupName } from './groupName';
 import type { Contact, Did, Identity } from './records';
 import { translate } from './translate';
 
 const DEFAULT_NICK_PATTERN = /^QuorUser(?:-([0-9a-f]{1,8}))?$/i;
 const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
-/** Stored as the name of a group that nobody named. */
-const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
 const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
 /** Signs that show nothing, or turn the text around them. A few of them join emoji, flags and some scripts, and stay. */
@@ -30,6 +30,9 @@ export function displayNickname(name: string | null | undefined): string {
   return standard || !trimmed ? translate('identity.defaultNick') : trimmed;
 }
 
+/** A name that somebody gave themselves must not pass for a friend's. */
+export const strangerName = (nickname: string): string => `~${nickname}`;
+
 /** For somebody whose name is unknown. */
 export function didFallbackName(did: string): string {
   const code = didShortCode(did).slice(0, 6);
@@ -40,12 +43,6 @@ export function didFallbackName(did: string): string {
 export function formatDisplayName(name: string | null | undefined, did?: string): string {
   const trimmed = readableName(name);
   return !trimmed || /^did:/i.test(trimmed) ? didFallbackName(did || trimmed) : displayNickname(trimmed);
-}
-
-/** As group records keep it: empty for a group without a name of its own. */
-export function normalizeGroupName(name: string | null | undefined): string {
-  const trimmed = (name ?? '').trim();
-  return DEFAULT_GROUP_NAMES.includes(trimmed) ? '' : trimmed;
 }
 
 export const groupDisplayName = (name: string | null | undefined): string =>
@@ -72,9 +69,5 @@ export function senderDisplayName(
   me?: Pick<Identity, 'did' | 'nickname'> | null,
 ): string {
   if (me && sameDid(me.did, did)) return displayNickname(me.nickname);
-  const normal = normalizeDid(did);
-  return contactOrDidName(
-    contacts.find((contact) => normalizeDid(contact.did) === normal),
-    did,
-  );
+  return contactOrDidName(contactByDid(contacts, did), did);
 }

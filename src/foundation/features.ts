@@ -20,6 +20,8 @@ export type Feature = {
   /** Its part of the state, as it is before anything was loaded. */
   state?(): Partial<AppState>;
   services?(app: App): Partial<Services>;
+  /** Those that nobody asks for before an account is open. They are fetched with the session's script, and made once. */
+  sessionServices?(): Promise<(app: App) => Partial<Services>>;
   /** Used in its own folder only, and there before its first sheet is drawn. */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;

@@ -130,8 +130,9 @@ export type GroupRecord = {
   id: GroupId;
   /** Empty for a group without a name of its own. */
   name: string;
-  /** The others; never the user. */
+  /** Everybody, the user and the owner included; empty for somebody who was removed. */
   members: Did[];
+  /** The owner. */
   createdBy: Did;
   createdAt: number;
   bannedDids: Did[];
@@ -145,7 +146,15 @@ export type GroupRecord = {
   admins?: Did[];
   /** 0 = muted for good, else the end in milliseconds. */
   mutedMembers?: Record<Did, number>;
+  /** With its token, as this device made it or heard of it; the log knows its hash alone. */
   inviteLink?: InviteLink;
+  /** Of the link that counts; none when it was revoked. */
+  link?: { hash: string; expiresAt: number };
+  isClosed?: true;
+  /** Its log has not been read yet: what stands here was only told, or is missing. */
+  isProvisional?: true;
+  /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */
+  standing?: 'asked' | 'unconfirmed';
 };
 
 /** One open request, as stored and shown. */
@@ -188,6 +197,8 @@ export type CipherEnvelope = {
   /** 16 random bytes, base64url; the same on every repeat. */
   id: string;
   notify?: boolean;
+  /** No message of its own, but others cannot be read without it: it outlasts other quiet mail, and waits without a word. */
+  service?: true;
   [field: string]: unknown;
 };
 

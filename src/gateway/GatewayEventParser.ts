@@ -49,7 +49,8 @@ function readCommit(value: unknown): GroupCommit | null {
   const seq = readNumber(data?.seq);
   const payload_hex = readText(data?.payload_hex);
   if (!data || !group_id || seq === undefined || payload_hex === undefined) return null;
-  return { group_id, seq, term: readNumber(data.term), sender_did: readText(data.sender_did), payload_hex };
+  const [term, taken_at] = [readNumber(data.term), readNumber(data.taken_at)];
+  return { group_id, seq, term, sender_did: readText(data.sender_did), payload_hex, taken_at };
 }
 
 function readTaken(value: unknown): [string, number] | null {

@@ -40,7 +40,15 @@ export type InboundDelivery = {
   delivery_id?: string;
 };
 
-export type GroupCommit = { group_id: GroupId; seq: number; term?: number; sender_did?: Did; payload_hex: string };
+export type GroupCommit = {
+  group_id: GroupId;
+  seq: number;
+  term?: number;
+  sender_did?: Did;
+  payload_hex: string;
+  /** By the gateway's clock. */
+  taken_at?: number;
+};
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
 export type PeerPresence = { did: Did; state: PresenceState };
 

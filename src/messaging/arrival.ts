@@ -6,6 +6,8 @@ export type Arrival = {
   readonly delivery: InboundDelivery;
   /** Normalised. */
   readonly senderDid: Did;
+  /** Where it belongs: the sender's thread, or that of a group. */
+  readonly threadDid: Did;
   /** Another device of this account. */
   readonly fromMe: boolean;
   /** When the gateway accepted it. */

@@ -1,11 +1,11 @@
 /** Looking people and groups up, and adding them to the contact list. */
 import { sharedNow } from '../foundation/clock';
+import { contactByDid } from '../foundation/contactByDid';
 import { isPersonDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
 
-export const findContact = (contacts: readonly Contact[], did: Did): Contact | undefined =>
-  contacts.find((contact) => sameDid(contact.did, did));
+export const findContact: (contacts: readonly Contact[], did: Did) => Contact | undefined = contactByDid;
 
 export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
   contactOrDidName(findContact(contacts, did), did);
@@ -18,6 +18,10 @@ export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
 
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
+
+/** It takes no text from the user until somebody lets them in. */
+export const hasAskedToJoin = (groups: readonly GroupRecord[], { isGroup, did }: Contact): boolean =>
+  isGroup === true && findGroup(groups, did)?.standing === 'asked';
 
 /** The user counts, though records of a group may leave them out. */
 export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>
@@ -64,17 +68,35 @@ export const decideOnContact = (
   change: (contact: Contact) => Contact,
 ): readonly Contact[] => updateContact(contacts, did, (contact) => ({ ...change(contact), updatedAt: sharedNow() }));
 
-export function upsertGroupContact(contacts: readonly Contact[], group: GroupRecord): readonly Contact[] {
-  const did = normalizeDid(group.id) || group.id;
-  const { name, members: memberDids, avatarRef } = group;
-  const entry = { did, avatarEmoji: '👥', isGroup: true };
-  if (!findContact(contacts, did)) return [...contacts, { ...entry, name, avatarRef, memberDids }];
-  return updateContact(contacts, did, (old) => ({
+/** What the list says of a group. Its members are the others. Whoever was removed keeps seeing who was there. */
+function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
+  const { name, avatarRef, isProvisional } = group;
+  const isOut = !isProvisional && !group.members.length;
+  return {
     ...old,
-    ...entry,
-    name: name || old.name,
-    // Whoever was removed keeps seeing who was there.
-    memberDids: old.removedFromGroup ? old.memberDids : memberDids,
-    avatarRef: avatarRef ?? old.avatarRef,
-  }));
+    did: normalizeDid(group.id),
+    avatarEmoji: '👥',
+    isGroup: true,
+    name: (isProvisional && old?.name) || name,
+    avatarRef: isProvisional ? (avatarRef ?? old?.avatarRef) : avatarRef,
+    memberDids: isOut || (isProvisional && old) ? old?.memberDids : withoutDid(group.members, me),
+    removedFromGroup: isOut || undefined,
+    groupClosed: group.isClosed,
+    muteAll: group.muteAll || undefined,
+  };
+}
+
+/** The same list when it says so already. */
+export function upsertGroupContact(contacts: readonly Contact[], group: GroupRecord, me?: Did): readonly Contact[] {
+  if (!findContact(contacts, group.id)) {
+    const entry = groupEntry(group, me);
+    return [...contacts, group.standing === 'unconfirmed' ? { ...entry, unconfirmed: true } : entry];
+  }
+  return updateContact(contacts, group.id, (old) => {
+    const next = groupEntry(group, me, old);
+    const isSame = (Object.keys(next) as (keyof Contact)[]).every(
+      (field) => next[field] === old[field] || JSON.stringify(next[field]) === JSON.stringify(old[field]),
+    );
+    return isSame ? old : next;
+  });
 }

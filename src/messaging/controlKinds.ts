@@ -3,9 +3,10 @@
  * answers all questions.
  */
 import type { AppState, Services, Store } from '../foundation/app';
-import { includesDid, sameDid } from '../foundation/did';
-import type { ChatMessage, Did, GroupId, MessageId } from '../foundation/records';
+import { sameDid } from '../foundation/did';
+import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { PeerControl } from '../protocol/controlMessage';
+import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
 import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
@@ -34,6 +35,8 @@ export type SignalTarget = {
 type Row<C> = {
   /** Who may send it. What others send is dropped. */
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
+  /** Whether it may come through a group, to all its members. */
+  inGroups: boolean;
   /** Without a connection: does it wait for the next one, or is it only true at the moment? */
   waits: boolean;
   /** What it changes in a conversation, in every tab of the receiver. "feature": the tab that receives it hands it to its feature. */
@@ -42,20 +45,18 @@ type Row<C> = {
 
 type Kinds = { readonly [K in PeerControl['kind']]: Row<Extract<PeerControl, { kind: K }>> };
 
-function isMember(groupId: GroupId, did: Did, { groups }: Pick<AppState, 'groups'>): boolean {
-  const group = findGroup(groups, groupId);
-  if (!group || includesDid(group.bannedDids, did)) return false;
-  return sameDid(group.createdBy, did) || includesDid(group.members, did);
-}
-
 /**
  * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
  * waited too, so it is tested against the time at which the gateway took it.
  */
 const whileOpen =
   (window: typeof withinRecallWindow) =>
-  ({ msgId }: { msgId: MessageId }, { senderDid, relayedAt }: Arrival, { conversations }: Readonly<AppState>) => {
-    const message = messagesOf(conversations, senderDid).find(
+  (
+    { msgId }: { msgId: MessageId },
+    { senderDid, threadDid, relayedAt }: Arrival,
+    { conversations }: Readonly<AppState>,
+  ) => {
+    const message = messagesOf(conversations, threadDid).find(
       (entry) => sharedIdOf(entry) === msgId && sameDid(entry.senderDid, senderDid),
     );
     const sentAt = message?.id ?? msgId;
@@ -68,10 +69,11 @@ const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[])
 export const controlKinds: Kinds = {
   receipt: {
     from({ groupId }, { senderDid }, state) {
-      if (!groupId || isMember(groupId, senderDid, state)) return true;
+      if (!groupId || isGroupMember(findGroup(state.groups, groupId), senderDid)) return true;
       console.warn('[InboundControl] rejecting spoofed group receipt from:', senderDid, groupId);
       return false;
     },
+    inGroups: false,
     waits: false,
     changes({ upTo, groupId }, { actorDid, isSelf }, { services }) {
       if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId);
@@ -79,6 +81,7 @@ export const controlKinds: Kinds = {
   },
   delivered: {
     from: 'anybody',
+    inGroups: false,
     waits: false,
     changes({ upTo }, { actorDid, isSelf }, { services }) {
       if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo);
@@ -86,6 +89,7 @@ export const controlKinds: Kinds = {
   },
   typing: {
     from: 'anybody',
+    inGroups: false,
     waits: false,
     changes({ active }, { threadDid, isSelf }, { services }) {
       if (!isSelf) services.peerSignals.applyPeerTyping(threadDid, active);
@@ -93,13 +97,18 @@ export const controlKinds: Kinds = {
   },
   react: {
     from: 'anybody',
+    inGroups: true,
     waits: true,
     changes({ msgId, emoji }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => toggleReaction(messages, msgId, actorDid, emoji));
     },
   },
   expire: {
-    from: 'anybody',
+    from(_, { senderDid, threadDid }, { groups }) {
+      const group = findGroup(groups, threadDid);
+      return !group || canEditGroupInfo(groupRoleOf(senderDid, group.createdBy, group.admins));
+    },
+    inGroups: true,
     waits: true,
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
       // Nobody can have chosen it after the gateway took it.
@@ -108,6 +117,7 @@ export const controlKinds: Kinds = {
   },
   profile: {
     from: 'anybody',
+    inGroups: false,
     waits: false,
     changes({ nickname, avatar }, { actorDid, isSelf }, { services }) {
       if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, avatar);
@@ -115,6 +125,7 @@ export const controlKinds: Kinds = {
   },
   recall: {
     from: whileOpen(withinRecallWindow),
+    inGroups: true,
     waits: true,
     changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
@@ -128,15 +139,16 @@ export const controlKinds: Kinds = {
   },
   edit: {
     from: whileOpen(withinEditWindow),
+    inGroups: true,
     waits: true,
     changes({ msgId, newText, editedAt }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid));
     },
   },
-  call: { from: 'anybody', waits: false, changes: 'feature' },
-  group_meeting: { from: 'anybody', waits: false, changes: 'feature' },
-  p2p_direct: { from: 'friends', waits: false, changes: 'feature' },
-  moments: { from: 'friends', waits: false, changes: 'feature' },
+  call: { from: 'anybody', inGroups: false, waits: false, changes: 'feature' },
+  group_meeting: { from: 'anybody', inGroups: true, waits: false, changes: 'feature' },
+  p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
+  moments: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
 };
 
 export const kindOf = (control: PeerControl): Row<PeerControl> => controlKinds[control.kind] as Row<PeerControl>;

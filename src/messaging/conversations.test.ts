@@ -168,9 +168,7 @@ test('people and groups are added once; a removed member keeps the member list',
   const group = { id: GROUP, name: 'Hikers', members: [BEA, CAL] } as Parameters<typeof upsertGroupContact>[1];
   const [added] = upsertGroupContact([], group);
   expect(added).toMatchObject({ did: GROUP, name: 'Hikers', isGroup: true, avatarEmoji: '👥', memberDids: [BEA, CAL] });
-  const left = [{ ...added!, removedFromGroup: true }];
-  expect(upsertGroupContact(left, { ...group, name: '', members: [] })[0]).toMatchObject({
-    name: 'Hikers',
-    memberDids: [BEA, CAL],
-  });
+  const left = upsertGroupContact([added!], { ...group, members: [] });
+  expect(left).toMatchObject([{ name: 'Hikers', memberDids: [BEA, CAL], removedFromGroup: true }]);
+  expect(upsertGroupContact(left, { ...group, members: [] })).toBe(left);
 });

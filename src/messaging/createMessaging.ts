@@ -12,7 +12,9 @@ import { createMediaCache } from './media/mediaCache';
 import { createMediaFiles } from './media/mediaFiles';
 import { createMediaOutbox } from './media/mediaOutbox';
 import { createProfilePhoto } from './media/profilePhoto';
+import { createInboundControls } from './receiving/inboundControls';
 import { createInboundDispatcher } from './receiving/inboundDispatcher';
+import { createInboundMessages } from './receiving/inboundMessages';
 import { createOtherTabs } from './receiving/otherTabs';
 import { createPeerSignals } from './receiving/peerSignals';
 import { createReceipts } from './receiving/receipts';
@@ -83,6 +85,8 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     sessionRecovery: createSessionRecovery(common),
     otherTabs: createOtherTabs(common),
     inboundDispatcher: createInboundDispatcher(common),
+    inboundControls: createInboundControls(common),
+    inboundMessages: createInboundMessages(common),
     unread: createUnread(common),
     receipts: createReceipts(common),
 

@@ -66,6 +66,8 @@ export const applyMessageEdit = (
   editorDid: Did,
 ): Messages =>
   changeMessage(messages, msgId, isOpenTo(editorDid), (message) => {
+    // It came late: its writer has changed it again since.
+    if (editedAt && message.editedAt && editedAt < message.editedAt) return message;
     const envelope = decodeEnvelope(message.text);
     const editHistory = [...(message.editHistory ?? [])];
     if (envelope.body && envelope.body !== newText)

@@ -42,6 +42,8 @@ export interface MessagingState {
   /** Disappearing messages that are over by this device's clock alone. They are stored with the others. */
   overdue: Conversations;
   groups: readonly GroupRecord[];
+  /** What members of groups call themselves who may be in no contact list, by normalised DID. */
+  nicknames: Readonly<Record<Did, string>>;
   /** Normalised DID to count. */
   unreadByDid: Readonly<Record<Did, number>>;
   /** Normalised DID to the text that waits in its composer. */
@@ -86,6 +88,7 @@ export const emptyMessagingState: MessagingState = {
   conversations: {},
   overdue: {},
   groups: [],
+  nicknames: {},
   unreadByDid: {},
   drafts: {},
   verifiedPeers: {},

@@ -3,6 +3,7 @@
 import { account } from '../accounts';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
+import { groups } from '../groups';
 import { install } from '../install';
 import { notifications } from '../notifications';
 import { outbox } from '../outbox';
@@ -12,7 +13,18 @@ import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, safety, schedule, outbox, account, notifications, install] as const;
+const list = [
+  conversation,
+  chatMenu,
+  friends,
+  groups,
+  safety,
+  schedule,
+  outbox,
+  account,
+  notifications,
+  install,
+] as const;
 
 export const features: readonly Feature[] = list;
 
@@ -24,6 +36,7 @@ export const addRooms = (app: App): Rooms => ({
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
   chatMenu: addedTo('chatMenu', features, app),
+  backup: addedTo('backup', features, app),
 });
 
 type Union = (typeof list)[number];
@@ -33,3 +46,11 @@ type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infe
 /** The compiler knows which services these are, so that a forgotten one is missed. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>
   Object.assign({}, ...features.map(({ services }) => services?.(app)));
+
+type SessionServicesOf<F> = F extends { sessionServices(): Promise<(app: App) => infer S> } ? S : never;
+export type SessionServices = All<SessionServicesOf<Union>>;
+
+export async function addSessionServices(app: App): Promise<void> {
+  const makers = await Promise.all(features.map((feature) => feature.sessionServices?.()));
+  for (const make of makers) Object.assign(app.services, make?.(app));
+}

@@ -20,7 +20,7 @@ import { createDrafts } from './actions/drafts';
 import { createIncoming } from './actions/incoming';
 import { createThreads } from './actions/threads';
 import { createToast } from './actions/toast';
-import { addRooms, addServices } from './features';
+import { addRooms, addServices, type SessionServices } from './features';
 import { createAccountHost } from './session/accountHost';
 import { createOfflineCatchUp } from './session/offlineCatchUp';
 import { createSessionRunner } from './session/sessionRunner';
@@ -69,5 +69,5 @@ export function createServices(store: Store): Services {
 
     ...addServices(app),
     features: addRooms(app),
-  } satisfies Services);
+  } satisfies Omit<Services, keyof SessionServices>);
 }

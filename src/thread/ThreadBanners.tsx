@@ -11,6 +11,7 @@ import { openSheet } from '../foundation/sheets';
 import { findGroup } from '../messaging/contactList';
 import { messagesOf, updateMessages } from '../messaging/conversations';
 import { sharedIdOf } from '../messaging/messageReducers';
+import { selectNamed } from '../messaging/selectNamed';
 import { selectWaiting } from '../messaging/selectWaiting';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { connectionStatusLabel } from '../messaging/wording/connectionStatusLabel';
@@ -122,7 +123,7 @@ function NoticeBanner({ contact: { did } }: { contact: Contact }) {
 function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Contact }) {
   const t = useT();
   const { messageActions } = useServices();
-  const contacts = useApp((state) => state.contacts);
+  const contacts = useApp(selectNamed);
   const me = useApp((state) => state.myIdentity);
   const preview = messagePreviewText(message, { isGroup: contact.isGroup, contacts, me });
   return (

@@ -9,8 +9,10 @@ import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
-import { findContact, groupMemberCount } from '../messaging/contactList';
+import { findContact, groupMemberCount, hasAskedToJoin } from '../messaging/contactList';
+import { ownGroupRole } from '../messaging/ownGroupRole';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
+import { canEditGroupInfo } from '../protocol/groups/roles';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
 import { useThreadContact } from './composer/useThreadContact';
 import { ThreadBanners } from './ThreadBanners';
@@ -48,17 +50,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
       marks={<Marks contact={contact} />}
       second={
         <span className={styles.second}>
-          {contact.expireAfterSec ? (
-            <button
-              type="button"
-              className={styles.timer}
-              title={t('thread.flagExpire')}
-              onClick={withTap(() => openSheet(store, 'expireTimer', { did }))}
-            >
-              <Flame size={12} aria-hidden="true" />
-              {expireDurationLabel(contact.expireAfterSec)}
-            </button>
-          ) : null}
+          {contact.expireAfterSec ? <Timer contact={contact} seconds={contact.expireAfterSec} /> : null}
           <span className={styles.status}>{status}</span>
         </span>
       }
@@ -107,13 +99,47 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   );
 });
 
+/** In a group, owner and admins choose it; the others only see it. */
+function Timer({ contact, seconds }: { contact: Contact; seconds: number }) {
+  const t = useT();
+  const store = useStore();
+  const role = useApp((state) => ownGroupRole(state, contact));
+  const content = (
+    <>
+      <Flame size={12} aria-hidden="true" />
+      {expireDurationLabel(seconds)}
+    </>
+  );
+  if (contact.isGroup && !(role && canEditGroupInfo(role)))
+    return (
+      <span className={styles.timer} title={t('thread.flagExpire')}>
+        {content}
+      </span>
+    );
+  return (
+    <button
+      type="button"
+      className={styles.timer}
+      title={t('thread.flagExpire')}
+      onClick={() => {
+        Haptics.light();
+        openSheet(store, 'expireTimer', { did: contact.did });
+      }}
+    >
+      {content}
+    </button>
+  );
+}
+
 function useStatusLine(contact: Contact): string {
   const t = useT();
   const key = normalizeDid(contact.did);
   const isTyping = useApp((state) => key in state.peerTyping);
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
+  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
   if (contact.isChannel) return t('channel.subscribers', { n: contact.subscriberCount ?? 1 });
+  if (hasAsked) return t('chats.askedToJoin');
   if (contact.groupClosed) return t('thread.dissolved');
   if (contact.removedFromGroup) return t('thread.removed');
   if (contact.isGroup) return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });

@@ -5,7 +5,9 @@ import { kv } from '../device/kv';
 import type { AppState } from '../foundation/app';
 import { fromBase64 } from '../foundation/bytes';
 import type { ChatMessage, Did } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
 import { setLocale } from '../foundation/translate';
+import { sweepExpired } from '../messaging/overdue';
 import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
@@ -292,4 +294,56 @@ test('search goes from hit to hit and round again', async () => {
   await expect.element(page.getByText('1/3')).toBeVisible();
   await type('{Escape}{Escape}');
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
+});
+
+test('the timer counts what went while the conversation was open, and a split group says so only in its own', async () => {
+  const at = Date.now();
+  const { store, services } = open({
+    [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],
+  });
+  store.set('contacts', (all) => all.map((contact) => ({ ...contact, expireAfterSec: 300 })));
+  store.set('groupForks', { [GROUP]: { term: 3, seqNum: 17 } });
+  const fork = page.getByText('Checking the security of this group');
+  await expect.element(page.getByText('Disappearing messages are on')).toBeVisible();
+  await expect.element(fork).not.toBeInTheDocument();
+
+  services.threads.openThread(GROUP);
+  await expect.element(page.getByText(/^Next in \ds$/)).toBeVisible();
+  await userEvent.click(button('Technical details'));
+  await expect.element(page.getByText(/Term: 3 \| Seq: 17/)).toBeVisible();
+  await expect.element(field).toBeEnabled();
+  await userEvent.click(button('Close'));
+  await expect.element(fork).not.toBeInTheDocument();
+
+  const real = Date.now;
+  vi.spyOn(Date, 'now').mockImplementation(() => real() + 6_000);
+  sweepExpired(store, Date.now(), true);
+  await expect.element(page.getByText('Erased: 1')).toBeVisible();
+  await expect.element(page.getByText(/^Next in 3\dm$/)).toBeVisible();
+});
+
+test('the sheets of what is sent later, or waits, pass the rules of WCAG in both themes', async () => {
+  const at = Date.now();
+  const { store } = open({ [BEA]: [mine('on its way')].map((own) => ({ ...own, status: 'sending' as const })) });
+  const text = 'Good morning!';
+  const timed = { conversationId: BEA, text, scheduledForMs: at };
+  store.set('scheduledMessages', [
+    { id: 1, ...timed, refusal: 'You are muted' },
+    { id: 2, ...timed },
+  ]);
+  const sheets = [
+    () => openSheet(store, 'scheduleSend', { did: BEA, draftText: text }),
+    () => openSheet(store, 'scheduledQueue', { did: BEA }),
+    () => openSheet(store, 'outbox', {}),
+  ];
+  for (const show of sheets) {
+    show();
+    await expect.element(page.getByRole('dialog').getByRole('button').nth(1)).toBeVisible();
+    for (const theme of ['dark', 'light']) {
+      document.documentElement.dataset.theme = theme;
+      expect(await accessibilityFaults(), theme).toEqual([]);
+    }
+    await userEvent.click(button('Close'));
+    await noSheet();
+  }
 });

@@ -1,5 +1,5 @@
 import type { Feature } from '../foundation/features';
-import type { ChatMessage, Did } from '../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { AnyMedia } from '../protocol/media';
 import type { Place } from './cards/mapLinks';
 import { GalleryMenuEntry } from './media/GalleryMenuEntry';
@@ -10,6 +10,8 @@ declare module '../foundation/sheets' {
     messageMenu: { did: Did; message: ChatMessage };
     /** Messages of a conversation that the user is about to forward. */
     forward: { did: Did; messages: readonly ChatMessage[] };
+    /** Who has read one of the user's own messages to a group. */
+    readReceipts: { did: Did; msgId: MessageId };
     remark: { did: Did };
     attach: { did: Did };
     picture: { media: AnyMedia };
@@ -29,6 +31,7 @@ export const conversation = {
   sheets: {
     messageMenu: () => import('./sheets/MessageActionSheet').then((module) => module.MessageActionSheet),
     forward: () => import('./sheets/ForwardPickerSheet').then((module) => module.ForwardPickerSheet),
+    readReceipts: () => import('./sheets/GroupReadReceiptModal').then((module) => module.GroupReadReceiptModal),
     remark: () => import('./sheets/ContactRemarkSheet').then((module) => module.ContactRemarkSheet),
     attach: () => import('./composer/AttachSheet').then((module) => module.AttachSheet),
     picture: () => import('./media/PictureViewer').then((module) => module.PictureViewer),

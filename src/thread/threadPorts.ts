@@ -10,6 +10,8 @@ export type ThreadPorts = {
   startCall?(did: Did, mode: CallMode): void;
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
+  /** For messages that came before their key. */
+  syncGroupKey?(groupId: GroupId): void;
   /** Under the header: a running meeting, the timer of disappearing messages. */
   Banners?: InThread;
 };

@@ -32,9 +32,12 @@ const EMOJI_RATIO = 0.52;
 
 const segments = new Intl.Segmenter();
 
-/** A whole character, however many units it takes. Lists draw many: only what may be a long one is worth the slow way. */
+/**
+ * A whole character, however many units it takes. Lists draw many: only what may be a long one is worth the slow way. The "~"
+ * before a stranger's name is no part of it.
+ */
 export function avatarInitial(name: string): string {
-  const text = name.trim();
+  const text = name.trim().replace(/^~(?=.)/, '');
   if (/^\w(?!\p{M})/u.test(text)) return text[0]!;
   return segments.segment(text)[Symbol.iterator]().next().value?.segment ?? '?';
 }

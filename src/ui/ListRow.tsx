@@ -15,6 +15,8 @@ export type ListRowProps = {
   onPress?(): void;
   /** Also the right mouse button and the menu key. */
   onLongPress?(): void;
+  /** One of several to tick; the mark itself stands at the right. */
+  checked?: boolean;
   /** What it leads to is open beside the list. */
   current?: boolean;
   /** Buttons of their own, beside the part that is pressed. */
@@ -34,6 +36,7 @@ export function ListRow({
   right,
   onPress,
   onLongPress,
+  checked,
   current,
   actions,
   pinned,
@@ -59,6 +62,7 @@ export function ListRow({
         <button
           type="button"
           className={styles.main}
+          {...(checked !== undefined && { role: 'checkbox', 'aria-checked': checked })}
           aria-current={current}
           data-row=""
           tabIndex={isInList ? -1 : undefined}

@@ -153,7 +153,8 @@ test('the lock puts all below it out of reach, and what it covered is there agai
   await button('Open').click();
   await button('First').click();
   root.render(<App locked>{sheet}</App>);
-  await expect.element(button('Unlock')).toBeVisible();
+  await button('Unlock').click();
+  await userEvent.keyboard('{Enter}');
 
   const question = overlays.confirm({ title: 'Asked while locked' });
   await expect.poll(() => document.querySelector('[role=alertdialog]')).not.toBe(null);

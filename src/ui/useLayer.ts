@@ -52,7 +52,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
         if (details.reason === 'escape-key' || details.reason === 'focus-out' || details.reason === 'close-watcher') {
           details.cancel();
           details.allowPropagation();
-        } else if (onClose) setPhase('leaving');
+        } else if (onClose && !locked) setPhase('leaving');
+        // A press in the lock lies beside everything that it covers.
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {

@@ -13,7 +13,7 @@ import { createAccountExport, createBackup, generatePassphrase, openAccountExpor
 import { printBundle, readBundle } from './bundle';
 import { CoreError, guarded } from './CoreError';
 import { count, groupId, parse, personDid, print } from './codec';
-import { identityFromSeed, signLogin } from './identity';
+import { identityFromSeed, signCommit, signLogin } from './identity';
 import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
 import { createPrekeys, markUsed, type Prekeys, refresh, rotate, unused } from './prekeys';
 import type { RandomBytes } from './primitives';
@@ -104,6 +104,8 @@ export type CryptoEngine = {
 
   /** The login signature, 128 hex digits. `ts` is the time of the challenge in milliseconds. */
   sign_auth(challenge: string, gatewayDid: string, ts: number): string;
+  /** The signature under a change of a group, 128 hex digits. `isCommitOf` checks it. */
+  sign_commit(text: string): string;
 };
 
 /** How often closed sessions are looked through for those that have expired. */
@@ -299,6 +301,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       createAccountExport(passphrase, printAccount({ ...account(), prekeys: null }), random),
 
     sign_auth: (challenge, gatewayDid, ts) => signLogin(me(), challenge, gatewayDid, ts),
+    sign_commit: (text) => signCommit(me(), text),
   });
 }
 

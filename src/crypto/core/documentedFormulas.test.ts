@@ -198,4 +198,6 @@ test('both see the same safety number, and a gateway the same login', () => {
 
   const login = Buffer.from(ben.sign_auth('c0ffee', 'did:quor:gw', 17), 'hex');
   expect(isSigned(ikB, text(login), 'halvex/auth/1', 'c0ffee', 'did:quor:gw', 17)).toBe(true);
+  const change = Buffer.from(ben.sign_commit('{}'), 'hex');
+  expect(isSigned(ikB, text(change), 'halvex/group-commit/1', '{}')).toBe(true);
 });

@@ -2,8 +2,8 @@
  * Who somebody is. Everything follows from one seed: an Ed25519 key, whose hash is the DID, and an X25519 key for
  * handshakes, which the Ed25519 key signs. Two keys, since one key should serve one purpose.
  */
-import { type Bytes, toHex } from '../../foundation/bytes';
-import { didFromIdentityKey } from '../../foundation/did';
+import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
+import { didFromIdentityKey, normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { agreementKeys, sign, signingKeys, verifies } from './curves';
 import { frame } from './frame';
@@ -30,3 +30,16 @@ export const ownsAgreementKey = (identityKey: Uint8Array, agreementKey: Uint8Arr
 /** Proves whose account this is, to the gateway of that DID only. That a gateway bears its DID rightly is not checked here. */
 export const signLogin = (identity: Identity, challenge: string, gatewayDid: string, timeMs: number): string =>
   toHex(sign(identity.signing, frame('halvex/auth/1', challenge, gatewayDid, timeMs)));
+
+const commitFrame = (text: string) => frame('halvex/group-commit/1', text);
+
+/** Proves who changed a group, to all members and to the gateway. */
+export const signCommit = (identity: Identity, text: string): string =>
+  toHex(sign(identity.signing, commitFrame(text)));
+
+/** `identityKey` and `signature` in hex, as they came. */
+export function isCommitOf(did: Did, text: string, identityKey: string, signature: string): boolean {
+  const [key, signed] = [fromHex(identityKey), fromHex(signature)];
+  if (key?.length !== 32 || signed?.length !== 64 || didFromIdentityKey(key) !== normalizeDid(did)) return false;
+  return verifies(signed, commitFrame(text), key);
+}

@@ -26,5 +26,6 @@ export const addFriend = {
   offline: ['当前未连接，联网后才能查找', 'You are offline. Try again once you are connected'],
   notFound: ['未找到该用户', 'User not found'],
   alreadyFriends: ['已经是好友', 'Already friends'],
+  groupNeedsLink: ['加入群聊需要成员发来的邀请链接', 'To join a group, you need an invite link from a member'],
   alreadyInGroup: ['你已在群聊中', 'Already in this group'],
 } satisfies Rows;

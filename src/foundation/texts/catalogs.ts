@@ -39,6 +39,7 @@ import { meta } from './meta';
 import { msg } from './msg';
 import { multiSelect } from './multiSelect';
 import { network } from './network';
+import { onboarding } from './onboarding';
 import { outbox } from './outbox';
 import { presence } from './presence';
 import { profile } from './profile';
@@ -101,6 +102,7 @@ const namespaces = {
   msg,
   multiSelect,
   network,
+  onboarding,
   outbox,
   presence,
   profile,

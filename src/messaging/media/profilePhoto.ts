@@ -4,7 +4,7 @@
  */
 import type { Kv } from '../../device/kv';
 import type { Store } from '../../foundation/app';
-import { randomHex, toBase64 } from '../../foundation/bytes';
+import { randomHex } from '../../foundation/bytes';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { readFields, readText } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
@@ -16,7 +16,7 @@ import { fetchBlob } from './fetchBlob';
 import type { MediaCache } from './mediaCache';
 import { isRefused } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
-import { describeMedia, newSealing, sealChunk } from './sealedChunks';
+import { uploadAvatar } from './uploadAvatar';
 
 const SLOT_KEY = 'halvex_pending_profile_avatar_v1';
 
@@ -50,12 +50,10 @@ const waitingPhoto = ({ id, mime, content }: Choice): MediaDescriptor => ({
 export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
   const next = inTurn();
 
-  async function upload({ mime, content }: Choice): Promise<MediaDescriptor> {
+  async function upload(choice: Choice): Promise<MediaDescriptor> {
     const { session } = services;
     if (!session) throw new Error('Not connected');
-    const sealing = newSealing(content.size);
-    const cid = await session.gateway.putBlob(toBase64(await sealChunk(content, sealing, 0)));
-    return describeMedia({ mime, size: content.size, name: 'avatar.jpg' }, sealing, [cid]);
+    return uploadAvatar(session.gateway, choice);
   }
 
   /** True when it is still the newest choice, which no longer waits then. */

@@ -7,7 +7,7 @@ import type { GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { messageContent } from '../../protocol/messageContent';
-import { BEA, CAL, GROUP, person } from '../testing/fixtures';
+import { BEA, GROUP, person } from '../testing/fixtures';
 import { startTestUser, type TestUser } from '../testing/testUser';
 
 keepQuiet();
@@ -157,27 +157,19 @@ test('files reach the thread in which they were chosen, in their order; what can
   expect(ann.toasts).toEqual([translate('mediaErr.badType')]);
 });
 
-test('a file for a group goes to those who are in it when it leaves', async () => {
-  const [ann, bob] = await twoFriends();
-  const [early, late] = [BEA, CAL];
-  const group = { id: GROUP, name: 'Us', members: [early], createdBy: ann.did } as GroupRecord;
-  ann.store.set('contacts', (all) => [...all, person(GROUP, 'Us', { isGroup: true, memberDids: [early, late] })]);
-  ann.store.set('groups', [group]);
-  const built: [members: readonly string[], text: string][] = [];
+test('a file for a group is encrypted for its members once it was uploaded', async () => {
+  const [ann] = await twoFriends();
+  ann.store.set('contacts', (all) => [...all, person(GROUP, 'Us', { isGroup: true })]);
+  ann.store.set('groups', [{ id: GROUP, name: 'Us', members: [ann.did, BEA], createdBy: ann.did } as GroupRecord]);
+  const built: string[] = [];
   ann.services.features.outbound.groups = {
-    shareSenderKeyToMembers: async () => {},
-    buildGroupFanout: async (_id, _name, members, text) => {
-      built.push([members, text]);
-      return { type: 'GROUP_MESSAGE', sender_did: ann.did } as never;
+    buildGroupFanout: async (_id, text) => {
+      built.push(text);
+      return { recipients: [BEA], fanout: { type: 'GROUP_FANOUT', sender_did: ann.did } };
     },
     flushSenderKeys: async () => {},
     drainDecryptRetries: async () => {},
   };
-  gateway.switches.blobAnswers = [{ delayMs: 300 }];
   await ann.services.attachments.send(GROUP, [pdf(bytesOfSize(10))]);
-  ann.store.set('contacts', (all) =>
-    all.map((contact) => (contact.isGroup ? { ...contact, memberDids: [late, bob.did] } : contact)),
-  );
-  await eventually(() => expect(built.map(([members]) => members)).toEqual([[late, bob.did]]));
-  expect(messageContent({ text: built[0]![1] }).media?.name).toBe('contract.pdf');
+  await eventually(() => expect(built.map((text) => messageContent({ text }).media?.name)).toEqual(['contract.pdf']));
 });

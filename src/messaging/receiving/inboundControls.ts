@@ -1,30 +1,37 @@
 /** Signals from another person, in the tab that decrypts them. What each kind may and does stands in `controlKinds`. */
 
 import type { Store } from '../../foundation/app';
+import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
 import { systemRow } from '../systemRow';
+import type { InboundMessages } from './inboundMessages';
 import type { OtherTabs } from './otherTabs';
 import type { PeerSignals } from './peerSignals';
 
-export type InboundControlsDeps = {
+type Deps = {
   store: Store;
   services: SignalTarget['services'] & {
     features: Pick<Rooms, 'controls'>;
     otherTabs: Pick<OtherTabs, 'post'>;
+    inboundMessages: Pick<InboundMessages, 'flush'>;
     peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;
   };
 };
 
 /** False for a text that is no signal. */
-export type HandleInboundControl = (text: string, arrival: Arrival) => Promise<boolean>;
+export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
-export function createInboundControls({ store, services }: InboundControlsDeps): HandleInboundControl {
+export function createInboundControls({ store, services }: Deps): InboundControls {
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
-    const { from } = kindOf(control);
+    const { from, inGroups } = kindOf(control);
+    if (isGroupDid(arrival.threadDid) && !inGroups) {
+      console.warn(`[InboundControl] rejecting ${control.kind} control sent to a group by:`, arrival.senderDid);
+      return false;
+    }
     if (typeof from === 'function') return from(control, arrival, store.get());
     if (from === 'anybody' || arrival.fromMe || isConfirmedPeer(store.get(), arrival.senderDid)) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);
@@ -32,19 +39,27 @@ export function createInboundControls({ store, services }: InboundControlsDeps):
   }
 
   return async (text, arrival) => {
-    const { senderDid, fromMe, relayedAt } = arrival;
+    const { senderDid, threadDid, fromMe, relayedAt } = arrival;
     const control = parsePeerControl(text);
     if (!control) return false;
+    // It may be about a message that has just arrived.
+    services.inboundMessages.flush();
     if (control.kind === 'refused') {
       console.warn('[InboundControl] refusing control:', control.name, senderDid);
       return true;
     }
     if (!isAllowed(control, arrival)) return true;
-    const source = { threadDid: senderDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
+    const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
     if (applyControl(control, source, { store, services }))
-      services.otherTabs.post(senderDid, systemRow(senderDid, relayedAt, text, fromMe));
+      services.otherTabs.post(threadDid, systemRow(senderDid, relayedAt, text, fromMe));
     else await services.features.controls[control.kind]?.(control as never, arrival);
     if (control.kind === 'profile' && !fromMe) services.peerSignals.maybeExchangeProfile(senderDid);
     return true;
   };
+}
+
+declare module '../../foundation/app' {
+  interface Services {
+    inboundControls: InboundControls;
+  }
 }

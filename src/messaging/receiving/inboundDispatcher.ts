@@ -4,12 +4,13 @@
  */
 
 import type { DecryptResult } from '../../crypto/actions';
+import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
-import { CONTROL_PREFIX } from '../../protocol/controlMessage';
 import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
@@ -22,8 +23,8 @@ import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
-import { createInboundControls, type InboundControlsDeps } from './inboundControls';
-import { createInboundMessages, type InboundMessagesDeps } from './inboundMessages';
+import type { InboundControls } from './inboundControls';
+import type { InboundMessages } from './inboundMessages';
 import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
@@ -31,23 +32,24 @@ import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from 
 /** One new bundle for all messages that used up prekeys meanwhile. */
 const REPUBLISH_DELAY_MS = 1_000;
 
+const GROUP_KEYS: readonly unknown[] = ['group_sk_dist', 'group_sk_request', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [
+  ...GROUP_KEYS,
   'group_unsupported',
   'group_invite',
-  'group_sk_dist',
-  'group_sk_request',
-  'group_sk_response',
   'group_join',
   'group_kick',
 ];
+const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
-type Deps = InboundControlsDeps &
-  InboundFriendRequestsDeps &
-  InboundMessagesDeps &
+type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
   SecondTriesDeps & {
+    clock: Pick<SharedClock, 'isKnown'>;
     services: {
       features: Pick<Rooms, 'inbound'>;
+      inboundControls: InboundControls;
+      inboundMessages: Pick<InboundMessages, 'add' | 'flush'>;
       session: {
         crypto: Pick<Session['crypto'], 'decrypt' | 'publicBundle'>;
         gateway: Pick<Session['gateway'], 'publishBundle'>;
@@ -70,14 +72,17 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   const { store, services, now, clock } = deps;
   const ledger = createDeliveryLedger(deps);
   const secondTries = createSecondTries(deps);
-  const messages = createInboundMessages(deps);
-  const handleControl = createInboundControls(deps);
   const handleFriendRequest = createInboundFriendRequests(deps);
   const turns = new Map<Did, ReturnType<typeof inTurn>>();
+  const turnOf = (did: Did) => {
+    const turn = turns.get(did) ?? inTurn();
+    turns.set(did, turn);
+    return turn;
+  };
   let isRepublishing = false;
 
   const settle = perFrame<Arrival>((arrivals) => {
-    messages.flush();
+    services.inboundMessages.flush();
     ledger.settle(arrivals.map(({ delivery }) => delivery));
     for (const arrival of arrivals) {
       secondTries.settle(arrival);
@@ -90,11 +95,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   /** What people's devices exchange by themselves. Nobody could read it as a message. */
   async function takePayload(text: string, arrival: Arrival): Promise<boolean> {
     const isTagged = text.startsWith('__hv:') && !text.startsWith(ENVELOPE_PREFIX);
-    const kind = isTagged
-      ? text.split(':', 2)[1]
-      : text.startsWith('{')
-        ? readText(parseFields(text)?.kind)
-        : undefined;
+    const kind = isTagged ? text.split(':', 2)[1] : payloadKind(text);
     if (!isTagged && !kind?.startsWith('device_sync_') && !GROUP_PAYLOADS.includes(kind)) return false;
     const { groupPayload } = services.features.inbound;
     if (groupPayload && GROUP_PAYLOADS.includes(kind)) await groupPayload(text, arrival);
@@ -102,18 +103,25 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     return true;
   }
 
+  /** Whoever writes to the user gets a row in the chat list. Members of a shared group, who send no more than keys, do not. */
+  function noteWriter({ senderDid, fromMe }: Arrival) {
+    if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
+    // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
+    const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
+    const member = store.get().nicknames[senderDid];
+    const name = known?.nickname ?? (member && strangerName(member));
+    store.set('contacts', (all) => addUnconfirmed(all, senderDid, name));
+  }
+
   /** Asked in turn; the first that takes the text ends the search. */
   const textHandlers: readonly ((text: string, arrival: Arrival) => boolean | Promise<boolean>)[] = [
     (text, arrival) => services.features.inbound.filePacket?.(text, arrival) ?? false,
-    (text, arrival) => {
-      // A signal may be about a message that has just arrived.
-      if (text.startsWith(CONTROL_PREFIX)) messages.flush();
-      return handleControl(text, arrival);
-    },
+    (text, arrival) => services.inboundControls(text, arrival),
     (text, arrival) => services.features.inbound.ownDevices?.(text, arrival) ?? false,
     takePayload,
     (text, arrival) => {
-      messages.add(text, arrival);
+      noteWriter(arrival);
+      services.inboundMessages.add(text, arrival);
       return true;
     },
   ];
@@ -131,8 +139,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Decrypted all the same: the session stays in step for the day they are unblocked.
-    if (isUnwanted(senderDid)) return;
+    // Decrypted all the same: the session stays in step for the day they are unblocked. In groups that both belong to they go on
+    // reading each other.
+    if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text))) return;
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) republishBundle();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid);
@@ -150,12 +159,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   async function takeMessage(arrival: Arrival): Promise<void> {
-    const { delivery, senderDid, fromMe } = arrival;
-    if (!fromMe && !isUnwanted(senderDid) && isPersonDid(senderDid) && !findContact(store.get().contacts, senderDid)) {
-      // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
-      const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
-      store.set('contacts', (all) => addUnconfirmed(all, senderDid, known?.nickname));
-    }
+    const { delivery, senderDid } = arrival;
     /** Until it works, no receipt may cover this message. */
     const step = <T>(attempt: () => Promise<T>) =>
       secondTries.patiently(async () => {
@@ -175,14 +179,12 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     });
     opening.catch(() => 'met below, in its turn');
     // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
-    const inOrder = turns.get(senderDid) ?? inTurn();
-    turns.set(senderDid, inOrder);
-    return inOrder(async () => {
+    return turnOf(senderDid)(async () => {
       try {
         const opened = await opening;
         await step(() => takeOpened(opened, arrival));
       } catch (error) {
-        messages.flush();
+        services.inboundMessages.flush();
         services.receipts.letPass(senderDid);
         throw error;
       }
@@ -200,8 +202,11 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       const provenGroup = readText(readFields(envelope.sk)?.group_id);
       if (!sameDid(readText(envelope.group_id), provenGroup))
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
-      else if (groupFanout) await secondTries.patiently(async () => groupFanout(envelope, arrival));
-      else warn('dropping a message to a group from:', arrival.senderDid);
+      else if (groupFanout) {
+        // The key may be in what came just before from the same person.
+        const earlier = turnOf(arrival.senderDid)(async () => {});
+        await secondTries.patiently(async () => groupFanout(envelope, arrival, earlier));
+      } else warn('dropping a message to a group from:', arrival.senderDid);
     },
     async FRIEND_REQUEST({ delivery, senderDid }) {
       const request = parseFriendRequestEnvelope(delivery.envelope);
@@ -220,7 +225,13 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const latest = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
     const senderDid = normalizeDid(readText(envelope.sender_did) ?? '');
-    const arrival = { delivery, senderDid, relayedAt, fromMe: sameDid(senderDid, store.get().myIdentity?.did) };
+    const arrival = {
+      delivery,
+      senderDid,
+      threadDid: senderDid,
+      relayedAt,
+      fromMe: sameDid(senderDid, store.get().myIdentity?.did),
+    };
     try {
       if (senderDid && Object.hasOwn(takeByType, envelope.type)) await takeByType[envelope.type]?.(arrival);
       settle.add(arrival);

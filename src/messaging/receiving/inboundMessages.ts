@@ -1,7 +1,7 @@
 /** Puts what people wrote into their threads, here and in the other tabs, and tells them that it arrived. */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { normalizeDid } from '../../foundation/did';
+import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText } from '../../protocol/messageEnvelope';
@@ -12,25 +12,26 @@ import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { OtherTabs } from './otherTabs';
 import type { Receipts } from './receipts';
+import { type UnreadOptions, unreadOptions } from './unread';
 
-export type InboundMessagesDeps = {
+type Deps = {
   store: Store;
   services: {
     otherTabs: Pick<OtherTabs, 'post'>;
     receipts: Pick<Receipts, 'arrived' | 'wasRead'>;
-    unread: { bumpUnread(did: Did, options: { id: MessageId }): void; maybeSendReceiptForThread(did: Did): void };
+    unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
   now(): number;
   clock: Pick<SharedClock, 'isKnown'>;
 };
 
-export function createInboundMessages({ store, services, now, clock }: InboundMessagesDeps) {
+export function createInboundMessages({ store, services, now, clock }: Deps) {
   const show = perFrame<ThreadRow>((rows) => {
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
         if (!message.isSelf && !services.receipts.wasRead(threadDid, sharedIdOf(message)))
-          services.unread.bumpUnread(threadDid, { id: message.id });
+          services.unread.bumpUnread(threadDid, unreadOptions(message));
       }
     });
     const newest = new Map<Did, MessageId>();
@@ -47,14 +48,14 @@ export function createInboundMessages({ store, services, now, clock }: InboundMe
     flush: show.flush,
 
     /** A text that disappeared on its way leaves no trace. */
-    add(sent: string, { senderDid, fromMe, relayedAt }: Arrival): void {
+    add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const text = limitText(sent);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);
       show.add({
-        threadDid: normalizeDid(senderDid),
+        threadDid,
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
@@ -64,8 +65,17 @@ export function createInboundMessages({ store, services, now, clock }: InboundMe
           time: clockTimeLabel(relayedAt),
           isSelf: fromMe,
           expireAt,
+          ...(isGroupDid(threadDid) && { groupId: threadDid }),
         },
       });
     },
   };
+}
+
+export type InboundMessages = ReturnType<typeof createInboundMessages>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    inboundMessages: InboundMessages;
+  }
 }

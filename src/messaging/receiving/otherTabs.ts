@@ -19,6 +19,7 @@ import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import type { Receipts } from './receipts';
 import { DUE_RECEIPTS_KEY } from './storedReceipts';
+import { type UnreadOptions, unreadOptions } from './unread';
 
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 
@@ -43,7 +44,7 @@ type Deps = {
     receipts: Pick<Receipts, 'send'>;
     profilePhoto: { sendWaiting(): Promise<void> };
     unread: {
-      bumpUnread(did: Did, options: { id: MessageId; isGroup?: boolean }): void;
+      bumpUnread(did: Did, options: UnreadOptions): void;
       maybeSendReceiptForThread(did: Did): void;
       readElsewhere(did: Did, upTo: MessageId): void;
     };
@@ -60,7 +61,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
     const { unread } = services;
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows))
-        if (!message.isSelf) unread.bumpUnread(threadDid, { id: message.id, isGroup: isGroupDid(threadDid) });
+        if (!message.isSelf) unread.bumpUnread(threadDid, unreadOptions(message));
     });
     // The user may be reading in this tab, of which the leading one knows nothing.
     for (const did of new Set(rows.map(({ threadDid }) => threadDid))) unread.maybeSendReceiptForThread(did);

@@ -4,11 +4,11 @@
  */
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
-import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
+import { includesDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
-import { decideOnContact, ensureContact, findContact, findGroup, takesSignals, updateContact } from '../contactList';
+import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { updateMessages } from '../conversations';
@@ -197,8 +197,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     /** The user sets the timer. It reaches the others now or with the next connection. */
     async sendExpireSetting(did: Did, seconds: number): Promise<void> {
-      const { contacts, groups, myIdentity } = store.get();
-      const contact = findContact(contacts, did);
+      const contact = findContact(store.get().contacts, did);
       if (!contact || contact.isAi || contact.groupClosed || contact.removedFromGroup) return;
       // Later than the choice that it replaces, though this device's clock may be behind.
       const setAt = Math.max(nextMessageId(), (contact.expireSetAt ?? 0) + 1);
@@ -208,9 +207,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         await services.sendControl(did, text);
         return;
       }
-      const memberDids = withoutDid(contact.memberDids ?? findGroup(groups, did)?.members, myIdentity?.did);
-      const job = { id: nextMessageId(), conversationId: did, text, memberDids, groupName: contact.name };
-      await services.messageOutbox.deliver({ ...job, isGroup: true, notify: false });
+      const job = { id: nextMessageId(), conversationId: did, isGroup: true, text, notify: false } as const;
+      await services.messageOutbox.deliver(job);
     },
 
     /** Only people whom the user knows may name themselves. */

@@ -1,7 +1,7 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
 import type { Services, Store } from '../../foundation/app';
-import { normalizeDid } from '../../foundation/did';
-import type { Conversations, Did, MessageId } from '../../foundation/records';
+import { includesDid, normalizeDid } from '../../foundation/did';
+import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
 import { countUnread, markRead, markUnread, messagesOf } from '../conversations';
@@ -12,11 +12,14 @@ import { createStoredReceipts } from './storedReceipts';
 export type UnreadOptions = {
   /** Of its row. */
   id: MessageId;
-  isGroup?: boolean;
-  isMentioned?: boolean;
-  /** The message is meant for particular members of the group. */
-  hasSpecificMentions?: boolean;
+  /** Those members of a group whom it is meant for, if it is not for all alike. */
+  mentions?: readonly Did[];
 };
+
+export const unreadOptions = (message: ChatMessage): UnreadOptions => ({
+  id: message.id,
+  mentions: messageContent(message).mentions,
+});
 
 export type Unread = ReturnType<typeof createUnread>;
 
@@ -58,7 +61,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
     },
 
     /** Once per message that came in. */
-    bumpUnread(did: Did, { id, isGroup, isMentioned, hasSpecificMentions }: UnreadOptions): void {
+    bumpUnread(did: Did, { id, mentions }: UnreadOptions): void {
       const key = normalizeDid(did);
       if (!key) return;
       services.offlineCatchUp.countMessage(id);
@@ -69,8 +72,8 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         );
         store.set('conversations', (all) => markUnread(all, key, id));
       }
-      const isForOthers = isGroup && hasSpecificMentions && !isMentioned;
-      if (isNews && !isForOthers) services.incoming.arrived(key, { id, isMentioned });
+      const isMentioned = includesDid(mentions, store.get().myIdentity?.did ?? '');
+      if (isNews && (!mentions?.length || isMentioned)) services.incoming.arrived(key, { id, isMentioned });
     },
 
     /** Here and in the other tabs. */
@@ -104,7 +107,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (!isRead(did)) return;
       services.incoming.seen(did);
       services.otherTabs.postRead(did, messages.findLast(({ isSelf }) => !isSelf)?.id ?? 0);
-      const isGroup = did.includes(':group:') || findContact(store.get().contacts, did)?.isGroup;
+      const contact = findContact(store.get().contacts, did);
+      const isGroup = did.includes(':group:') || contact?.isGroup;
+      // Somebody unknown has put the user into it.
+      if (isGroup && contact?.unconfirmed) return;
       // What waited for long stands below, and has an older id than what stands above it.
       const newest = new Map<Did, MessageId>();
       for (const message of messages.toReversed()) {
@@ -113,7 +119,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         if (message.isSelf || message.isSystem || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
         if (!messageContent(message).control) newest.set(sender, id);
       }
-      for (const [sender, upTo] of newest) services.receipts.read(sender, upTo, isGroup ? did : undefined);
+      services.receipts.readAll(newest, isGroup ? did : undefined);
     },
   };
 }

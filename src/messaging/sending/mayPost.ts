@@ -15,6 +15,7 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
 
   const group = findGroup(groups, thread.did);
   if (!group) return { text: translate('sendErr.groupDissolved') };
+  if (group.standing === 'asked') return { text: translate('sendErr.notLetIn') };
   if (group.muteAll && !sameDid(group.createdBy, me))
     return { text: translate('group.muteAllActiveToast'), toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];

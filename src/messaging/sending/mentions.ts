@@ -14,9 +14,12 @@ export const mentionedDids = (text: string, candidates: readonly MentionCandidat
     .filter(({ labels }) => mentionsEveryone(text) || labels.some((label) => label && text.includes(`@${label}`)))
     .map(({ did }) => did);
 
+/** How a name is written behind an "@": without the mark that strangers' names carry here. */
+export const callName = (name: string): string => name.trim().replace(/^[@~]+/, '');
+
 /** The others in a group, under the names that the composer offers. */
 export const mentionCandidates = (members: readonly Did[], me: Did, contacts: readonly Contact[]): MentionCandidate[] =>
   withoutDid(members, me).map((did) => ({
     did,
-    labels: [displayNameForDid(contacts, did), didShortCode(did).slice(0, 6)],
+    labels: [callName(displayNameForDid(contacts, did)), didShortCode(did).slice(0, 6)],
   }));

@@ -191,7 +191,7 @@ test('without keys a text to a person fails at once; a group’s text waits', as
   const buildGroupFanout = vi
     .fn()
     .mockRejectedValueOnce(new Error('no key yet'))
-    .mockResolvedValue({ text: 'fan-out' });
+    .mockResolvedValue({ recipients: [BEA], fanout: { text: 'fan-out' } });
   services.features.outbound = { groups: { buildGroupFanout } as never };
   const mentioning = encodeRichMessage({ body: 'hi @Cal', id: T + 1, mentions: [CAL] });
   const group = {
@@ -199,12 +199,10 @@ test('without keys a text to a person fails at once; a group’s text waits', as
     conversationId: GROUP,
     isGroup: true,
     text: mentioning,
-    memberDids: [BEA],
-    groupName: 'Hikers',
   };
   expect((await outbox.deliver(group)).outcome).toBe('parked');
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
-  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, 'Hikers', [BEA], mentioning, { mentionedDids: [CAL] });
+  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, mentioning, { mentionedDids: [CAL] });
 });
 
 test('an unsent message that waits never leaves, even when it is just being encrypted', async () => {

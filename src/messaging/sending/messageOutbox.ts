@@ -33,9 +33,6 @@ export type MessageOutboxEntry = QueueJob & {
   isGroup: boolean;
   /** As it travels: an envelope, or a control message. */
   text: string;
-  /** Groups: who gets it, and the name for the fan-out. */
-  memberDids?: Did[];
-  groupName?: string;
   /** Made once for a person; every further attempt sends the same. */
   encryptedEnvelope?: CipherEnvelope;
   /** Written to the gateway at least once: somebody may have it. */
@@ -79,8 +76,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
-  const canBeSent = (entry: MessageOutboxEntry) =>
-    !entry.isGroup || (services.features.outbound.groups !== undefined && entry.memberDids !== undefined);
+  const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
@@ -92,12 +88,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { groups } = features.outbound;
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
-    const { conversationId: did, text, memberDids = [], groupName = '', notify } = entry;
+    const { conversationId: did, text, notify } = entry;
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
-      const fanout = await groups.buildGroupFanout(did, groupName, memberDids, text, { notify, mentionedDids });
-      return { deliver: () => gateway.deliverFanout(memberDids, fanout) };
+      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, mentionedDids });
+      return { deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, text)),

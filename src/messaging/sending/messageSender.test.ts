@@ -92,6 +92,8 @@ test('who may write to a group', async () => {
     [{ groupClosed: true }, {}, 'sendErr.groupDissolved'],
     [{ removedFromGroup: true }, {}, 'sendErr.notInGroup'],
     [{}, null, 'sendErr.groupDissolved'],
+    [{}, { standing: 'asked' }, 'sendErr.notLetIn'],
+    [{}, { standing: 'unconfirmed' }, null],
     [{}, { muteAll: true, admins: [ME] }, 'group.muteAllActiveToast'],
     [{}, { muteAll: true, createdBy: ME.toUpperCase() }, null],
     [{}, { mutedMembers: { [ME]: 0 } }, 'groupErr.mutedPermanent'],
@@ -115,7 +117,7 @@ test('who may write to a group', async () => {
   }
 });
 
-test('a text to a group goes to the others and names those it mentions', async () => {
+test('a text to a group names those it mentions', async () => {
   const { handleSend, deliver } = harness({ activeContactDid: GROUP, groups: [group()] });
   const mentions = async (text: string) => {
     await handleSend(text);
@@ -124,9 +126,7 @@ test('a text to a group goes to the others and names those it mentions', async (
   expect(await mentions('@Anna, look')).toEqual([CAL]);
   expect(await mentions('look, @ALL!')).toEqual([BEA, CAL]);
   expect(await mentions('@allegedly')).toBeUndefined();
-  expect(deliver).toHaveBeenLastCalledWith(
-    expect.objectContaining({ isGroup: true, memberDids: [BEA, CAL], groupName: 'Hikers' }),
-  );
+  expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ isGroup: true, conversationId: GROUP }));
 });
 
 test('too fast, and twice the same, are refused with the text kept, and for as long as the pause lasts', async () => {
@@ -213,4 +213,19 @@ test('others send the same way, and may choose not to wait for a connection', as
   // The error line of a thread that is not open would not be seen.
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
+});
+
+test('what one tap sends goes where it was pressed, with the answer that waits there, and once', async () => {
+  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'where are you?' };
+  const { share, write, rows, store, toast } = harness();
+  write('on my way', { replyTo: reply });
+  await share(CAL, 'a place');
+  await share(BEA, 'a place');
+  await share(BEA, 'a place');
+  expect([BEA, CAL].map((did) => rows(did).map(({ text }) => decodeEnvelope(text)))).toMatchObject([
+    [{ body: 'a place', reply }],
+    [{ body: 'a place', reply: undefined }],
+  ]);
+  expect(store.get().composer).toMatchObject({ text: 'on my way', replyTo: null });
+  expect(toast).toHaveBeenCalledWith(translate('sendErr.duplicateBlocked'));
 });

@@ -24,6 +24,7 @@ import { findContact, findGroup, updateContact } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { ownRow } from '../ownRow';
+import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { draftFor } from '../stored/historyStore';
@@ -116,7 +117,7 @@ export function createMessageSender(deps: Deps) {
   ): ChatMessage {
     const expireAt = expiryIn(thread);
     const mentions = thread.isGroup
-      ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, store.get().contacts))
+      ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, selectNamed(store.get())))
       : undefined;
     return ownRow(me, id, encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }));
   }
@@ -126,12 +127,11 @@ export function createMessageSender(deps: Deps) {
   }
 
   async function deliver(
-    me: Identity,
     thread: Contact,
     { id, text }: Pick<ChatMessage, 'id' | 'text'>,
     { waits = true, by = 'deliver' }: { waits?: boolean; by?: keyof Deps['services']['messageOutbox'] } = {},
   ): Promise<Delivery> {
-    const { session, features, networkWatchdog, messageOutbox } = services;
+    const { session, networkWatchdog, messageOutbox } = services;
     const hand = messageOutbox[by];
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
@@ -143,13 +143,7 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, id, 'failed');
       return { outcome: 'failed' };
     }
-    if (!thread.isGroup) return hand({ id, conversationId: did, isGroup: false, text });
-
-    const memberDids = othersIn(thread, me);
-    // Whoever gets no key now asks for it.
-    const shared = features.outbound.groups?.shareSenderKeyToMembers(did, memberDids).catch(() => undefined);
-    if (isReady) await shared;
-    return hand({ id, conversationId: did, isGroup: true, text, memberDids, groupName: thread.name });
+    return hand({ id, conversationId: did, isGroup: thread.isGroup === true, text });
   }
 
   /** Whom the user writes to, the user knows. */
@@ -165,7 +159,7 @@ export function createMessageSender(deps: Deps) {
     const message = compose(me, thread, draft);
     show(thread, message);
     const by = draft.id === undefined ? 'deliver' : 'deliverScheduled';
-    const delivery = await deliver(me, thread, message, { waits: draft.waits, by });
+    const delivery = await deliver(thread, message, { waits: draft.waits, by });
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     services.features.outbound.assistant?.hear(thread, draft.body);
     return delivery;
@@ -185,6 +179,20 @@ export function createMessageSender(deps: Deps) {
     if (composer.did !== did || !composer.replyTo) return null;
     store.set('composer', { ...composer, replyTo: null });
     return composer.replyTo;
+  }
+
+  /** False, with the reason shown, for somebody who writes too fast, or the same twice. */
+  function keepsPace(did: Did, body: string): boolean {
+    const check = services.sendRateLimiter.canSendMessage(did, body, store.get().pendingOutboundCount, now());
+    if (check.allowed) {
+      services.sendRateLimiter.recordSentMessage(did, body, now());
+      return true;
+    }
+    const why = translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited');
+    refuse(did, why);
+    // After the pause it is no longer true.
+    setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
+    return false;
   }
 
   return {
@@ -228,7 +236,7 @@ export function createMessageSender(deps: Deps) {
           messages.map((message) => (message.id === id ? { ...message, text, expireAt } : message)),
         ),
       );
-      await deliver(me, thread, { id, text }, { by: 'deliverUploaded' });
+      await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
     /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */
@@ -237,9 +245,15 @@ export function createMessageSender(deps: Deps) {
       return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';
     },
 
+    /** What one tap sends, such as a place. The pace is that of typed texts. */
+    async share(did: Did, body: string): Promise<void> {
+      const open = openFor(did);
+      if (open && keepsPace(did, body)) await post(open.me, open.thread, { body, reply: takeReply(did) });
+    },
+
     /** Sends the composer's text, or a given one to the open thread, which leaves the composer as it is. */
     async handleSend(given?: string): Promise<void> {
-      const { activeContactDid: did, composer, pendingOutboundCount } = store.get();
+      const { activeContactDid: did, composer } = store.get();
       const open = openFor(did);
       if (!open) return;
       const { me, thread } = open;
@@ -250,17 +264,7 @@ export function createMessageSender(deps: Deps) {
 
       const body = given ?? composer.text;
       if (!body.trim()) return;
-      if (!thread.isAi) {
-        const check = services.sendRateLimiter.canSendMessage(did, body, pendingOutboundCount, now());
-        if (!check.allowed) {
-          const why = translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited');
-          refuse(did, why);
-          // After the pause it is no longer true.
-          setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
-          return;
-        }
-        services.sendRateLimiter.recordSentMessage(did, body, now());
-      }
+      if (!thread.isAi && !keepsPace(did, body)) return;
       Haptics.trigger('light');
       showError(did, null);
       const reply = composer.did === did ? composer.replyTo : null;
@@ -288,7 +292,7 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      const { error } = await deliver(open.me, open.thread, message);
+      const { error } = await deliver(open.thread, message);
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

@@ -3,16 +3,13 @@ import type { Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 
 export type GroupSending = {
-  /** My key for the group, to those members who have not had it. */
-  shareSenderKeyToMembers(groupId: GroupId, memberDids: readonly Did[]): Promise<void>;
+  /** For those who belong to the group at this moment, each of whom has the key by then or gets it right behind. */
   buildGroupFanout(
     groupId: GroupId,
-    groupName: string,
-    memberDids: readonly Did[],
     text: string,
     options?: { notify?: boolean; mentionedDids?: readonly Did[] },
-  ): Promise<RelayEnvelope>;
-  /** Keys that some members, or this one, still have to get. */
+  ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
+  /** Keys, invitations and requests that still have to leave: to one person, or all. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
   /** Messages that came before their key. */
   drainDecryptRetries(): Promise<unknown>;

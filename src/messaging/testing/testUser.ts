@@ -15,6 +15,9 @@ import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { Did } from '../../foundation/records';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
+import { createGroups } from '../../groups/createGroups';
+import { groupRooms } from '../../groups/groupRooms';
+import { createConversationActions } from '../../shell/actions/conversationActions';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { knownClock, messagingStore } from './fixtures';
@@ -61,7 +64,12 @@ function startWorker(kv: Kv<CryptoRecordKey>): (tabId: string) => WorkerPort {
   };
 }
 
-const openSocket = (url: string) => new WebSocket(url) as unknown as GatewaySocket;
+function openSocket(url: string): GatewaySocket {
+  const socket = new WebSocket(url);
+  // Closed before it was open: browsers make no fuss about it.
+  socket.on('error', () => {});
+  return socket as unknown as GatewaySocket;
+}
 
 type Options = {
   name: string;
@@ -97,21 +105,28 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     }),
     // What the screens and other features do for it.
     session: null,
-    features: { inbound: {}, controls: {}, outbound: {} },
+    features: { controls: {}, ...groupRooms({ services }) },
     toast: (text: string) => void toasts.push(text),
     shownMedia: { hasArrived: () => {} },
     drafts: { flushDraftForDid: () => {} },
+    overlays: { confirm: async () => true },
+    threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
+    conversationActions: createConversationActions({ store, services }),
     offlineCatchUp: { countMessage: () => {} },
     incoming: { arrived: () => {}, seen: () => {} },
     platformPush: { showNotification: async () => undefined },
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });
+  Object.assign(services, createGroups({ store, services, kv, now, nextMessageId }));
   const { historyStore } = services;
 
   store.set('contacts', await historyStore.loadContacts());
   store.set('conversations', await historyStore.loadConversations());
+  await services.groupLogs.load(identity.did);
   store.set('storedStateLoaded', true);
+
+  let stopGroups: (() => void)[] = [];
 
   return {
     did: identity.did,
@@ -130,20 +145,25 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
       gateway.onIncomingMessage(services.inboundDispatcher);
-      gateway.onAuthOk(() => void services.mediaOutbox.flush());
+      gateway.onAuthOk(() => {
+        services.groupLogs.afterLogin();
+        services.groupKeys.afterLogin();
+        services.outboxSync.scheduleOutboxFlush();
+      });
       services.session = { crypto: cryptoClient, gateway, identity };
+      stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
       gateway.publishBundle(bundle);
-      void services.messageOutbox.flush();
     },
 
     /** Without a goodbye, and without a last chance to store anything. */
     close(): void {
       page.isClosed = true;
+      for (const stop of stopGroups) stop();
       services.session?.gateway.dispose();
       services.session = null;
-      services.messageOutbox.stop();
+      services.outboxSync.cancelOutboxFlush();
     },
   };
 }

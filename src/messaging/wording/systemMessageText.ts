@@ -8,6 +8,7 @@ import type { ControlMessage } from '../../protocol/controlMessage';
 import type { SessionNotice } from '../../protocol/controls/localNotices';
 import { messageContent } from '../../protocol/messageContent';
 import { callLogText } from './callLogText';
+import { groupSystemText } from './groupSystemText';
 
 /** Who reads the text, and where. */
 export type Reader = {
@@ -79,5 +80,6 @@ export const wordingOf = ({ kind }: ControlMessage): Row<ControlMessage> => cont
 /** Nothing for a signal that is never shown. */
 export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
   const { control } = messageContent(message);
-  return control ? wordingOf(control).says?.(control, message, reader) : message.text.trim() || undefined;
+  if (control) return wordingOf(control).says?.(control, message, reader);
+  return (message.isSystem && groupSystemText(message, reader)) || message.text.trim() || undefined;
 }

@@ -28,6 +28,12 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
       findUserRemote: async (handle: string) => ({ found: handle === 'bea', did: BEA, nickname: 'Bea' }),
     },
     friendActions: { sendFriendRequest: async (...who: unknown[]) => void events.push(who) },
+    groupActions: {
+      async joinGroupFromUrlOrInput(joined: string) {
+        events.push({ joined });
+        return true;
+      },
+    },
     overlays: { confirm: async () => agrees, prompt: async () => answers.shift() ?? null },
     toast: (line: string) => void events.push(line),
   };
@@ -41,7 +47,7 @@ test.each([
   ['a person', BEA, [[BEA, undefined]]],
   ['a handle', '@bea', [[BEA, 'Bea']]],
   ['a word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
-  ['a group', GROUP, [{ copied: GROUP }, 'Scanned content copied']],
+  ['a group', GROUP, [{ joined: GROUP }]],
 ])('%s', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });

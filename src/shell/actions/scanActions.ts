@@ -1,4 +1,4 @@
-/** What a scanned text is good for: an account that moves to this device, a friend, or at least something to copy. */
+/** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
@@ -12,7 +12,10 @@ const RELOAD_AFTER_MS = 600;
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'accountMigration' | 'friendActions' | 'overlays' | 'quorIdService' | 'toast'>;
+  services: Pick<
+    Services,
+    'accountMigration' | 'friendActions' | 'groupActions' | 'overlays' | 'quorIdService' | 'toast'
+  >;
   copy?(text: string): Promise<void>;
   reload?(): void;
 };
@@ -75,6 +78,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     async handleQrScanResult(scanned: string): Promise<void> {
       const text = scanned.trim();
       if (!text || (await migrateAccount(text))) return;
+      if (parseContactInput(text)?.isGroup && (await services.groupActions.joinGroupFromUrlOrInput(text))) return;
       const person = await findPerson(text);
       if (person) {
         // They would hide the conversation, or the answer.

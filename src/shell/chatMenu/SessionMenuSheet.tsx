@@ -4,7 +4,10 @@ import {
   Ban,
   Bell,
   BellOff,
+  DoorClosed,
   Eraser,
+  Info,
+  LogOut,
   MailCheck,
   MailOpen,
   MessageCircle,
@@ -13,18 +16,22 @@ import {
   PinOff,
   Timer,
   Trash2,
+  UserPlus,
 } from 'lucide-react';
 import { useEffect } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { expireDurationLabel } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
+import { canEditGroupInfo } from '../../protocol/groups/roles';
 import { BottomSheet, MenuEntry, type MenuEntryProps } from '../../ui';
 
 /** Everything that can be done with a whole conversation. */
@@ -49,12 +56,16 @@ type Entry = MenuEntryProps & { isShown?: boolean };
 function Entries({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  const { conversationActions, threads, features } = useServices();
+  const { conversationActions, groupActions, threads, features, toast } = useServices();
   const { did, pinned, muted, archived, expireAfterSec } = contact;
   const isOpen = useApp((state) => state.inThread && sameDid(state.activeContactDid, did));
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
   const hasMessages = useApp((state) => messagesOf(state.conversations, did).length > 0);
+  const role = useApp((state) => ownGroupRole(state, contact));
   const isPerson = !contact.isAi && !contact.isGroup;
+  const isMember = role !== null;
+  const leave = (way: 'leaveGroup' | 'dissolveGroup') => () =>
+    void groupActions[way](did).catch((error) => toast(errorMessageFor(error, 'sendErr.notInGroup')));
   const timer = expireAfterSec ? ` · ${expireDurationLabel(expireAfterSec)}` : '';
 
   const entries: Entry[] = [
@@ -74,7 +85,8 @@ function Entries({ contact }: { contact: Contact }) {
       icon: Timer,
       title: t('sessionMenu.expire') + timer,
       onPress: () => openSheet(store, 'expireTimer', { did }),
-      isShown: !contact.isAi,
+      // A member's own timer would hold on their device alone.
+      isShown: !contact.isAi && (!contact.isGroup || (role !== null && canEditGroupInfo(role))),
     },
     {
       icon: Ban,
@@ -83,6 +95,18 @@ function Entries({ contact }: { contact: Contact }) {
       onPress: () => void conversationActions.blockContact(did),
       danger: true,
       isShown: isPerson,
+    },
+    {
+      icon: UserPlus,
+      title: t('sessionMenu.addMembers'),
+      onPress: () => openSheet(store, 'addMembers', { groupId: did }),
+      isShown: isMember,
+    },
+    {
+      icon: Info,
+      title: t('sessionMenu.groupInfo'),
+      onPress: () => openSheet(store, 'groupInfo', { groupId: did }),
+      isShown: contact.isGroup,
     },
     {
       icon: isUnread ? MailOpen : MailCheck,
@@ -101,6 +125,22 @@ function Entries({ contact }: { contact: Contact }) {
       title: t('sessionMenu.clear'),
       haptic: 'warning',
       onPress: () => void conversationActions.clearChatLocal(did),
+    },
+    {
+      icon: LogOut,
+      title: t('sessionMenu.leave'),
+      haptic: 'warning',
+      onPress: leave('leaveGroup'),
+      danger: true,
+      isShown: isMember,
+    },
+    {
+      icon: DoorClosed,
+      title: t('sessionMenu.dissolve'),
+      haptic: 'warning',
+      onPress: leave('dissolveGroup'),
+      danger: true,
+      isShown: role === 'owner',
     },
     {
       icon: Pencil,

@@ -10,8 +10,10 @@ import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { lookForUpdates } from './lookForUpdates';
+import { nameStrangers } from './nameStrangers';
 import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { remindOfBackup } from './remindOfBackup';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { sendScheduled } from './sendScheduled';
 import { shareConnection } from './shareConnection';
@@ -30,9 +32,11 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
+  nameStrangers,
   lookForUpdates,
   noteForks,
   readWhenSeenAgain,
+  remindOfBackup,
   replaceTakenHandle,
   sendScheduled,
   shareConnection,

@@ -3,8 +3,9 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import type { Contact } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
-import { BottomSheet, Button, SearchField, Spinner, useCloseLayer } from '../../ui';
+import { BottomSheet, Button, isEnter, SearchField, Spinner, useCloseLayer } from '../../ui';
 import styles from './AddFriendSheet.module.css';
 import { type FoundPeer, type FriendSearch, searchFriend } from './friendSearch';
 import { MyCardPanel } from './MyCardPanel';
@@ -60,8 +61,7 @@ function Finder() {
   const act = useActions();
 
   function onKeyDown(event: KeyboardEvent) {
-    // The Enter that ends the composing of Chinese is not meant for the sheet. (Safari says so by code 229 only.)
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (!isEnter(event)) return;
     event.preventDefault();
     if (answer?.text === text && answer.result.status === 'found') act(answer.result.peer);
     else setEntered({ text });
@@ -88,16 +88,23 @@ function Finder() {
   );
 }
 
-/** What one does with somebody who was found: write to those who are in the list, ask the others. */
+/** A friend, or a group that the user is in. */
+const isThere = (contact: Contact | undefined): boolean =>
+  contact !== undefined && !contact.unconfirmed && !contact.removedFromGroup;
+
+/** What one does with somebody who was found: write to those who are in the list, ask the others, join the group. */
 function useActions() {
-  const { friendActions, threads } = useServices();
+  const { friendActions, groupActions, threads } = useServices();
   const contacts = useApp((state) => state.contacts);
   const close = useCloseLayer();
-  return ({ did, nickname, isGroup }: FoundPeer) => {
-    const contact = findContact(contacts, did);
-    if (contact && !contact.unconfirmed) {
+  return ({ did, nickname, isGroup, invitation }: FoundPeer) => {
+    if (isThere(findContact(contacts, did))) {
       close();
       threads.openThread(did);
+    } else if (invitation) {
+      Haptics.trigger('success');
+      close();
+      void groupActions.joinGroupFromUrlOrInput(invitation);
     } else if (!isGroup) {
       Haptics.trigger('success');
       close();
@@ -138,10 +145,12 @@ function Result({ result, onPress }: { result: FriendSearch; onPress(peer: Found
 
 function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
   const t = useT();
-  const contact = useApp((state) => findContact(state.contacts, peer.did));
-  const isKnown = contact !== undefined && !contact.unconfirmed;
-  const { did, nickname, quorId, avatarEmoji, isGroup } = peer;
-  if (isGroup && !isKnown) return <p>{t('addFriend.badInput')}</p>;
+  const isKnown = useApp((state) => isThere(findContact(state.contacts, peer.did)));
+  const { did, nickname, quorId, avatarEmoji, isGroup, invitation } = peer;
+  if (isGroup && !isKnown && !invitation) return <p>{t('addFriend.groupNeedsLink')}</p>;
+  const action = isGroup
+    ? t(isKnown ? 'scanner.actionEnterGroup' : 'scanner.actionJoinGroup')
+    : t(isKnown ? 'addFriend.sendMessage' : 'addFriend.sendRequest');
   return (
     <>
       <PersonHead
@@ -159,7 +168,7 @@ function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
         icon={isKnown ? <MessageCircle size={18} /> : <UserPlus size={18} />}
         onClick={onPress}
       >
-        {t(isGroup ? 'scanner.actionEnterGroup' : isKnown ? 'addFriend.sendMessage' : 'addFriend.sendRequest')}
+        {action}
       </Button>
     </>
   );

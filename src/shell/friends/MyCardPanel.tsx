@@ -2,13 +2,13 @@ import { Check, Copy, QrCode, Share2 } from 'lucide-react';
 import { useState } from 'react';
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
+import { shareLink } from '../../device/shareLink';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, IconButton, QrImage, useBriefly } from '../../ui';
 import styles from './MyCardPanel.module.css';
 import { MyPhoto } from './MyPhoto';
 import { PersonHead } from './PersonHead';
-import { shareInvite } from './shareInvite';
 import { useMyCard } from './useMyCard';
 
 const MARK_MS = 2_000;
@@ -30,7 +30,12 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
 
   function share() {
     Haptics.medium();
-    void mark(shareInvite(card).then((how) => (how === 'copied' ? 'link' : null)));
+    const invitation = {
+      title: t('addFriend.shareTitle'),
+      text: t('addFriend.shareText', { code: card.quorId }),
+      url: card.inviteUrl,
+    };
+    void mark(shareLink(invitation).then((how) => (how === 'copied' ? 'link' : null)));
   }
 
   return (

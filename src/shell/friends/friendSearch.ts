@@ -5,7 +5,15 @@ import { groupDisplayName } from '../../foundation/displayNames';
 import type { Did } from '../../foundation/records';
 import type { QuorIdService, UserSearchResult } from '../../messaging/contacts/quorIdService';
 
-export type FoundPeer = { did: Did; nickname: string; quorId?: string; avatarEmoji: string; isGroup?: boolean };
+export type FoundPeer = {
+  did: Did;
+  nickname: string;
+  quorId?: string;
+  avatarEmoji: string;
+  isGroup?: boolean;
+  /** The link that lets the user into this group. */
+  invitation?: string;
+};
 
 export type FriendSearch =
   | { status: 'found'; peer: FoundPeer }
@@ -55,6 +63,7 @@ export async function* searchFriend(
     quorId,
     avatarEmoji: profile?.avatarEmoji || (parsed.isGroup ? '👥' : '🙂'),
     isGroup: parsed.isGroup,
+    invitation: parsed.token && parsed.rawUrl,
   };
   yield { status: 'found', peer };
   if (parsed.isGroup) return;

@@ -9,7 +9,7 @@ import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { removeDidEntry } from '../../messaging/conversations';
-import { Button, EmptyState, ListRow, PillTabs } from '../../ui';
+import { Button, EmptyState, ListRow, LongList, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
 import { ChatListRow } from './ChatListRow';
@@ -17,12 +17,13 @@ import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasAsked, hasNobody } from './friends';
-import { LongList } from './LongList';
 
 function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel[] {
   const { locale } = useLocale();
   const today = useToday();
   const contacts = useApp((state) => state.contacts);
+  const nicknames = useApp((state) => state.nicknames);
+  const groups = useApp((state) => state.groups);
   const conversations = useApp((state) => state.conversations);
   const unreadByDid = useApp((state) => state.unreadByDid);
   const allDrafts = useApp((state) => state.drafts);
@@ -33,10 +34,22 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
   return useMemo(
     () =>
       chatRows(
-        { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity },
+        { contacts, nicknames, groups, conversations, unreadByDid, drafts, blockedPeers, myIdentity },
         { showArchived, today, locale },
       ),
-    [contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity, showArchived, today, locale],
+    [
+      contacts,
+      nicknames,
+      groups,
+      conversations,
+      unreadByDid,
+      drafts,
+      blockedPeers,
+      myIdentity,
+      showArchived,
+      today,
+      locale,
+    ],
   );
 }
 

@@ -1,4 +1,4 @@
-import { CheckCheck, UserPlus } from 'lucide-react';
+import { CheckCheck, UserPlus, UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
@@ -53,6 +53,15 @@ export function ChatsTab() {
               <CheckCheck size={22} />
             </IconButton>
           )}
+          <IconButton
+            label={t('chats.createGroup')}
+            onClick={() => {
+              Haptics.light();
+              openSheet(store, 'newGroup', {});
+            }}
+          >
+            <UsersRound size={22} />
+          </IconButton>
           <ScanButton />
           <IconButton label={t('addFriend.title')} onClick={() => openSheet(store, 'addFriend', {})}>
             <UserPlus size={22} />

@@ -1,18 +1,22 @@
 import { UserPlus, UserRoundX, UsersRound } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
-import { useApp, useServices, useStore } from '../../foundation/app';
-import { didShortCode, normalizeDid, sameDid } from '../../foundation/did';
+import { Haptics } from '../../device/haptics';
+import { type Store, useApp, useServices, useStore } from '../../foundation/app';
+import { didShortCode, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import { presenceLabel } from '../../foundation/presence';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
-import { Button, ContactAvatar, EmptyState, IconButton, ListRow, SearchField } from '../../ui';
+
+import { groupMemberCount } from '../../messaging/contactList';
+import { Button, ContactAvatar, EmptyState, IconButton, ListRow, LongList, SearchField } from '../../ui';
 import { ScanButton } from '../friends/ScanButton';
+
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
-import { LongList } from './LongList';
+import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
 
 /** By all that the row shows, and by the name that a remark hides. */
@@ -42,6 +46,9 @@ export function ContactsTab() {
       title={t('tabs.contacts')}
       actions={
         <>
+          <IconButton label={t('chats.createGroup')} onClick={() => newGroup(store)}>
+            <UsersRound size={22} />
+          </IconButton>
           <ScanButton />
           <IconButton label={t('addFriend.title')} onClick={addFriend}>
             <UserPlus size={22} />
@@ -53,6 +60,7 @@ export function ContactsTab() {
       }
     >
       {!wanted && <Requests />}
+      {!wanted && <NewGroupRow people={people} />}
       {people.length > 0 && (
         <h2 className={styles.title}>
           {wanted ? t('contacts.searchResults', { n: found.length }) : t('contacts.section')}
@@ -99,17 +107,45 @@ function Requests() {
   return <FriendRequestsRow second={second} />;
 }
 
+function newGroup(store: Store) {
+  Haptics.light();
+  openSheet(store, 'newGroup', {});
+}
+
+/** Says how far the user is from a group of their own. */
+function NewGroupRow({ people }: { people: readonly Contact[] }) {
+  const t = useT();
+  const store = useStore();
+  const friends = people.filter((contact) => isPersonDid(contact.did) && !contact.isChannel).length;
+  return (
+    <ListRow
+      avatar={<RowIcon icon={UsersRound} />}
+      title={t('contacts.startGroup')}
+      second={t(friends > 1 ? 'contacts.groupPick' : friends ? 'contacts.groupNeedMore' : 'contacts.groupNeedFriends')}
+      onPress={() => newGroup(store)}
+    />
+  );
+}
+
 type RowProps = { contact: Contact; handle: string | undefined; onOpen(): void };
 
 function ContactRow({ contact, handle, onOpen }: RowProps) {
   const t = useT();
   const presence = useApp((state) => state.presenceByDid[normalizeDid(contact.did)]);
-  const isMe = useApp((state) => sameDid(state.myIdentity?.did, contact.did));
+  const myDid = useApp((state) => state.myIdentity?.did);
   return (
     <ListRow
       avatar={<ContactAvatar contact={contact} size={44} online={presence === 'online'} />}
-      title={contactDisplayName(contact) + (isMe ? t('contacts.meSuffix') : '')}
-      second={handle ? `@${handle}` : <span className={styles.code}>{didShortCode(contact.did)}</span>}
+      title={contactDisplayName(contact) + (sameDid(myDid, contact.did) ? t('contacts.meSuffix') : '')}
+      second={
+        contact.isGroup ? (
+          t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) })
+        ) : handle ? (
+          `@${handle}`
+        ) : (
+          <span className={styles.code}>{didShortCode(contact.did)}</span>
+        )
+      }
       right={!contact.isGroup && presenceLabel(presence)}
       onPress={onOpen}
     />

@@ -4,7 +4,9 @@ import { didShortCode, includesDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
+import { hasAskedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
+import { selectNamed } from '../../messaging/selectNamed';
 import { mentionsEveryone } from '../../messaging/sending/mentions';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { type Reader, systemMessageText } from '../../messaging/wording/systemMessageText';
@@ -28,7 +30,7 @@ export type ChatRowModel = {
 
 export type ChatListState = Pick<
   AppState,
-  'contacts' | 'conversations' | 'unreadByDid' | 'drafts' | 'blockedPeers' | 'myIdentity'
+  'contacts' | 'nicknames' | 'groups' | 'conversations' | 'unreadByDid' | 'drafts' | 'blockedPeers' | 'myIdentity'
 >;
 
 const cut = (text: string) => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text);
@@ -78,6 +80,8 @@ type Inputs = readonly [
   messages: readonly ChatMessage[],
   unread: number,
   draft: string,
+  /** The user waits to be let in. */
+  hasAsked: boolean,
   /** Of a group, everybody: its preview names the sender. */
   people: readonly Contact[] | null,
   me: Identity | null,
@@ -85,13 +89,17 @@ type Inputs = readonly [
   today: number,
 ];
 
-function chatRow(contact: Contact, [messages, unread, draft, people, me, , today]: Inputs): ChatRowModel {
+function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, me, , today]: Inputs): ChatRowModel {
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
   const unreadMention = contact.isGroup && unread && me ? mentionIn(messages.slice(-unread), me) : null;
   return {
     contact,
-    preview: draft ? cut(draft) : previewOf(message, reader, unreadMention !== null),
+    preview: draft
+      ? cut(draft)
+      : hasAsked
+        ? translate('chats.askedToJoin')
+        : previewOf(message, reader, unreadMention !== null),
     isDraft: draft !== '',
     unreadMention,
     time: message ? chatListTimeLabel(message.id, message.time, today) : '',
@@ -129,9 +137,10 @@ export type ChatListView = {
 };
 
 export function chatRows(
-  { contacts, conversations, unreadByDid, drafts, blockedPeers, myIdentity }: ChatListState,
+  { contacts, nicknames, groups, conversations, unreadByDid, drafts, blockedPeers, myIdentity }: ChatListState,
   { showArchived, today, locale }: ChatListView,
 ): readonly ChatRowModel[] {
+  const people = selectNamed({ contacts, nicknames });
   const messagesByDid = new Map(Object.entries(conversations).map(([did, all]) => [normalizeDid(did), all]));
   return contacts
     .filter(
@@ -146,7 +155,8 @@ export function chatRows(
         messagesByDid.get(did) ?? NO_MESSAGES,
         unreadByDid[did] ?? 0,
         drafts[did]?.trim() ?? '',
-        contact.isGroup ? contacts : null,
+        hasAskedToJoin(groups, contact),
+        contact.isGroup ? people : null,
         myIdentity,
         locale,
         today,

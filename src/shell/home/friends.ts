@@ -22,8 +22,8 @@ export const hasAsked = ({ friendReqs }: Requests): boolean =>
   friendReqs.some((request) => request.direction === 'out');
 
 /** Somebody whose app has told this one something, that they type perhaps, but who has not written anything. */
-export const isSilentStranger = ({ did, unconfirmed }: Contact, conversations: Conversations): boolean =>
-  unconfirmed === true && messagesOf(conversations, did).every((message) => message.isSystem);
+export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, conversations: Conversations): boolean =>
+  unconfirmed === true && !isGroup && messagesOf(conversations, did).every((message) => message.isSystem);
 
 /** Nothing to list and nothing to search: an assistant is no company. */
 export const hasNobody = ({ contacts, conversations }: Pick<AppState, 'contacts' | 'conversations'>): boolean =>

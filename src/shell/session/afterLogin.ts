@@ -94,6 +94,8 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
 
+      services.groupLogs.afterLogin();
+      services.groupKeys.afterLogin();
       session.gateway.publishBundle(run.bundle);
       void publishFreshBundle().then(() => later(800, publishFreshBundle));
       void checkOwnPrekeys();

@@ -38,6 +38,8 @@ export function followGateway(app: App, run: Run): () => void {
     );
   };
 
+  const stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
+
   const reconnected = () => {
     clearTimeout(disconnected);
     disconnected = undefined;
@@ -96,6 +98,7 @@ export function followGateway(app: App, run: Run): () => void {
   return () => {
     clearTimeout(disconnected);
     stopWatching();
+    for (const stop of stopGroups) stop();
     afterLogin.stop();
     services.outboxSync.cancelOutboxFlush();
   };

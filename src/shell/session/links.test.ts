@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeNativeBridge } from '../../device/testing/fakeNativeBridge';
-import { buildInviteUrl } from '../../foundation/contactInput';
+import { buildGroupInviteUrl, buildInviteUrl } from '../../foundation/contactInput';
 import { BEA, CAL, GROUP, ME } from '../../messaging/testing/fixtures';
 import { deliveryOf } from '../effects/hearServiceWorker';
 import { listenForDeepLinks } from '../effects/listenForDeepLinks';
@@ -12,17 +12,19 @@ const web = 'https://halvex.example';
 const chat = { kind: 'chat', did: BEA } as const;
 const befriend = { kind: 'befriend', did: BEA } as const;
 const code = 'b'.repeat(32);
+const toGroup = buildGroupInviteUrl(web, { groupId: GROUP, name: 'Lab 组', owner: BEA, token: 'c0ffee' });
 
 test.each<[string, OpeningLink | null]>([
   [`halvex://chat/${encodeURIComponent(BEA)}?msgId=5`, { ...chat, focusMsgId: 5 }],
   [`halvex://thread?targetDid=${BEA}&msgId=soon`, chat],
-  [`halvex://group/${GROUP}`, { kind: 'chat', did: GROUP }],
+  [`halvex://group/${GROUP}`, { kind: 'group', invitation: GROUP }],
   [`halvex://invite/${code}`, befriend],
   ['halvex://chat/did:quor:group:1', null],
   ['halvex://wallet/1', null],
   [`${web}/chat/${encodeURIComponent(BEA)}`, chat],
   [`${web}/?source=pwa&chatWith=${BEA}&focusMsgId=7`, { ...chat, focusMsgId: 7 }],
-  [`${web}/?chatWith=${GROUP}`, { kind: 'chat', did: GROUP }],
+  [`${web}/?chatWith=${GROUP}&msgId=7`, { kind: 'chat', did: GROUP, focusMsgId: 7 }],
+  [toGroup, { kind: 'group', invitation: toGroup }],
   [`${web}/?did=${BEA}`, chat],
   [buildInviteUrl(web, BEA, 'Bea', 'bea'), { ...befriend, name: 'Bea' }],
   [`${web}/?code=`, null],
@@ -35,6 +37,7 @@ test.each<[string, OpeningLink | null]>([
 
 test('a link that was followed leaves the address, and nothing else does', () => {
   expect(withoutOpeningLink(`${buildInviteUrl(web, BEA, 'Bea', 'bea')}&tab=2#top`)).toBe('/?tab=2#top');
+  expect(withoutOpeningLink(toGroup)).toBe('/');
 });
 
 test('a tapped notification of the phone opens its chat, as a link does', () => {

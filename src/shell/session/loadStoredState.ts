@@ -26,12 +26,12 @@ export async function loadStoredState(
     services,
   }: {
     store: Store;
-    services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'unread'>;
+    services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'unread' | 'groupLogs'>;
   },
   me: Identity,
   signal: AbortSignal,
 ): Promise<void> {
-  const { historyStore, messageOutbox, mediaOutbox, unread } = services;
+  const { historyStore, messageOutbox, mediaOutbox, unread, groupLogs } = services;
   const [contacts, conversations, verified, drafts, texts, uploads] = await Promise.all([
     historyStore.loadContacts(),
     historyStore.loadConversations(),
@@ -39,6 +39,7 @@ export async function loadStoredState(
     historyStore.loadDrafts(),
     messageOutbox.getAll(),
     mediaOutbox.getAll(),
+    groupLogs.load(me.did),
   ]);
   if (signal.aborted) return;
   const waiting = [...texts, ...uploads];

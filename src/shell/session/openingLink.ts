@@ -1,7 +1,7 @@
-/** What an address or a tapped notification asks for: a person to befriend, or a conversation to show. */
+/** What an address or a tapped notification asks for: a person to befriend, a group to join, or a conversation to show. */
 
 import type { App } from '../../foundation/app';
-import { parseContactInput } from '../../foundation/contactInput';
+import { parseContactInput, readLinkToken } from '../../foundation/contactInput';
 import { isGroupDid, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { readWhole } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
@@ -10,7 +10,10 @@ import { findContact } from '../../messaging/contactList';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 
 export type OpeningLink =
-  { kind: 'befriend'; did: Did; name?: string } | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
+  | { kind: 'befriend'; did: Did; name?: string }
+  /** By its id, or by a link that lets somebody in. */
+  | { kind: 'group'; invitation: string }
+  | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 
 /** Whom a link is about; only `chatWith` is written today. */
 const SUBJECTS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
@@ -47,21 +50,25 @@ export function readOpeningLink(address: string): OpeningLink | null {
     if (isPersonDid(did)) return { kind: 'befriend', did, name: parsed?.name || searchParams.get('name') || undefined };
   }
   const chatWith = SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
-  return chatLink(chatWith, readMessageId(searchParams));
+  const focusMsgId = readMessageId(searchParams);
+  if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId) return { kind: 'group', invitation: address };
+  return chatLink(chatWith, focusMsgId);
 }
 
 /** A link is followed once: a reload must not send the request again. */
 export function withoutOpeningLink(address: string): string {
   const url = new URL(address);
   for (const name of OWN_PARAMETERS) url.searchParams.delete(name);
-  return url.pathname + url.search + url.hash;
+  return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
 /** Once the stored state is there: only then is it known who is a friend. */
 export function followOpeningLink({ store, services }: App, link: OpeningLink): void {
   history.replaceState(history.state, '', withoutOpeningLink(location.href));
   const { myIdentity, contacts, friendReqs } = store.get();
-  if (!myIdentity || sameDid(link.did, myIdentity.did)) return;
+  if (!myIdentity) return;
+  if (link.kind === 'group') return void services.groupActions.joinGroupFromUrlOrInput(link.invitation);
+  if (sameDid(link.did, myIdentity.did)) return;
   if (link.kind === 'befriend') return void services.friendActions.sendFriendRequest(link.did, link.name);
   const contact = findContact(contacts, link.did);
   const hasAsked = friendReqs.some((request) => awaitsAnswer(request) && sameDid(request.did, link.did));

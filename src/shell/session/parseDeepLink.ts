@@ -30,7 +30,7 @@ export function parseDeepLink(text: string): OpeningLink | null {
     }
     case 'group': {
       const did = normalizeDid(named('id', 'groupId'));
-      return isGroupDid(did) ? { kind: 'chat', did } : null;
+      return isGroupDid(did) ? { kind: 'group', invitation: did } : null;
     }
     case 'invite': {
       const did = handleToDid(named('code'));

@@ -6,9 +6,15 @@
 import type { App } from '../../foundation/app';
 import { resolveWsUrl } from '../../foundation/origin';
 import { emptyMessagingState } from '../../messaging/state';
+import { addSessionServices, features } from '../features';
 
 /** Needed only once an account is open. */
-export const sessionScript = { preload: () => import('./startSession') };
+export const sessionScript = {
+  async preload() {
+    const [script] = await Promise.all([import('./startSession'), ...features.map((one) => one.sessionServices?.())]);
+    return script;
+  },
+};
 
 export type SessionRunner = ReturnType<typeof createSessionRunner>;
 
@@ -21,6 +27,16 @@ declare module '../../foundation/app' {
 export function createSessionRunner(app: App) {
   const { store, services } = app;
   let running: AbortController | null = null;
+  let added: Promise<void> | null = null;
+
+  /** What features bring along for sessions. */
+  function addServices(): Promise<void> {
+    added ??= addSessionServices(app).catch((error) => {
+      added = null;
+      throw error;
+    });
+    return added;
+  }
 
   function failed(error: unknown) {
     store.set('myIdentity', null);
@@ -43,7 +59,7 @@ export function createSessionRunner(app: App) {
     const current = new AbortController();
     running = current;
     const run = async () => {
-      const { startSession } = await sessionScript.preload();
+      const [{ startSession }] = await Promise.all([sessionScript.preload(), addServices()]);
       if (!current.signal.aborted) await startSession(app, wsUrl, current.signal);
     };
     run().catch((error: unknown) => {

@@ -42,8 +42,9 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   if (link) store.set('openingLink', link);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);
-  const { host, href } = location;
-  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell(), host, href });
+  // Not the whole address: an invitation to a group holds a secret.
+  const { host, pathname } = location;
+  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell(), host, pathname });
 
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());
@@ -108,6 +109,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     services.messageOutbox.failLost().catch(() => undefined);
     // The tab that was uploading may have been closed.
     void services.mediaOutbox.flush();
+    void services.groupKeys.flushSenderKeys().catch(() => undefined);
     if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
   }, TOUCH_EVERY_MS);
   undo.push(() => clearInterval(touch));

@@ -58,6 +58,12 @@ test('a card introduces somebody, who is no friend by that', async () => {
   expect(calls).toEqual([['open', DAN]]);
 });
 
+test('nobody says in the name of the user that they took money', async () => {
+  const claim = { type: 'red_packet_claim_v1', packetId: 'p', claimerDid: ME, amount: 9, senderName: 'Dan' };
+  show(JSON.stringify(claim));
+  await expect.element(page.getByText("🧧 Beatrice claimed Dan's red packet")).toBeVisible();
+});
+
 test('nobody gets money by a message, nor is told so', async () => {
   show(TRANSFER, RED_PACKET, TRANSFER.replace('5000', '-1'), 'and so on');
   await expect.poll(() => bubbles().length).toBe(4);

@@ -18,12 +18,12 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { findGroup } from '../../messaging/contactList';
+import { findGroup, hasAskedToJoin } from '../../messaging/contactList';
 import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
-import { IconButton, isChoosingRow, TextArea, useEscape, useLongPress } from '../../ui';
+import { IconButton, isChoosingRow, isEnter, TextArea, useEscape, useLongPress } from '../../ui';
 import styles from './Composer.module.css';
 import { EditBar, ReplyBar, ScheduledBar } from './ComposerBars';
 import { asksForMention, type ComposerActions } from './composerActions';
@@ -43,7 +43,8 @@ export const Composer = memo(function Composer(props: Props) {
   const t = useT();
   const contact = useThreadContact(props.did);
   const me = useApp((state) => state.myIdentity);
-  const closed = whyClosed(contact, me);
+  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
+  const closed = hasAsked ? 'sendErr.notLetIn' : whyClosed(contact, me);
   return closed ? <p className={styles.closed}>{t(closed)}</p> : <OpenComposer {...props} contact={contact} />;
 });
 
@@ -95,8 +96,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       event.preventDefault();
       frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
     }
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
-    if (!hasKeyboard()) return;
+    if (!isEnter(event) || event.shiftKey || !hasKeyboard()) return;
     event.preventDefault();
     send();
   }

@@ -6,6 +6,7 @@ import { contactOrDidName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
+import { selectNamed } from '../../messaging/selectNamed';
 import { useEscape } from '../../ui';
 import styles from './MentionPopover.module.css';
 
@@ -15,7 +16,7 @@ type Props = { contact: Contact; onPick(label: string): void; onClose(): void };
 export function MentionPopover({ contact, onPick, onClose }: Props) {
   const t = useT();
   const list = useRef<HTMLDivElement>(null);
-  const contacts = useApp((state) => state.contacts);
+  const contacts = useApp(selectNamed);
   const myDid = useApp((state) => state.myIdentity?.did);
   const members = useMemo(
     () =>

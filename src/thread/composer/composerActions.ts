@@ -7,6 +7,7 @@ import type { Services, Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import type { PeerSignals } from '../../messaging/receiving/peerSignals';
+import { callName } from '../../messaging/sending/mentions';
 import { type Composer, emptyComposer } from '../../messaging/state';
 import { draftFor } from '../../messaging/stored/historyStore';
 
@@ -50,7 +51,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
     },
 
     mention(name: string): void {
-      write(withMention(current().text, name.trim().replace(/^@+/, '')));
+      write(withMention(current().text, callName(name)));
     },
 
     /** The text of an unsent message. What was being written stays above it. */

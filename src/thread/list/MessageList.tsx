@@ -3,7 +3,7 @@ import { type MouseEvent, memo, useCallback, useMemo, useRef, useState } from 'r
 import { useApp, useServices } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { holdsWords, searchWords } from '../../foundation/searchWords';
 import { messagesOf } from '../../messaging/conversations';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
@@ -37,9 +37,6 @@ export type MessageListProps = {
   /** Puts the text of a message that was unsent back into the composer. */
   onReEdit(text: string): void;
   isAiThinking?: boolean;
-  /** Their buttons are not drawn while these are missing. */
-  onSyncGroupKey?(groupId: GroupId): void;
-  onOpenGroupReadReceipt?(message: ChatMessage): void;
 };
 
 /** The messages of the open thread, newest at the bottom. */

@@ -13,8 +13,6 @@ export function useRowActions(did: Did, props: MessageListProps): RowActions {
   const services = useServices();
   const latest = useRef(props);
   latest.current = props;
-  const hasGroupKeys = Boolean(props.onSyncGroupKey);
-  const hasReceipts = Boolean(props.onOpenGroupReadReceipt);
 
   return useMemo<RowActions>(
     () => ({
@@ -29,9 +27,9 @@ export function useRowActions(did: Did, props: MessageListProps): RowActions {
         latest.current.onMentionPeer(name);
       },
       reEdit: (text) => latest.current.onReEdit(text),
-      syncGroupKey: hasGroupKeys ? (groupId) => latest.current.onSyncGroupKey?.(groupId) : undefined,
-      openReadReceipts: hasReceipts ? (message) => latest.current.onOpenGroupReadReceipt?.(message) : undefined,
+      syncGroupKey: services.features.thread.syncGroupKey,
+      openReadReceipts: (message) => openSheet(store, 'readReceipts', { did, msgId: message.id }),
     }),
-    [store, services, did, hasGroupKeys, hasReceipts],
+    [store, services, did],
   );
 }

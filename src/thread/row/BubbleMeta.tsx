@@ -10,6 +10,7 @@ import { useNow } from '../../ui/useNow';
 import styles from './BubbleMeta.module.css';
 import { EditHistory } from './EditHistory';
 import { MessageCryptoInspector } from './MessageCryptoInspector';
+import { readersOf } from './readersOf';
 import { useThreadScene } from './threadScene';
 
 /** The small print of a bubble: edited, time, protection, what is left of it, and how far it got. */
@@ -83,30 +84,23 @@ function Ticks({ status }: Pick<ChatMessage, 'status'>) {
 
 function GroupReadCount({ message }: { message: ChatMessage }) {
   const t = useT();
-  const { openReadReceipts } = useThreadScene().actions;
-  const readers = message.readByDids?.length ?? 0;
+  const { contact, actions } = useThreadScene();
+  const readers = message.readByDids ? readersOf(message, contact.memberDids).read.length : 0;
   const text = readers ? t('thread.groupReadCount', { n: readers }) : t('thread.groupUnreadAll');
-  const content = (
-    <>
+  return (
+    <button
+      type="button"
+      className={classes(styles.button, styles.readers)}
+      title={text}
+      tabIndex={-1}
+      onClick={() => actions.openReadReceipts(message)}
+    >
       {readers > 0 && (
         <span className={styles.ticks} data-status="read" aria-hidden="true">
           ✓✓
         </span>
       )}
       {text}
-    </>
-  );
-  return openReadReceipts ? (
-    <button
-      type="button"
-      className={classes(styles.button, styles.readers)}
-      title={text}
-      tabIndex={-1}
-      onClick={() => openReadReceipts(message)}
-    >
-      {content}
     </button>
-  ) : (
-    <span className={styles.readers}>{content}</span>
   );
 }

@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import { useApp } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import { senderDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
-import type { ChatMessage } from '../../foundation/records';
-import { type TextParams, translate } from '../../foundation/translate';
+import type { ChatMessage, Contact, Identity } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { recalledNoticeText, systemMessageText } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
@@ -29,7 +31,7 @@ function Line({ message }: Pick<Props, 'message'>) {
     if (!text) return null;
     return message.needsSafetyCheck ? <SafetyNotice message={message} text={text} /> : <Notice>{text}</Notice>;
   }
-  if (card?.type === 'red_packet_claim_v1') return <Notice>🧧 {claimText(card, me?.did)}</Notice>;
+  if (card?.type === 'red_packet_claim_v1') return <Notice>🧧 {claimText(card, message, contacts, me)}</Notice>;
   return <RecalledNotice message={message} />;
 }
 
@@ -70,8 +72,14 @@ function RecalledNotice({ message }: { message: ChatMessage }) {
   );
 }
 
-function claimText({ senderDid, senderName, claimerDid, claimerName }: RedPacketClaimBody, myDid?: string): string {
-  const names: TextParams = { sender: senderName, claimer: claimerName };
-  if (claimerDid === myDid) return translate('redPacket.sysClaimedByMe', names);
-  return translate(senderDid === myDid ? 'redPacket.sysClaimedMine' : 'redPacket.sysClaimedOther', names);
+/** Whoever says it has done it: nobody claims in the name of the user, or of somebody else. */
+function claimText(
+  { senderDid, senderName: sender }: RedPacketClaimBody,
+  { isSelf, senderDid: claimerDid }: ChatMessage,
+  contacts: readonly Contact[],
+  me: Identity | null,
+): string {
+  const names = { sender, claimer: senderDisplayName(claimerDid, contacts, me) };
+  if (isSelf) return translate('redPacket.sysClaimedByMe', names);
+  return translate(sameDid(senderDid, me?.did) ? 'redPacket.sysClaimedMine' : 'redPacket.sysClaimedOther', names);
 }

@@ -142,7 +142,7 @@ test('a reaction is set, changed and taken back, in groups for everybody', async
   await sendReaction(GROUP, T, '👍');
   expect(row(GROUP).reactions).toEqual([{ emoji: '👍', dids: [ME] }]);
   expect(groupControl).toHaveBeenCalledWith(
-    expect.objectContaining({ conversationId: GROUP, isGroup: true, memberDids: [BEA], notify: false }),
+    expect.objectContaining({ conversationId: GROUP, isGroup: true, notify: false }),
   );
 });
 

@@ -5,16 +5,17 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
-import { includesDid, sameDid, withoutDid } from '../../foundation/did';
+import { includesDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import { findContact, findGroup } from '../../messaging/contactList';
+import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
+import { selectNamed } from '../../messaging/selectNamed';
 import type { Delivery } from '../../messaging/sending/messageOutbox';
 import { isConnected } from '../../messaging/session';
 import { emptyComposer } from '../../messaging/state';
@@ -69,18 +70,10 @@ export function createMessageActions(deps: Deps) {
     applyControl(control, { threadDid, actorDid: me.did, isSelf: true, rowId: 0 }, { store, services });
 
   /** Tells everyone in a conversation, now or with the next connection. */
-  function tell(thread: Contact, me: Identity, text: string): Promise<Delivery> {
+  function tell(thread: Contact, text: string): Promise<Delivery> {
     if (!thread.isGroup) return services.sendControl(thread.did, text);
-    const members = thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members;
-    return services.messageOutbox.deliver({
-      id: nextMessageId(),
-      conversationId: thread.did,
-      isGroup: true,
-      text,
-      memberDids: withoutDid(members, me.did),
-      groupName: thread.name,
-      notify: false,
-    });
+    const job = { id: nextMessageId(), conversationId: thread.did, isGroup: true, text, notify: false } as const;
+    return services.messageOutbox.deliver(job);
   }
 
   /** Of a message that nobody has seen with its former text. */
@@ -114,12 +107,12 @@ export function createMessageActions(deps: Deps) {
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me, { kind: 'react', msgId: sharedId, emoji: mine });
-    await tell(open.thread, open.me, encodeReactionControl(sharedId, mine));
+    await tell(open.thread, encodeReactionControl(sharedId, mine));
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
   async function handleForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
-    const { activeContactDid: from, myIdentity: me, contacts } = store.get();
+    const { activeContactDid: from, myIdentity: me } = store.get();
     if (!me) return;
     if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
     store.set('sendError', null);
@@ -128,7 +121,7 @@ export function createMessageActions(deps: Deps) {
     for (const message of sendable) {
       const outcome = await services.messageSender.send(targetDid, {
         body: messageContent(message).body,
-        forward: { senderName: senderDisplayName(message.senderDid, contacts, me) },
+        forward: { senderName: senderDisplayName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
       // The sender has said why, and the reason holds for the others, too.
@@ -161,7 +154,8 @@ export function createMessageActions(deps: Deps) {
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       if (message.isSystem || message.recalled || !did) return;
       bringUp(did);
-      const { contacts, myIdentity: me, drafts } = store.get();
+      const { myIdentity: me, drafts } = store.get();
+      const contacts = selectNamed(store.get());
       const isGroup = findContact(contacts, did)?.isGroup;
       const replyTo = {
         id: sharedIdOf(message),
@@ -196,7 +190,7 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.takeBack(message.id, isLate);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       applyOwn(did, me, { kind: 'recall', msgId: sharedId });
-      const isDone = neverLeft || (await tell(thread, me, encodeRecallControl(sharedId))).outcome === 'sent';
+      const isDone = neverLeft || (await tell(thread, encodeRecallControl(sharedId))).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
 
@@ -217,7 +211,7 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
-      const isDone = neverLeft || (await tell(thread, me, control)).outcome === 'sent';
+      const isDone = neverLeft || (await tell(thread, control)).outcome === 'sent';
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
     },
 

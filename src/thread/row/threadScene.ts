@@ -15,6 +15,8 @@ import type {
 } from '../../foundation/records';
 import type { Translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
+import { selectNamed } from '../../messaging/selectNamed';
+import { callName } from '../../messaging/sending/mentions';
 import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
@@ -28,7 +30,7 @@ export type ThreadScene = {
   actions: RowActions;
 };
 
-/** What can be done from a row. Those with a question mark belong to parts of the app that may not be there. */
+/** What can be done from a row. */
 export type RowActions = {
   react(message: ChatMessage, emoji: string): void;
   jumpTo(msgId: MessageId): void;
@@ -37,8 +39,9 @@ export type RowActions = {
   showSafety(did: Did): void;
   mention(name: string): void;
   reEdit(text: string): void;
+  /** Missing where groups are. */
   syncGroupKey?(groupId: GroupId): void;
-  openReadReceipts?(message: ChatMessage): void;
+  openReadReceipts(message: ChatMessage): void;
 };
 
 const SceneContext = createContext<ThreadScene | null>(null);
@@ -68,7 +71,7 @@ const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
 
 /** Presence, pins and archives change contacts all the time; none of that is worth drawing a thread anew. */
 function useShownContacts(): readonly Contact[] {
-  const contacts = useApp((state) => state.contacts);
+  const contacts = useApp(selectNamed);
   const shown = useRef(contacts);
   if (shown.current !== contacts && !looksSame(shown.current, contacts)) shown.current = contacts;
   return shown.current;
@@ -78,7 +81,7 @@ function useShownContacts(): readonly Contact[] {
 function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
   const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => {
     const member = findContact(contacts, did);
-    return [member ? contactDisplayName(member) : '', didFallbackName(did)];
+    return [member ? callName(contactDisplayName(member)) : '', didFallbackName(did)];
   });
   return ['所有人', 'all', 'All', ...names, me ? displayNickname(me.nickname) : t('common.me')];
 }
@@ -90,7 +93,7 @@ export function useNewThreadScene(did: Did, actions: RowActions): ThreadScene {
   const myAvatarPhoto = useApp((state) => state.myAvatarPhoto);
   return useMemo(() => {
     const contact = findContact(contacts, did) ?? { did: normalizeDid(did), name: didFallbackName(did) };
-    const names = contact.isGroup ? mentionNames(contact, contacts, me, t) : [];
+    const names = () => (contact.isGroup ? mentionNames(contact, contacts, me, t) : []);
     const mentions = mentionRules(names, me, t('common.me'));
     return { did, contact, contacts, me, myAvatarPhoto, mentions, actions };
   }, [did, contacts, me, myAvatarPhoto, actions, t]);

@@ -6,7 +6,7 @@ import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did } from '../../foundation/records';
-import { findContact } from '../../messaging/contactList';
+import { findContact, hasAskedToJoin } from '../../messaging/contactList';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, Tag, useCloseLayer } from '../../ui';
 import styles from './ForwardPickerSheet.module.css';
@@ -31,7 +31,15 @@ export function ForwardPickerSheet({ did, messages, onClose }: Props) {
     first && !others.length
       ? messagePreviewText(first, { isGroup: findContact(contacts, did)?.isGroup, contacts, me })
       : t('multiSelect.selected', { count: messages.length });
-  const targets = contacts.filter((contact) => !contact.isAi && !sameDid(contact.did, did));
+  const groups = useApp((state) => state.groups);
+  const targets = contacts.filter(
+    (contact) =>
+      !contact.isAi &&
+      !contact.groupClosed &&
+      !contact.removedFromGroup &&
+      !hasAskedToJoin(groups, contact) &&
+      !sameDid(contact.did, did),
+  );
   return (
     <BottomSheet
       title={t('forward.title')}

@@ -10,6 +10,7 @@ import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
@@ -25,7 +26,7 @@ export function MessageActionSheet({ did, message: opened, onClose }: MessageMen
   const t = useT();
   // As it is now: a reaction or an edit may have come meanwhile.
   const message = useApp((state) => messagesOf(state.conversations, did).find(({ id }) => id === opened.id) ?? opened);
-  const contacts = useApp((state) => state.contacts);
+  const contacts = useApp(selectNamed);
   const me = useApp((state) => state.myIdentity);
   const preview = messagePreviewText(message, { isGroup: findContact(contacts, did)?.isGroup, contacts, me });
   return (

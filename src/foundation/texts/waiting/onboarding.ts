@@ -23,12 +23,7 @@ export const onboarding = {
   profileAvatarHint: ['点击上传头像（可选）', 'Tap to upload a photo (optional)'],
   profileContinue: ['保存并继续', 'Save and continue'],
   profileSave: ['保存', 'Save'],
-  profileNickRequired: ['请输入昵称', 'Please enter a nickname'],
   profileNickDefault: ['请取一个自己的昵称，不要用系统默认的', 'Pick your own nickname — not the system default'],
-  profileAvatarPending: [
-    '昵称已保存，连接服务器后会自动上传头像。',
-    'Nickname saved. Your photo will upload once the server connection is ready.',
-  ],
   next: ['下一步', 'Next'],
   enter: ['进入聊天', 'Enter chat'],
   restoreCta: ['已有账号？导入私钥 / 扫码', 'Already have an account? Import Private Key / Scan QR'],

@@ -1,10 +1,15 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { RowList } from '../../ui';
+import { RowList } from './RowList';
 
 /** Fills a phone's screen twice. */
 const FIRST_ROWS = 20;
 const MORE_ROWS = 40;
 const AHEAD = '1000px 0px';
+
+function scrollerOf(element: HTMLElement): HTMLElement | null {
+  const { parentElement: parent } = element;
+  return parent && !/auto|scroll/.test(getComputedStyle(parent).overflowY) ? scrollerOf(parent) : parent;
+}
 
 type LongListProps<T> = { items: readonly T[]; children(item: T): ReactNode };
 
@@ -19,7 +24,7 @@ export function LongList<T>({ items, children }: LongListProps<T>) {
     const drawMore = ([entry]: IntersectionObserverEntry[]) =>
       entry?.isIntersecting && setDrawn((count) => count + MORE_ROWS);
     const observer = new IntersectionObserver(drawMore, {
-      root: end.current.closest('[role=main], [role=region]'),
+      root: scrollerOf(end.current),
       rootMargin: AHEAD,
     });
     observer.observe(end.current);

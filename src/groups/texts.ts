@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
 
 /** Making a group, its information and its administration. */
-export const group = {
+export const groupTexts = {
   infoTitle: ['群聊信息', 'Group info'],
   avatarUploading: ['正在上传群头像…', 'Uploading group photo…'],
   avatarHint: ['点击更换群头像', 'Tap to change the group photo'],
@@ -66,6 +66,7 @@ export const group = {
   admin: ['管理员', 'Admin'],
   muteSuccess: ['已禁言该成员', 'Member muted successfully'],
   muteForever: ['永久', 'Forever'],
+  linkUnknown: ['还没有收到邀请链接，请稍后再试', 'The invite link has not arrived yet. Try again in a moment'],
   linkRevoked: ['邀请链接已撤销', 'Invite link has been revoked'],
   inviteLink: ['邀请链接', 'Invite link'],
   valid1d: ['1 天有效', 'Valid for 1 day'],
@@ -82,4 +83,71 @@ export const group = {
   mute7d: ['7 天', '7 days'],
   noticeFail: ['群公告发布失败', 'Could not post the announcement'],
   muteAllFail: ['全员禁言切换失败', 'Could not change who may send messages'],
+} satisfies Rows;
+
+/** What went wrong in a group, and what its encryption reports. */
+export const groupErrTexts = {
+  identityGateway: ['身份或连接尚未就绪', 'Identity or gateway not ready'],
+  groupKeyFail: ['无法生成群密钥', 'Could not generate group keys'],
+  inviteDistFail: [
+    '{n} 份邀请或密钥未送达（对方上线后会自动补收）',
+    '{n} invite/key deliveries failed (peers can catch up from the sequencer offline)',
+  ],
+  groupMissing: ['该群聊不存在或已解散', 'This group does not exist or was dissolved'],
+  removedBefore: ['{name} 曾被移出该群聊，无法再加入', '{name} was removed from this group and cannot be added again'],
+  pickNewFriends: ['请选择还不在群里的好友', 'Pick friends who are not already in the group'],
+  inviteNotifyFail: [
+    '{n} 份邀请或通知发送失败，对方之后可能仍会补收',
+    '{n} invites or notices failed — they may still catch up from the sequencer',
+  ],
+  cannotRename: ['你不能修改这个群的名称', 'You cannot rename this group'],
+  needGroupName: ['请输入群名称', 'Please enter a group name'],
+  cannotAvatar: ['你不能更换这个群的头像', 'You cannot change this group photo'],
+  needOnlineGroupAvatar: [
+    '尚未连接，请联网后再更换群头像',
+    'Not connected yet — reconnect before changing the group photo',
+  ],
+  syncGroupKeyAsked: ['正在同步群密钥，请稍候…', 'Requested group key sync from the sequencer — hang on…'],
+  syncStillFail: [
+    '这些群消息仍无法解密，请等其他成员上线后再试',
+    'Still cannot decrypt these group messages. Try again after members come online',
+  ],
+  syncRetryOk: ['已用最新的群密钥解密离线群消息', 'Offline group messages were decrypted with the latest group key'],
+  cannotNotice: ['群聊不可用或已解散，无法发布公告', 'Group unavailable or dissolved; cannot post announcement'],
+  cannotTransfer: ['群聊不可用或已解散，无法转让群主', 'Group unavailable or dissolved; cannot transfer ownership'],
+  cannotMuteAll: ['群聊不可用或已解散，无法切换全员禁言', 'Group unavailable or dissolved; cannot toggle mute all'],
+  notOwner: ['只有群主可以进行此操作', 'Only the group owner can perform this action'],
+  bannedCannotRejoin: ['你已被移出该群聊，无法重新加入', 'You have been removed from this group and cannot rejoin'],
+  notAdmin: ['只有群主或管理员可以进行此操作', 'Only group owner or admins can perform this action'],
+  cannotMute: ['不能禁言管理员', 'Cannot mute an admin'],
+  linkNeeded: [
+    '加入这个群聊需要邀请链接，请向群成员索取',
+    'You need an invite link for this group. Ask one of its members',
+  ],
+  linkExpired: ['邀请链接已过期', 'Invite link has expired'],
+  tooManyMembers: ['群人数上限为 {n} 人', 'A group can have up to {n} members'],
+  keyExpired: [
+    '🔒 消息密钥已过期，无法解密（请同步群密钥）',
+    '🔒 The key of this message has expired, so it cannot be decrypted (sync the group key)',
+  ],
+} satisfies Rows;
+
+/** The security settings of a group. */
+export const groupSecurityTexts = {
+  title: ['群安全设置', 'Group security'],
+  entryTitle: ['群安全设置', 'Group security'],
+  entrySubtitle: ['密钥版本与防护选项', 'Key version and protection'],
+  thresholdRecall: ['多人同意撤回', 'Recall by agreement'],
+  thresholdRecallHint: ['撤回重要消息需要多位管理员同意', 'Recalling an important message takes several admins'],
+  chaffPadding: ['流量伪装', 'Traffic padding'],
+  chaffPaddingHint: [
+    '混入无意义的数据，让旁人更难看出群里何时在聊天',
+    'Adds meaningless data, so that it is harder to see when the group is chatting',
+  ],
+  noEffectYet: ['这些选项目前还不会生效。', 'These options have no effect yet.'],
+  saved: ['安全设置已更新', 'Security settings updated'],
+  save: ['保存设置', 'Save settings'],
+  epoch: ['密钥版本', 'Key version'],
+  epochNumber: ['第 #{n} 版', '#{n}'],
+  badge: ['端到端私密保护', 'End-to-end protected'],
 } satisfies Rows;

@@ -1,0 +1,15 @@
+import { normalizeDid } from './did';
+import type { Did } from './records';
+
+type Entry = { readonly did: Did };
+const indexes = new WeakMap<readonly Entry[], ReadonlyMap<Did, Entry>>();
+
+/** Of two with the same DID, the first. One map for each change of a list: long threads look somebody up for every row. */
+export function contactByDid<C extends Entry>(contacts: readonly C[], did: Did): C | undefined {
+  let index = indexes.get(contacts);
+  if (!index) {
+    index = new Map(contacts.map((contact) => [normalizeDid(contact.did), contact] as const).reverse());
+    indexes.set(contacts, index);
+  }
+  return did ? (index.get(normalizeDid(did)) as C | undefined) : undefined;
+}

@@ -1,0 +1,120 @@
+/** What owner and admins change in a group. The reducer decides; here stands what the user reads when it says no. */
+
+import { formatDisplayName } from '../../foundation/displayNames';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import type { Did, GroupId, InviteLink } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { uploadAvatar } from '../../messaging/media/uploadAvatar';
+import { isConnected } from '../../messaging/session';
+import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
+import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';
+import { canEditGroupInfo, canKickMember, canManageInviteLink, groupRoleOf } from '../../protocol/groups/roles';
+import type { ActionDeps } from '../groupActions';
+import type { OwnGroup, OwnGroups } from './ownGroups';
+
+const CONNECT_WITHIN_MS = 15_000;
+
+const mustEdit = ({ role }: OwnGroup) => {
+  if (!canEditGroupInfo(role)) throw new ErrorForUser('groupErr.notAdmin');
+};
+const mustOwn = ({ role }: OwnGroup) => {
+  if (role !== 'owner') throw new ErrorForUser('groupErr.notOwner');
+};
+
+export function createAdministration({ store, services, now }: ActionDeps, own: OwnGroups) {
+  /** A photo is uploaded before anything changes. */
+  async function connected() {
+    const { session } = services;
+    if (session && isConnected(store.get(), session)) return session;
+    session?.gateway.resume();
+    if (session && (await session.gateway.waitForAuth(CONNECT_WITHIN_MS))) return session;
+    throw new ErrorForUser('groupErr.needOnlineGroupAvatar');
+  }
+
+  return {
+    async handleRenameGroup(groupId: GroupId, typed: string): Promise<void> {
+      mustEdit(own.open(groupId, 'groupErr.cannotRename'));
+      const name = typed.trim().slice(0, GROUP_NAME_LENGTH);
+      if (!name) throw new ErrorForUser('groupErr.needGroupName');
+      await own.change(groupId, { kind: 'rename', name }, 'groupErr.cannotRename');
+    },
+
+    async handleGroupAvatarFile(groupId: GroupId, file: File): Promise<void> {
+      mustEdit(own.open(groupId, 'groupErr.cannotAvatar'));
+      const { gateway } = await connected();
+      const { prepareAvatar } = await import('../../messaging/media/prepareFile');
+      const picture = await prepareAvatar(file);
+      const avatar = await uploadAvatar(gateway, picture);
+      await services.mediaCache.put(avatar, picture.content);
+      await own.change(groupId, { kind: 'avatar', avatar }, 'groupErr.cannotAvatar');
+    },
+
+    /** An empty text removes it. */
+    async handleUpdateGroupNotice(groupId: GroupId, typed: string): Promise<void> {
+      mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
+      await own.change(
+        groupId,
+        { kind: 'notice', text: typed.trim().slice(0, NOTICE_LENGTH) },
+        'groupErr.cannotNotice',
+      );
+    },
+
+    async handleTransferOwnership(groupId: GroupId, newOwnerDid: Did, _newOwnerName: string): Promise<void> {
+      mustOwn(own.open(groupId, 'groupErr.cannotTransfer'));
+      const name = own.publicNameOf(newOwnerDid);
+      await own.change(groupId, { kind: 'transfer', did: newOwnerDid, name }, 'groupErr.cannotTransfer');
+    },
+
+    async handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void> {
+      mustOwn(own.open(groupId, 'groupErr.cannotMuteAll'));
+      await own.change(groupId, { kind: 'mute_all', muteAll }, 'groupErr.cannotMuteAll');
+    },
+
+    async handleSetGroupAdmins(groupId: GroupId, dids: readonly Did[]): Promise<void> {
+      mustOwn(own.open(groupId, 'groupErr.groupMissing'));
+      await own.change(groupId, { kind: 'admins', dids: [...dids] }, 'groupErr.groupMissing');
+    },
+
+    async handleMuteGroupMember(groupId: GroupId, did: Did, _targetName: string, durationMs: number): Promise<void> {
+      const { group, role } = own.open(groupId, 'groupErr.groupMissing');
+      if (!canKickMember(role, groupRoleOf(did, group.createdBy, group.admins)))
+        throw new ErrorForUser('groupErr.cannotMute');
+      const expiresAt = durationMs > 0 ? now() + durationMs : Math.sign(durationMs);
+      const mute = { kind: 'mute', did, name: own.publicNameOf(did), expiresAt } as const;
+      await own.change(groupId, mute, 'groupErr.groupMissing');
+      if (expiresAt >= 0) services.toast(translate('group.muteSuccess'));
+    },
+
+    async handleKickMember(groupId: GroupId, did: Did, shownName: string): Promise<void> {
+      const { group, role, me } = own.open(groupId, 'groupErr.groupMissing');
+      if (!canKickMember(role, groupRoleOf(did, group.createdBy, group.admins)))
+        throw new ErrorForUser('groupErr.notAdmin');
+      const name = formatDisplayName(shownName, did);
+      const question = translate('confirm.kickMember', { name });
+      if (!(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
+      // They know the old link. Where there was none, there is none afterwards.
+      const link = group.link && createInviteLink(me.did, group.link.expiresAt, now());
+      if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
+      const kick = { kind: 'kick', did, name: own.publicNameOf(did), link: link && committedLink(link) } as const;
+      await own.change(groupId, kick, 'groupErr.notAdmin');
+      services.toast(translate('toast.kickOut', { name }));
+    },
+
+    async handleCreateGroupInviteLink(groupId: GroupId, expiresAt = 0): Promise<InviteLink> {
+      const { me, role } = own.open(groupId, 'groupErr.groupMissing');
+      if (!canManageInviteLink(role)) throw new ErrorForUser('groupErr.notAdmin');
+      const link = createInviteLink(me.did, expiresAt, now());
+      await services.groupLogs.learn(groupId, { inviteLink: link });
+      await own.change(groupId, { kind: 'link', link: committedLink(link) }, 'groupErr.notAdmin');
+      return link;
+    },
+
+    async handleRevokeGroupInviteLink(groupId: GroupId): Promise<void> {
+      const { group, role } = own.open(groupId, 'groupErr.groupMissing');
+      if (!canManageInviteLink(role)) throw new ErrorForUser('groupErr.notAdmin');
+      if (!group.link) return;
+      await own.change(groupId, { kind: 'link' }, 'groupErr.notAdmin');
+      services.toast(translate('group.linkRevoked'));
+    },
+  };
+}

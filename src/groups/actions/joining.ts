@@ -1,0 +1,50 @@
+/** Coming in by a link that a member gave away. Of it only its owner and token count: whatever else it says, nobody has proven. */
+import { parseContactInput } from '../../foundation/contactInput';
+import { isGroupDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { groupDisplayName } from '../../foundation/displayNames';
+import type { GroupId, Identity } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { joinPayload } from '../../protocol/groups/groupPayloads';
+import type { ActionDeps } from '../groupActions';
+
+export function createJoining({ store, services }: ActionDeps) {
+  const say = (key: TextKey) => services.toast(translate(key));
+
+  /** Null while the user could still come in. */
+  function openKnown(groupId: GroupId, me: Identity): true | null {
+    const { groups, contacts } = store.get();
+    const group = findGroup(groups, groupId);
+    if (findContact(contacts, groupId)?.removedFromGroup || group?.bannedDids.includes(me.did)) {
+      say('groupErr.bannedCannotRejoin');
+      return true;
+    }
+    if (!group || group.standing === 'asked') return null;
+    // Its chat may have been deleted.
+    store.set('contacts', (all) => upsertGroupContact(all, group));
+    services.threads.openThread(groupId);
+    return true;
+  }
+
+  return {
+    async joinGroupFromUrlOrInput(input: string): Promise<boolean> {
+      const { myIdentity: me } = store.get();
+      const link = parseContactInput(input);
+      if (!me || !link?.isGroup) return false;
+      const { did: groupId, owner = '', token, name } = link;
+      if (openKnown(groupId, me)) return true;
+      if (!token || !isGroupDid(groupId) || !PERSON_DID.test(owner)) {
+        say('groupErr.linkNeeded');
+        return true;
+      }
+      services.groupLogs.begin(groupId, { name, createdBy: owner, standing: 'asked' });
+      // The owner, on a new device, finds the group by its log.
+      if (!sameDid(owner, me.did))
+        await services.groupKeys.tell(owner, joinPayload(groupId, me.did, me.nickname, token), { notify: false });
+      services.threads.openThread(groupId);
+      services.toast(`${translate('scanner.actionJoinGroup')}: ${groupDisplayName(name)}`);
+      return true;
+    },
+  };
+}

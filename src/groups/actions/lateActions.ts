@@ -1,0 +1,10 @@
+import type { ActionDeps, LateActions } from '../groupActions';
+import { createAdministration } from './administration';
+import { createJoining } from './joining';
+import { createMembership } from './membership';
+import { createOwnGroups } from './ownGroups';
+
+export function createLateActions(deps: ActionDeps): LateActions {
+  const own = createOwnGroups(deps);
+  return { ...createMembership(deps, own), ...createAdministration(deps, own), ...createJoining(deps) };
+}

@@ -1,0 +1,63 @@
+/** Who is in a group: founding one, adding people, leaving and ending it. */
+import { Haptics } from '../../device/haptics';
+import { includesDid, toDidSet } from '../../foundation/did';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import type { Did, GroupId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { findGroup } from '../../messaging/contactList';
+import { MAX_GROUP_MEMBERS } from '../../protocol/groups/roles';
+import type { ActionDeps } from '../groupActions';
+import type { OwnGroups } from './ownGroups';
+
+function checkSize(count: number) {
+  if (count > MAX_GROUP_MEMBERS) throw new ErrorForUser('groupErr.tooManyMembers', { n: MAX_GROUP_MEMBERS });
+}
+
+export function createMembership({ store, services }: ActionDeps, own: OwnGroups) {
+  return {
+    /** There at once, also without a connection: everybody else hears of it when there is one. */
+    async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
+      const { myIdentity: me } = store.get();
+      if (!me || !services.session) throw new ErrorForUser('groupErr.identityGateway');
+      const others = toDidSet(memberDids);
+      others.delete(me.did);
+      checkSize(others.size + 1);
+      const { id } = await services.groupLogs.create(name, [...others]);
+      services.threads.openThread(id);
+    },
+
+    async handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void> {
+      const { group } = own.open(groupId, 'groupErr.groupMissing');
+      const added = [...toDidSet(dids)].filter((did) => !includesDid(group.members, did));
+      if (!added.length) throw new ErrorForUser('groupErr.pickNewFriends');
+      const banned = added.find((did) => includesDid(group.bannedDids, did));
+      if (banned) throw new ErrorForUser('groupErr.removedBefore', { name: own.publicNameOf(banned) });
+      checkSize(group.members.length + added.length);
+      await own.change(
+        groupId,
+        { kind: 'add', dids: added, names: added.map(own.publicNameOf) },
+        'groupErr.groupMissing',
+      );
+    },
+
+    async leaveGroup(groupId: GroupId): Promise<void> {
+      const group = findGroup(store.get().groups, groupId);
+      if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
+      Haptics.warning();
+      // Whoever only waits to be let in has nothing to tell.
+      await services.groupLogs.change(groupId, { kind: 'leave' });
+      await services.groupLogs.forget(groupId);
+      await services.conversationActions.purgePeerLocal(groupId, false);
+      services.toast(translate('toast.leftGroup'));
+    },
+
+    async dissolveGroup(groupId: GroupId): Promise<void> {
+      const { group, role } = own.open(groupId, 'groupErr.groupMissing');
+      if (role !== 'owner') throw new ErrorForUser('groupErr.notOwner');
+      if (!(await own.agrees(group, translate('confirm.dissolveGroup'), translate('group.dissolveGroup')))) return;
+      Haptics.warning();
+      await own.change(groupId, { kind: 'dissolve' }, 'groupErr.notOwner');
+      services.toast(translate('toast.dissolved'));
+    },
+  };
+}

@@ -1,0 +1,213 @@
+/** Who can read what in a group, whatever the gateway, a member or an old copy of a device does. */
+import { expect, test } from 'vitest';
+import type { GroupCiphertext } from '../crypto/actions';
+import type { Kv } from '../device/kv';
+import { createMemoryKv } from '../device/testing/memoryKv';
+import { toHex, utf8 } from '../foundation/bytes';
+import type { GroupId } from '../foundation/records';
+import { translate } from '../foundation/translate';
+import type { GroupCommit } from '../gateway/wire';
+import { countUnread } from '../messaging/conversations';
+import type { TestDisk, TestUser } from '../messaging/testing/testUser';
+import { encodeReactionControl } from '../protocol/controlMessage';
+import type { GroupChange } from '../protocol/groups/groupChange';
+import { commitCopy, encodeCommitBody } from '../protocol/groups/groupCommit';
+import { joinPayload } from '../protocol/groups/groupPayloads';
+import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, viewOf, write } from './testing/people';
+
+const people = peopleInGroups();
+
+const framesOf = (user: TestUser, action: string) =>
+  people.gateway().frames.filter((frame) => frame.did === user.did && frame.action === action);
+/** What somebody has sent to groups, as the gateway saw it. */
+const sentBy = (user: TestUser) =>
+  framesOf(user, 'RelayFanout').map(({ data }) => (data.envelope as { sk: GroupCiphertext }).sk);
+const reads = (member: TestUser, groupId: GroupId, text: string) =>
+  eventually(() => expect(texts(member, groupId), member.name).toContain(text));
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+const copyOf = async <K extends string>(kv: Kv<K>): Promise<Kv<K>> =>
+  createMemoryKv<K>(Object.fromEntries(await kv.getMany({ prefix: '' as K })) as Partial<Record<K, unknown>>);
+const copyDisk = async ({ app, crypto }: TestDisk): Promise<TestDisk> => ({
+  app: await copyOf(app),
+  crypto: await copyOf(crypto),
+});
+
+test('who was removed gets nothing more and could open none of it, whoever writes', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const [i, one] of [ann, bob, cal].entries()) {
+    await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+    await write(one, lab, `before ${i}`);
+  }
+  for (const one of [ann, bob, cal]) for (const i of [0, 1, 2]) await reads(one, lab, `before ${i}`);
+
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await write(ann, lab, 'Ann, after');
+  await reads(bob, lab, 'Ann, after');
+  await write(bob, lab, 'Bob, after');
+  await reads(ann, lab, 'Bob, after');
+  await seesGroup(cal, lab, { members: [], banned: [cal.did] });
+
+  for (const writer of [ann, bob]) {
+    const last = framesOf(writer, 'RelayFanout').at(-1)!.data as { recipients: string[] };
+    expect(last.recipients).not.toContain(cal.did);
+    await expect(cal.services.session!.crypto.groupDecrypt(sentBy(writer).at(-1)!)).rejects.toThrow('session not');
+  }
+  expect(texts(cal, lab)).toEqual(['before 0', 'before 1', 'before 2']);
+});
+
+test('neither the gateway nor a plain member puts anybody into a group, or changes it beyond their rights', async () => {
+  const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await ann.services.groupActions.handleAddMembers(lab, [dan.did]);
+  const everybody = didsOf(ann, bob, cal, dan);
+  for (const one of [ann, bob, cal, dan]) await seesGroup(one, lab, { members: everybody });
+  const added = framesOf(ann, 'GroupCommit').at(-1)!.data.payload_hex as string;
+  await dan.services.groupActions.leaveGroup(lab);
+  for (const one of [ann, bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  const before = viewOf(ann, lab);
+
+  // The gateway says what it likes.
+  const forged = JSON.parse(Buffer.from(added, 'hex').toString());
+  forged.change = { kind: 'add', dids: [eve.did], names: ['Eve'] };
+  forged.proof.number += 100;
+  const say = (to: TestUser, payload_hex: string) => {
+    const seq = to.services.groupLogs.seqOf(lab) + 1;
+    const commit: GroupCommit = { group_id: lab, seq, sender_did: ann.did, payload_hex };
+    // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+    to.services.session!.gateway['callbacks'].onGroupCommit?.(commit);
+    return eventually(() => expect(to.services.groupLogs.seqOf(lab)).toBe(seq));
+  };
+  for (const payload of [toHex(utf8(JSON.stringify(forged))), added]) await say(bob, payload);
+  expect(viewOf(bob, lab)).toEqual(before);
+
+  // Who knows no more than the group's id asks to be let in.
+  await eve.services.groupKeys.tell(ann.did, joinPayload(lab, eve.did, 'Eve', 'abcdef'));
+
+  // A member whose app has been changed.
+  const sentBefore = people.gateway().frames.length;
+  const { crypto, gateway } = cal.services.session!;
+  const strangers = Array.from({ length: 5_000 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const changes: GroupChange[] = [
+    { kind: 'add', dids: strangers, names: [] },
+    { kind: 'kick', did: ann.did, name: 'Ann', link },
+    { kind: 'rename', name: 'Mine' },
+  ];
+  const copy = { ...commitCopy(groupOf(cal, lab)!), epoch: 1e300, bannedDids: [ann.did], groupName: 'Mine' };
+  for (const [i, change] of changes.entries()) {
+    const proof = { id: `evil ${i}`, number: 50 + i, identityKey: crypto.ed25519Hex };
+    gateway.submitGroupCommit(lab, 1e300, await encodeCommitBody({ ...copy, change, proof }, crypto.signCommit));
+  }
+  await write(ann, lab, 'All well?');
+  for (const one of [bob, cal]) await reads(one, lab, 'All well?');
+  await pause(500);
+  for (const one of [ann, bob]) expect(viewOf(one, lab), one.name).toEqual(before);
+  const byOthers = people
+    .gateway()
+    .frames.slice(sentBefore)
+    .filter(({ did, action }) => did !== cal.did && did !== eve.did && action.startsWith('Relay'));
+  expect(byOthers.length).toBeLessThanOrEqual(10);
+  expect(byOthers.filter(({ data }) => JSON.stringify(data).includes(eve.did))).toEqual([]);
+
+  const old = sentBy(ann).at(-1)!.chain_id;
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await write(ann, lab, 'Without Cal');
+  await reads(bob, lab, 'Without Cal');
+  expect(sentBy(ann).at(-1)!.chain_id).not.toBe(old);
+});
+
+test('a device that was put back to an older state is readable again after a few texts', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await write(ann, lab, 'first');
+  for (const one of [bob, cal]) await reads(one, lab, 'first');
+  await ann.services.stateSaver.save();
+  await pause(500);
+  const disk = await copyDisk(ann.disk);
+  for (let i = 0; i < 10; i++) await write(ann, lab, `lost ${i}`);
+  for (const one of [bob, cal]) await reads(one, lab, 'lost 9');
+  ann.close();
+
+  const back = await people.start('Ann', { disk });
+  await back.connect();
+  for (let i = 0; i < 5; i++) {
+    await write(back, lab, `new ${i}`);
+    await pause(1_000);
+  }
+  for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);
+});
+
+test('what came before its key takes its place once the key is there, and what others said of it meanwhile', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  for (const one of [bob, cal, dan]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal, dan) });
+  // Bob's keys cannot be had for a while.
+  const { crypto } = ann.services.session!;
+  const { encrypt } = crypto;
+  crypto.encrypt = (did, text) => (did === bob.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
+  await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
+  for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
+  await reads(cal, lab, 'three');
+  const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
+  await cal.services.messageOutbox.deliver({
+    id: Date.now(),
+    conversationId: lab,
+    isGroup: true,
+    text: encodeReactionControl(first.claimedId ?? first.id, '👍'),
+    notify: false,
+  });
+  const unreadable = () => bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
+  await eventually(() => expect(unreadable()).toHaveLength(3));
+  expect(countUnread(bob.thread(lab))).toBe(0);
+
+  crypto.encrypt = encrypt;
+  await ann.services.groupKeys.handleResendSenderKeys(lab);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
+  expect(unreadable()).toEqual([]);
+  expect(countUnread(bob.thread(lab))).toBe(3);
+  await eventually(() =>
+    expect(bob.thread(lab).find(({ text }) => text.includes('one'))?.reactions).toEqual([
+      { emoji: '👍', dids: [cal.did] },
+    ]),
+  );
+});
+
+test('a group of strangers gets neither a key nor a receipt before the user writes there', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const [eve] = await people.friends('Eve');
+  const { id } = await eve.services.groupLogs.create('Win a prize', [ann.did, bob.did]);
+  await write(eve, id, 'Hello, you two');
+  for (const one of [ann, bob]) await reads(one, id, 'Hello, you two');
+  expect(ann.store.get().contacts.find(({ did }) => did === id)).toMatchObject({ unconfirmed: true });
+  ann.store.set('activeContactDid', id);
+  ann.store.set('inThread', true);
+  ann.services.unread.maybeSendReceiptForThread(id);
+  await pause(1_000);
+  for (const one of [ann, bob]) expect([...framesOf(one, 'Relay'), ...framesOf(one, 'RelayFanout')]).toEqual([]);
+
+  await write(ann, id, 'Who are you?');
+  for (const one of [eve, bob]) await reads(one, id, 'Who are you?');
+  expect(framesOf(bob, 'Relay')).toEqual([]);
+});
+
+test('a message whose key never came says so in the end, and offers nothing more', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  const { crypto } = ann.services.session!;
+  crypto.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await write(ann, lab, 'Nobody reads this');
+  await eventually(() => expect(bob.thread(lab).at(-1)?.canSyncGroup).toBe(true));
+  await pause(500);
+  for (const one of [ann, bob]) one.close();
+
+  const later = 15 * 86_400_000;
+  people.gateway().advance(later);
+  const back = await people.start('Bob', { disk: bob.disk, now: () => Date.now() + later });
+  await back.connect();
+  await eventually(() => expect(back.thread(lab).at(-1)?.text).toBe(translate('groupErr.keyExpired')));
+  expect(back.thread(lab).at(-1)?.canSyncGroup).toBeUndefined();
+});

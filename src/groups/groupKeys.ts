@@ -1,0 +1,125 @@
+/** Keys, invitations and the messages that wait for them. See `GroupKeys`; what it consists of lies in `keys`. */
+import type { GroupId } from '../foundation/records';
+import { translate } from '../foundation/translate';
+import { findGroup } from '../messaging/contactList';
+import { invitePayload } from '../protocol/groups/groupPayloads';
+import type { GroupDeps } from './createGroups';
+import type { Committed, GroupKeys } from './groupServices';
+import { createGroupFanouts } from './keys/groupFanouts';
+import { createGroupLetters } from './keys/groupLetters';
+import { createGroupTexts } from './keys/groupTexts';
+import { createKeySharing } from './keys/keySharing';
+import { createLetters } from './keys/letters';
+import { createPostman } from './keys/postman';
+import { loadTexts } from './loadTexts';
+
+/** Up to so many members get keys at once, in larger groups before the next own text: most people there never write. */
+const FEW_MEMBERS = 20;
+/** Several changes of a group often come together. */
+const SHARE_DELAY_MS = 50;
+
+export function createGroupKeys(deps: GroupDeps): GroupKeys {
+  const { store, services, nextMessageId } = deps;
+  const postman = createPostman(deps);
+  const letters = createLetters(deps, postman);
+  const sharing = createKeySharing(deps, postman);
+  const texts = createGroupTexts(deps, letters);
+  const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
+  const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
+
+  const sharingSoon = new Set<GroupId>();
+  function shareSoon(groupId: GroupId) {
+    if (!store.get().isCryptoLeader || sharingSoon.has(groupId)) return;
+    sharingSoon.add(groupId);
+    setTimeout(() => {
+      sharingSoon.delete(groupId);
+      if (postman.isReady()) share(groupId).catch(report);
+    }, SHARE_DELAY_MS);
+  }
+  async function share(groupId: GroupId): Promise<void> {
+    await readLog(groupId);
+    const group = sharing.openGroup(groupId);
+    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareSenderKeyToMembers(group);
+    await sharing.finish([groupId]);
+  }
+
+  /** First the log names somebody, then they hear of it. Of a new link it knows a hash alone. */
+  async function tellOwn({ groupId, change, seq }: Committed): Promise<void> {
+    // Whoever adds somebody and leaves at once still invites them.
+    const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
+    if (!group) return;
+    const { inviteLink } = group;
+    if (change.kind === 'create' || change.kind === 'add') {
+      const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
+      await letters.tell(invited, invitePayload(group, { seq, inviteLink }), { notify: true, groupId });
+    }
+    if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
+      const text = JSON.stringify({ kind: 'group_link', groupId, inviteLink });
+      const job = { id: nextMessageId(), conversationId: groupId, isGroup: true, text, notify: false } as const;
+      await services.messageOutbox.enqueue(job);
+      void services.messageOutbox.flush();
+    }
+  }
+
+  return {
+    buildGroupFanout,
+    takeFanout: texts.takeFanout,
+    takePayload: createGroupLetters(deps, { letters, sharing, texts }),
+    drainDecryptRetries: texts.drainAll,
+    pendingKeys: sharing.countPending,
+    tell: letters.tell,
+
+    start() {
+      const stop = services.groupLogs.onCommitted(async (committed) => {
+        if (committed.isOwn) await tellOwn(committed);
+        shareSoon(committed.groupId);
+      });
+      return () => {
+        stop();
+        letters.stop();
+        sharing.stop();
+      };
+    },
+
+    afterLogin() {
+      postman.tryAgain();
+      texts.beginAnew();
+      for (const { id } of store.get().groups) shareSoon(id);
+    },
+
+    async flushSenderKeys(receiverDid) {
+      // A text has just reached them, so keys will, too.
+      if (receiverDid && !postman.tryAgain([receiverDid])) return;
+      // Other texts need not wait for that.
+      void Promise.all([letters.flush(), sharing.finish()]).catch(report);
+    },
+
+    async sendGroupMeta(groupId, text) {
+      const { session } = services;
+      if (!session || !postman.isReady()) return false;
+      const { recipients, fanout } = await buildGroupFanout(groupId, text, { notify: false });
+      return (await session.gateway.deliverFanout(recipients, fanout)) !== false;
+    },
+
+    async handleResendSenderKeys(groupId, isQuiet = false) {
+      const before = await sharing.countPending(groupId);
+      postman.tryAgain();
+      await sharing.finish([groupId]);
+      const n = await sharing.countPending(groupId);
+      if (isQuiet) return;
+      await loadTexts();
+      const unfinished = n < before ? translate('group.epochPending', { n }) : translate('group.epochRotateFail');
+      services.toast(n ? unfinished : translate('group.skResendOk'));
+    },
+
+    async handleSyncGroupKey(groupId) {
+      await loadTexts();
+      services.toast(translate('groupErr.syncGroupKeyAsked'));
+      texts.beginAnew();
+      await sharing.finish([groupId]);
+      await readLog(groupId).catch(report);
+      const { waiting, left } = await texts.drain(groupId);
+      if (waiting) services.toast(translate(left ? 'groupErr.syncStillFail' : 'groupErr.syncRetryOk'));
+    },
+  };
+}

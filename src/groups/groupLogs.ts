@@ -1,0 +1,164 @@
+/** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
+import { randomHex } from '../foundation/bytes';
+import { isGroupDid, normalizeDid } from '../foundation/did';
+import type { GroupId } from '../foundation/records';
+import { placeRows } from '../messaging/placeMessages';
+import { systemRow } from '../messaging/systemRow';
+import type { GroupChange } from '../protocol/groups/groupChange';
+import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
+import type { Verdict } from '../protocol/groups/reduceGroup';
+import type { GroupDeps } from './createGroups';
+import type { GroupLogs } from './groupServices';
+import { createGroupEntries } from './logs/groupEntries';
+import { beginEntry, forgetEntry, type GroupEntry, newEntry, withLink, withOwnChange } from './logs/groupEntry';
+import { createLogReader } from './logs/logReader';
+
+/** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
+type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
+
+export function createGroupLogs(deps: GroupDeps): GroupLogs {
+  const { store, services, now, nextMessageId } = deps;
+  const entries = createGroupEntries(deps);
+  let channel: BroadcastChannel | undefined;
+  const leads = () => store.get().isCryptoLeader;
+  const say = (told: Told) => channel?.postMessage(told);
+
+  const reader = createLogReader({
+    ...deps,
+    entries,
+    changed(id) {
+      say({ changed: id });
+      if (reader.hasRead(id)) say({ read: [id] });
+    },
+  });
+
+  async function hear(told: Told) {
+    if ('changed' in told) {
+      await entries.reread(told.changed);
+      if (!leads()) return;
+      if (!reader.hasRead(told.changed)) reader.ask(told.changed);
+      reader.commitDue(told.changed);
+    } else if ('asks' in told) {
+      if (leads()) say({ read: reader.allRead() });
+    } else if (!leads()) {
+      if ('isNew' in told) reader.forgetConnection();
+      else for (const id of told.read) reader.isRead(id);
+    }
+  }
+
+  /** Judged by what is stored now, which another tab may have changed. */
+  async function change(groupId: GroupId, own: GroupChange, start?: GroupEntry): Promise<Verdict> {
+    const [rowId, byName] = [nextMessageId(), store.get().myIdentity?.nickname ?? ''];
+    let verdict: Verdict = 'refused';
+    const id = normalizeDid(groupId);
+    await entries.update(id, (stored) => {
+      const entry = stored ?? start;
+      if (!entry) return stored;
+      const next = withOwnChange(entry, { change: own, byName, at: now(), rowId }, entries.me());
+      verdict = next.verdict;
+      return typeof verdict === 'string' ? stored : next.entry;
+    });
+    // Assigned in the transaction, which the compiler cannot see.
+    const judged = verdict as Verdict;
+    if (typeof judged === 'string') return judged;
+    if (judged.row) placeRows(store, [{ threadDid: id, message: systemRow(id, rowId, judged.row, true) }]);
+    say({ changed: id });
+    reader.commitDue(id);
+    return judged;
+  }
+
+  function begin(groupId: GroupId, known?: Parameters<GroupLogs['begin']>[1]) {
+    const id = normalizeDid(groupId);
+    const old = entries.get(id);
+    const entry = beginEntry(old, id, known);
+    if (entry === old) return;
+    reader.unread(id);
+    entries.note(entry);
+    const stored = entries.update(id, (stored) => beginEntry(stored, id, known));
+    stored.then(() => {
+      say({ changed: id });
+      reader.ask(id);
+    }, console.error);
+  }
+
+  return {
+    load: entries.load,
+
+    start() {
+      const { gateway, identity } = services.session!;
+      gateway.onGroupCommit(reader.takeCommit);
+      gateway.onGroupSync(reader.takeSync);
+      const current = new BroadcastChannel(`halvex-groups-v1:${identity.did}`);
+      channel = current;
+      current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
+      if (!leads()) say({ asks: true });
+      return () => {
+        current.close();
+        if (channel === current) channel = undefined;
+        reader.forgetConnection();
+      };
+    },
+
+    afterLogin() {
+      if (!leads()) return say({ asks: true });
+      reader.afterLogin();
+      say({ isNew: true });
+      for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts)
+        if (isGroup && isGroupDid(did) && !entries.get(did)) begin(did, { name, members: memberDids, avatarRef });
+    },
+
+    async create(name, members) {
+      const me = entries.me();
+      const random = randomHex(16);
+      const id = groupIdOf(me, random);
+      const link = createInviteLink(me, 0, now());
+      const founded: GroupChange = { kind: 'create', random, name, dids: [...members], link: committedLink(link) };
+      const verdict = await change(id, founded, newEntry(id, { isWhole: true, links: [link] }));
+      if (typeof verdict === 'string') throw new Error(`The group could not be founded: ${verdict}`);
+      reader.ask(id);
+      return verdict.record;
+    },
+
+    async change(groupId, own) {
+      const verdict = await change(groupId, own);
+      return typeof verdict === 'string' ? verdict : 'done';
+    },
+
+    begin,
+
+    async learn(groupId, told) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) => {
+        if (!entry) return entry;
+        const next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
+      });
+      say({ changed: id });
+    },
+
+    whenRead(groupId) {
+      const id = normalizeDid(groupId);
+      return reader.hasRead(id) || !entries.get(id) ? Promise.resolve() : reader.nextReading(id);
+    },
+
+    readUpTo(groupId, seq) {
+      const id = normalizeDid(groupId);
+      if ((entries.get(id)?.log.seq ?? seq) >= seq) return Promise.resolve();
+      reader.ask(id);
+      return reader.nextReading(id);
+    },
+
+    logged: (groupId) => entries.get(groupId)?.log.record,
+    seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
+    wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
+    onCommitted: reader.onCommitted,
+
+    async forget(groupId) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) => entry && forgetEntry(entry));
+      // Nobody need wait for its log.
+      reader.isRead(id);
+      say({ changed: id });
+    },
+  };
+}

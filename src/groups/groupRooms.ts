@@ -1,0 +1,17 @@
+import type { App } from '../foundation/app';
+import type { Rooms } from '../foundation/features';
+
+/** What groups add to sending and receiving. */
+export const groupRooms = ({ services }: Pick<App, 'services'>): Pick<Rooms, 'outbound' | 'inbound'> => ({
+  outbound: {
+    groups: {
+      buildGroupFanout: (...text) => services.groupKeys.buildGroupFanout(...text),
+      flushSenderKeys: (did) => services.groupKeys.flushSenderKeys(did),
+      drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
+    },
+  },
+  inbound: {
+    groupFanout: (...delivery) => services.groupKeys.takeFanout(...delivery),
+    groupPayload: (...payload) => services.groupKeys.takePayload(...payload),
+  },
+});

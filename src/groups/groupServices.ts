@@ -1,0 +1,105 @@
+/** What the three services of groups offer to one another and to the screens. */
+
+import type { ErrorForUser } from '../foundation/ErrorForUser';
+import type { Did, GroupId, GroupRecord, InviteLink } from '../foundation/records';
+import type { InboundPorts } from '../messaging/receiving/inboundPorts';
+import type { GroupSending } from '../messaging/sending/sendingPorts';
+import type { GroupChange } from '../protocol/groups/groupChange';
+
+/** What the reducer made of a change. */
+export type Judged = 'done' | 'repeat' | 'refused';
+
+/**
+ * The ordered logs. The group is what its log made; the state (`groups`) shows that with this user's own changes on top that are
+ * still due. Works in every tab: the leading one speaks with the gateway.
+ */
+export type GroupLogs = {
+  /** Reads what this device keeps, before anything is shown. */
+  load(me: Did): Promise<void>;
+  /** Takes what this connection brings of the logs. Returns the undo. */
+  start(): () => void;
+  /** Reads what is new in every log, and the whole of it where the contact list has a group without a record. */
+  afterLogin(): void;
+  /** Founds a group with the user as its owner; shown at once. */
+  create(name: string, members: readonly Did[]): Promise<GroupRecord>;
+  /** An own change: judged, stored as due, shown, and committed as soon as the gateway can be reached. */
+  change(groupId: GroupId, change: GroupChange): Promise<Judged>;
+  /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
+  begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
+  /**
+   * What was told beside the log: the link with its token, which counts if the log has its hash, and how the user stands to the
+   * group; `standing: undefined` ends that.
+   */
+  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing'>): Promise<void>;
+  /** Resolves once the log was read on this connection. */
+  whenRead(groupId: GroupId): Promise<void>;
+  /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
+  readUpTo(groupId: GroupId, seq: number): Promise<void>;
+  /** As the log has it, without what is still due here. */
+  logged(groupId: GroupId): GroupRecord | undefined;
+  /** The last commit that was read. */
+  seqOf(groupId: GroupId): number;
+  /** When the gateway took the commit that put them out, if they have not come back. */
+  wentAt(groupId: GroupId, did: Did): number | undefined;
+  /**
+   * In the leading tab, after a commit was applied that is news here: who made it, what it did, and whether it was made on this
+   * device. Then it is told again after the next start, unless what the listener returned had settled.
+   */
+  onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
+  /** The user left, or deletes everything: nothing brings it back but a new invitation. */
+  forget(groupId: GroupId): Promise<void>;
+};
+export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
+
+/** Keys, invitations and the messages that wait for them. */
+export type GroupKeys = GroupSending & {
+  /** What arrives for a group, and from one member to this one. */
+  takeFanout: NonNullable<InboundPorts['groupFanout']>;
+  takePayload: NonNullable<InboundPorts['groupPayload']>;
+  /** Follows what the logs say. Returns the undo. */
+  start(): () => void;
+  /** Everybody can be tried and asked once more. */
+  afterLogin(): void;
+  handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
+  handleSyncGroupKey(groupId: GroupId): Promise<void>;
+  /** Keys that still wait to be handed over. */
+  pendingKeys(groupId: GroupId): Promise<number>;
+  /** A payload for single members, stored until the gateway has it. */
+  tell(dids: Did | readonly Did[], payload: string, options?: { notify?: boolean }): Promise<void>;
+  /** True of what holds right now only, such as a meeting: sent once or never. */
+  sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
+};
+
+/** Refusals come as `ErrorForUser`, whose text is shown as it stands. */
+export type GroupRefusal = ErrorForUser;
+
+/** What the user does. */
+export type GroupActions = {
+  handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void>;
+  handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void>;
+  handleRenameGroup(groupId: GroupId, name: string): Promise<void>;
+  handleGroupAvatarFile(groupId: GroupId, file: File): Promise<void>;
+  handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
+  handleTransferOwnership(groupId: GroupId, newOwnerDid: Did, newOwnerName: string): Promise<void>;
+  handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
+  handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string): Promise<void>;
+  handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
+  /** Negative: no longer muted; 0: for good. */
+  handleMuteGroupMember(groupId: GroupId, targetDid: Did, targetName: string, durationMs: number): Promise<void>;
+  handleCreateGroupInviteLink(groupId: GroupId, expiresAt?: number): Promise<InviteLink>;
+  handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;
+  /** The address that lets somebody in; null while there is none that counts. */
+  inviteUrl(group: GroupRecord): string | null;
+  /** A link, code, typed id or scanned text. False: it names no group. */
+  joinGroupFromUrlOrInput(input: string): Promise<boolean>;
+  leaveGroup(groupId: GroupId): Promise<void>;
+  dissolveGroup(groupId: GroupId): Promise<void>;
+};
+
+declare module '../foundation/app' {
+  interface Services {
+    groupLogs: GroupLogs;
+    groupKeys: GroupKeys;
+    groupActions: GroupActions;
+  }
+}

@@ -1,0 +1,46 @@
+import { kv } from '../device/kv';
+import type { App } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
+import type { Feature } from '../foundation/features';
+import type { Did, GroupId } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
+import { nextMessageId } from '../messaging/messageClock';
+import { groupRooms } from './groupRooms';
+import { fetchTexts } from './loadTexts';
+
+declare module '../foundation/sheets' {
+  interface Sheets {
+    newGroup: object;
+    groupInfo: { groupId: GroupId };
+    addMembers: { groupId: GroupId };
+    groupLink: { groupId: GroupId };
+    muteMember: { groupId: GroupId; did: Did };
+    groupSecurity: { groupId: GroupId };
+    groupNotice: { groupId: GroupId };
+  }
+}
+
+/** Many people in one conversation, who all see the same. */
+export const groups = {
+  texts: fetchTexts,
+  sessionServices: async () => {
+    const { createGroups } = await import('./createGroups');
+    return (app: App) => createGroups({ ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks });
+  },
+  outbound: (app) => groupRooms(app).outbound,
+  inbound: (app) => groupRooms(app).inbound,
+  sheets: {
+    newGroup: () => import('./sheets/NewGroupSheet').then((module) => module.NewGroupSheet),
+    groupInfo: () => import('./sheets/GroupInfoSheet').then((module) => module.GroupInfoSheet),
+    addMembers: () => import('./sheets/AddMembersSheet').then((module) => module.AddMembersSheet),
+    groupLink: () => import('./sheets/GroupLinkSheet').then((module) => module.GroupLinkSheet),
+    muteMember: () => import('./sheets/MuteMemberSheet').then((module) => module.MuteMemberSheet),
+    groupSecurity: () => import('./sheets/GroupSecuritySheet').then((module) => module.GroupSecuritySheet),
+    groupNotice: () => import('./sheets/GroupNoticeModal').then((module) => module.GroupNoticeModal),
+  },
+  thread: ({ store, services }) => ({
+    openGroupInfo: (groupId: GroupId) => openSheet(store, 'groupInfo', { groupId }),
+    openGroupNotice: (groupId: GroupId) => openSheet(store, 'groupNotice', { groupId }),
+    syncGroupKey: (groupId: GroupId) => void services.groupKeys.handleSyncGroupKey(groupId),
+  }),
+} satisfies Feature;

@@ -1,0 +1,122 @@
+/** What one member sends another: invitations, keys, requests for them, and requests to be let in. */
+import type { SenderKeyDistribution } from '../../crypto/actions';
+import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { parseFields, readFields, readText } from '../../foundation/readers';
+import type { ChatMessage, Did } from '../../foundation/records';
+import type { Arrival } from '../../messaging/arrival';
+import { displayNameForDid, findGroup, updateContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { placeRows } from '../../messaging/placeMessages';
+import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
+import { systemRow } from '../../messaging/systemRow';
+import { kickPayload } from '../../protocol/groups/groupPayloads';
+import {
+  type GroupPayload,
+  type PayloadOf,
+  parsePayload,
+  readInviteLink,
+} from '../../protocol/groups/parseGroupPayload';
+import { isGroupMember } from '../../protocol/groups/roles';
+import type { GroupDeps } from '../createGroups';
+import { takeJoinRequest, takeRefusal } from '../joinRequests';
+import { type GroupTexts, standingWith } from './groupTexts';
+import type { KeySharing } from './keySharing';
+import type { Letters } from './letters';
+
+const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
+
+type Parts = { letters: Letters; sharing: KeySharing; texts: GroupTexts };
+
+export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }: Parts) {
+  const { store, services } = deps;
+  const me = () => store.get().myIdentity?.did ?? '';
+
+  /** The log alone says who belongs to the group: an invitation only has it read. */
+  async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
+    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq = 0 } = payload;
+    const { senderDid, relayedAt } = arrival;
+    if (!isGroupDid(groupId)) return;
+    const { groupLogs } = services;
+    const known = findGroup(store.get().groups, groupId);
+    const standing = standingWith(store.get(), senderDid);
+    groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, standing, lastCommitSeq: seq });
+    if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
+    await groupLogs.whenRead(groupId);
+    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    const logged = groupLogs.logged(groupId);
+    if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
+    if (!isGroupMember(logged, senderDid)) return;
+    if (known?.standing === 'asked') await groupLogs.learn(groupId, { standing: undefined });
+    // A text of somebody else may have come first.
+    if (!standing)
+      store.set('contacts', (all) =>
+        updateContact(all, groupId, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
+      );
+    const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
+    if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
+    const row = { ...systemRow(senderDid, relayedAt, text), groupId };
+    placeRows(store, [{ threadDid: groupId, message: row }]);
+    services.otherTabs.post(groupId, row);
+  }
+
+  /** Any key may come: whose texts count is judged when they do. */
+  async function takeKey(distribution: SenderKeyDistribution, text: string, { senderDid }: Arrival): Promise<void> {
+    const { session, groupLogs } = services;
+    if (!session) throw new Error('Not connected');
+    const groupId = normalizeDid(readText(distribution.group_id) ?? '');
+    if (!sameDid(readText(distribution.sender_did), senderDid))
+      return warn('rejecting group_sk_dist sender mismatch:', senderDid);
+    try {
+      await session.crypto.groupAcceptDistribution(distribution);
+    } catch (error) {
+      if (!isUnreadableError(error)) throw error;
+      return warn('accept group_sk_dist failed', error);
+    }
+    const inviteLink = readInviteLink(parseFields(text)?.inviteLink);
+    if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
+    // Whoever wrote may have to wait for their turn behind this very key.
+    void texts.keyCame(groupId, senderDid).catch((error) => warn('late texts not read', error));
+  }
+
+  async function takeRequest({ groupId, chainId, seq = 0 }: PayloadOf<'group_sk_request'>, senderDid: Did) {
+    const { groupLogs } = services;
+    if (!findGroup(store.get().groups, groupId)) return;
+    await groupLogs.whenRead(groupId);
+    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    const group = sharing.openGroup(groupId);
+    if (includesDid(group?.bannedDids, senderDid)) {
+      warn('rejecting sk_request from banned peer:', senderDid);
+      const name = displayNameForDid(store.get().contacts, senderDid);
+      await letters.tell(senderDid, kickPayload(groupId, senderDid, name, me(), ''));
+    } else if (group && isGroupMember(group, senderDid)) await sharing.answer(group, senderDid, chainId);
+    else warn('rejecting sk_request from non-member:', senderDid);
+  }
+
+  return async (text: string, arrival: Arrival): Promise<void> => {
+    const payload: GroupPayload = parsePayload(text);
+    const { senderDid } = arrival;
+    switch (payload.kind) {
+      case 'group_invite':
+        return takeInvitation(payload, text, arrival);
+      case 'group_sk_dist':
+        return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
+      case 'group_sk_request':
+        return takeRequest(payload, senderDid);
+      case 'group_join':
+        return takeJoinRequest(deps, payload, senderDid);
+      case 'group_kick':
+        return takeRefusal(deps, payload, senderDid);
+      case 'group_unsupported': {
+        const row = systemRow(senderDid, arrival.relayedAt, text);
+        placeRows(store, [{ threadDid: senderDid, message: row }]);
+        return services.otherTabs.post(senderDid, row);
+      }
+      default: {
+        const { kind, distribution } = parseFields(text) ?? {};
+        const answer = kind === 'group_sk_response' ? readFields(distribution) : null;
+        if (answer) return takeKey(answer as SenderKeyDistribution, text, arrival);
+        return warn('rejecting a payload about a group:', senderDid);
+      }
+    }
+  };
+}

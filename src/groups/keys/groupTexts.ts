@@ -1,0 +1,155 @@
+/**
+ * What arrives for a group: whose word counts is judged by the group's log, then it is opened and takes the way of every other
+ * message.
+ */
+import type { GroupCiphertext } from '../../crypto/actions';
+import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import { parseFields, readFields, readWhole } from '../../foundation/readers';
+import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import type { RelayEnvelope } from '../../gateway/wire';
+import type { Arrival } from '../../messaging/arrival';
+import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
+import { inTurn } from '../../messaging/inTurn';
+import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
+import { parsePayload, readInviteLink } from '../../protocol/groups/parseGroupPayload';
+import type { GroupDeps } from '../createGroups';
+import { createLateTexts } from './lateTexts';
+import type { Letters } from './letters';
+
+/** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
+const MOST_UNKNOWN = 300;
+
+/** Whoever is put into a group by strangers gives it nothing before they write there. */
+export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
+  isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
+
+/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
+export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
+
+const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
+
+export function createGroupTexts(deps: GroupDeps, letters: Letters) {
+  const { store, services } = deps;
+  const turns = new Map<GroupId, ReturnType<typeof inTurn>>();
+  /** Of groups without a record, once on each connection. */
+  const lookups = new Map<GroupId, Promise<void>>();
+
+  function turnOf(groupId: GroupId) {
+    const turn = turns.get(groupId) ?? inTurn();
+    turns.set(groupId, turn);
+    return turn;
+  }
+
+  /** Whether both belonged to the group when the gateway took it. */
+  function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
+    const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
+    const isIn = (did: Did) =>
+      records.some((group) => group && !group.isClosed && includesDid(group.members, did)) ||
+      relayedAt < (services.groupLogs.wentAt(groupId, did) ?? 0);
+    return isIn(senderDid) && isIn(store.get().myIdentity?.did ?? '');
+  }
+
+  async function lookUp(groupId: GroupId, senderDid: Did): Promise<void> {
+    const { groupLogs } = services;
+    groupLogs.begin(groupId, { standing: standingWith(store.get(), senderDid) });
+    await groupLogs.whenRead(groupId);
+    if (!groupLogs.logged(groupId)) await groupLogs.forget(groupId);
+  }
+
+  async function isFromMember(groupId: GroupId, { senderDid, relayedAt }: Arrival, seq: number): Promise<boolean> {
+    const { groupLogs } = services;
+    if (findGroup(store.get().groups, groupId)) await groupLogs.whenRead(groupId);
+    else {
+      if (!lookups.has(groupId) && lookups.size >= MOST_UNKNOWN) return false;
+      const lookup = lookups.get(groupId) ?? lookUp(groupId, senderDid);
+      lookups.set(groupId, lookup);
+      await lookup;
+    }
+    if (counts(groupId, senderDid, relayedAt)) return true;
+    // Its sender may know of a change that has not come here yet.
+    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    return counts(groupId, senderDid, relayedAt);
+  }
+
+  async function open(sk: GroupCiphertext): Promise<Opened> {
+    const { session } = services;
+    if (!session) throw new Error('Not connected');
+    try {
+      return { text: await session.crypto.groupDecrypt(sk) };
+    } catch (error) {
+      if (isDuplicateCryptoError(error)) return 'repeat';
+      if (!isUnreadableError(error)) throw error;
+      return /session not established/i.test(String(error)) ? 'keyless' : 'unreadable';
+    }
+  }
+
+  async function take(text: string, arrival: Arrival): Promise<void> {
+    const { threadDid: groupId, senderDid } = arrival;
+    if (await services.inboundControls(text, arrival)) return;
+    const payload = text.startsWith('{') ? parseFields(text) : null;
+    const inviteLink = payload?.kind === 'group_link' ? readInviteLink(payload.inviteLink) : undefined;
+    if (inviteLink) return services.groupLogs.learn(groupId, { inviteLink });
+    if (parsePayload(text).kind !== 'plain')
+      return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
+    const { groups, myIdentity } = store.get();
+    const group = findGroup(groups, groupId);
+    // The chat may have been deleted.
+    if (group)
+      store.set('contacts', (all) =>
+        findContact(all, groupId) ? all : upsertGroupContact(all, group, myIdentity?.did),
+      );
+    services.inboundMessages.add(text, arrival);
+  }
+
+  const late = createLateTexts(deps, { letters, open, take });
+
+  /** Tries again what waits for a key, of one sender or of all. */
+  const drain = (groupId: GroupId, senderDid?: Did) => turnOf(groupId)(() => late.drain(groupId, senderDid));
+
+  return {
+    /** Whatever came before from its sender has taken effect once `earlier` settles; what came before in its group goes first. */
+    async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<void> {
+      const { senderDid } = arrival;
+      const sk = readFields(envelope.sk) as GroupCiphertext;
+      const groupId = normalizeDid(sk.group_id);
+      if (!sameDid(sk.sender_did, senderDid)) return warn('rejecting GROUP_FANOUT sender_did mismatch:', senderDid);
+      const inGroup = { ...arrival, threadDid: groupId };
+      const opening = earlier.then(async () => {
+        if (await isFromMember(groupId, arrival, readWhole(envelope.seq) ?? 0)) return open(sk);
+        warn('rejecting GROUP_FANOUT from non-member/banned peer:', senderDid, groupId);
+        return 'repeat';
+      });
+      opening.catch(() => 'met below, in its turn');
+      const { isStored } = await turnOf(groupId)(async () => {
+        const opened = await opening;
+        if (opened === 'repeat') return {};
+        if (typeof opened === 'string') return { isStored: late.keep(sk, inGroup, opened) };
+        if (late.isAhead(opened.text, groupId)) return { isStored: late.keepAhead(sk, inGroup, opened.text) };
+        await take(opened.text, inGroup);
+        return {};
+      });
+      await isStored;
+    },
+
+    drain,
+
+    async drainAll(): Promise<void> {
+      for (const groupId of await late.groupIds()) await drain(groupId);
+    },
+
+    /** Their answer to a request, or a new key by itself. */
+    keyCame(groupId: GroupId, senderDid: Did): Promise<unknown> {
+      late.answered(groupId, senderDid);
+      return drain(groupId, senderDid);
+    },
+
+    /** On a new connection everything may be looked up and asked once more. */
+    beginAnew(): void {
+      late.beginAnew();
+      lookups.clear();
+    },
+  };
+}
+
+export type GroupTexts = ReturnType<typeof createGroupTexts>;

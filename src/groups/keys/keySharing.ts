@@ -1,0 +1,178 @@
+/**
+ * Hands the user's own keys to the members of groups, by two rules: the key is as new as the group's epoch, so that whoever has gone
+ * cannot read on, and everybody to whom something is sent has been handed the key that it names, or gets it right behind.
+ */
+import type { SenderKeyDistribution } from '../../crypto/actions';
+import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
+import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import { findContact, findGroup } from '../../messaging/contactList';
+import { inTurn } from '../../messaging/inTurn';
+import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
+import { isGroupMember } from '../../protocol/groups/roles';
+import type { GroupDeps } from '../createGroups';
+import {
+  among,
+  chainOf,
+  createOwnChains,
+  type OwnChain,
+  SENDER_KEY_OUTBOX_KEY,
+  waitingFor,
+  withChain,
+  withDue,
+  withHanded,
+  withLost,
+} from './ownChains';
+import type { Postman } from './postman';
+
+/** A key that somebody cannot use although they were given it twice. */
+const RENEW_EVERY_MS = 600_000;
+
+export function createKeySharing({ store, services, kv, locks }: GroupDeps, postman: Postman) {
+  const chains = createOwnChains(kv);
+  const renewals = inTurn();
+  const passes = new Map<GroupId, ReturnType<typeof inTurn>>();
+  const renewedAt = new Map<GroupId, number>();
+  /** Where somebody could not be reached yet. */
+  const unfinished = new Map<GroupId, Did[]>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const othersIn = (group: GroupRecord) => withoutDid(group.members, store.get().myIdentity?.did);
+
+  /** The group as shown, if the user may write there. Who has not written to a group of strangers yet gives it nothing. */
+  function openGroup(groupId: GroupId): GroupRecord | null {
+    const { groups, contacts, myIdentity } = store.get();
+    const group = findGroup(groups, groupId);
+    const isOpen = isGroupMember(group, myIdentity?.did) && !group?.isClosed && !group?.isProvisional;
+    return isOpen && group?.standing !== 'asked' && !findContact(contacts, groupId)?.unconfirmed ? group! : null;
+  }
+
+  /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
+  const currentChain = (group: GroupRecord, isUseless = false): Promise<OwnChain> =>
+    renewals(async () => {
+      const { id, epoch } = group;
+      const { crypto } = services.session!;
+      const known = (await chains.read(id)).at(-1);
+      if (known && known.epoch >= epoch && !isUseless) return known;
+      const old = await crypto.groupSenderDistribution(id);
+      const next = Math.max(epoch, chainOf(old).epoch);
+      const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
+      postman.tryAgain(group.members);
+      return (await chains.update(id, (all) => withChain(all, distribution))).at(-1)!;
+    });
+
+  /** Who is owed nothing need not be able to open much of what was sent before. */
+  async function distributionFor({ id, distribution, holders }: OwnChain): Promise<SenderKeyDistribution> {
+    if (Object.values(holders).includes('owed')) return distribution;
+    const fresh = await services.session!.crypto.groupSenderDistribution(distribution.group_id);
+    return chainOf(fresh).id === id ? fresh : distribution;
+  }
+
+  /**
+   * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
+   * the keys of what they wrote there.
+   */
+  async function handOver(groupId: GroupId): Promise<void> {
+    if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
+    const group = findGroup(store.get().groups, groupId);
+    if (!postman.isReady() || group?.isProvisional) return;
+    const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
+    const known = await chains.update(groupId, (all) => (group ? among(all, toDidSet(group.members)) : all));
+    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink };
+    for (const chain of known) {
+      const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
+      if (!waiting.length) continue;
+      const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionFor(chain), told));
+      await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
+    }
+    if (!group && !(await pending(groupId)).length) await chains.forget(groupId);
+  }
+
+  /** One tab at a time, and in it one pass after the other. */
+  function handOverAlone(groupId: GroupId): Promise<void> {
+    const next = passes.get(groupId) ?? inTurn();
+    passes.set(groupId, next);
+    const work = () => handOver(groupId);
+    return next(async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
+  }
+
+  const pending = async (groupId: GroupId): Promise<Did[]> => (await chains.read(groupId)).flatMap(waitingFor);
+
+  /** Hands over what is due, and goes on in the background until everybody has it. */
+  async function finish(groupIds?: readonly GroupId[]): Promise<void> {
+    const ids = groupIds ?? (await chains.unfinished());
+    await Promise.all(ids.map(handOverAlone));
+    for (const id of ids) {
+      const left = await pending(id);
+      if (left.length) unfinished.set(id, left);
+      else unfinished.delete(id);
+    }
+    clearTimeout(timer);
+    if (!unfinished.size || !postman.isReady()) return;
+    const next = () => finish([...unfinished.keys()]).catch(() => undefined);
+    timer = setTimeout(next, postman.pauseFor([...unfinished.values()].flat()));
+  }
+
+  /** The chain in use, noted as due for all of these. */
+  async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
+    const { id } = await currentChain(group);
+    return (await chains.update(group.id, (all) => withDue(all, id, dids))).find((chain) => chain.id === id)!;
+  }
+
+  /** A new key for all, though nobody has gone. */
+  async function rotateGroupSenderKey(group: GroupRecord): Promise<void> {
+    await currentChain(group, true);
+    await prepare(group, othersIn(group));
+  }
+
+  return {
+    openGroup,
+    othersIn,
+    finish,
+    rotateGroupSenderKey,
+
+    /** To those who have not had it. Whoever could not be reached before is not waited for. */
+    async shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
+      const { holders } = await prepare(group, othersIn(group));
+      if (Object.values(holders).includes('due')) await finish([group.id]);
+    },
+
+    /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
+    async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
+      const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
+      if (known.some(({ id }) => id === chainId)) {
+        void finish([groupId]).catch(() => undefined);
+        return true;
+      }
+      const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
+      await chains.update(groupId, (all) => withChain(all, distribution));
+      return false;
+    },
+
+    /**
+     * Somebody cannot read what was sent with a chain. If they were given it once more already, this device has been put back to
+     * an older state, and numbers its messages as others before: then everybody needs a new one.
+     */
+    async answer(group: GroupRecord, did: Did, chainId?: string): Promise<void> {
+      const asker = normalizeDid(did);
+      const { id, answered } = await prepare(group, [asker]);
+      // What they have not got yet comes anyway.
+      const theirs = (await chains.read(group.id)).filter(
+        (chain) => chain.holders[asker] === 'has' && (chain.id === id || chain.id === chainId),
+      );
+      const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
+      const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
+      if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
+        renewedAt.set(group.id, performance.now());
+        await rotateGroupSenderKey(group);
+      } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
+      postman.tryAgain([asker]);
+      await finish([group.id]);
+    },
+
+    /** How many members still lack a key. */
+    countPending: async (groupId: GroupId): Promise<number> => new Set(await pending(groupId)).size,
+
+    stop: (): void => clearTimeout(timer),
+  };
+}
+export type KeySharing = ReturnType<typeof createKeySharing>;

@@ -1,0 +1,100 @@
+/** Messages whose key has not come yet: stored with the time at which the gateway took them, each with a row that says so. */
+import type { GroupCiphertext } from '../../crypto/actions';
+import type { Kv } from '../../device/kv';
+import type { KvKey } from '../../device/persistedNames';
+import { normalizeDid } from '../../foundation/did';
+import { readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import type { Did, GroupId, MessageId } from '../../foundation/records';
+
+export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
+export const GROUP_RETRY_MAX_PER_SENDER = 200;
+export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
+const MOST_ENTRIES = 10_000;
+
+export type GroupRetryEntry = {
+  senderDid: Did;
+  sk: GroupCiphertext;
+  /** Of its row. */
+  msgLocalId: MessageId;
+  /** By the gateway's clock. */
+  receivedAt: number;
+  fromMe: boolean;
+  /** Opened already, and about a message that waits for its key. */
+  text?: string;
+};
+
+function readEntry(value: unknown): GroupRetryEntry | null {
+  const fields = readFields(value);
+  const [senderDid, sk] = [readText(fields?.senderDid), readFields(fields?.sk)];
+  const [msgLocalId, receivedAt] = [readNumber(fields?.msgLocalId), readNumber(fields?.receivedAt)];
+  if (!senderDid || !sk || msgLocalId === undefined || receivedAt === undefined) return null;
+  return {
+    senderDid,
+    sk: sk as GroupCiphertext,
+    msgLocalId,
+    receivedAt,
+    fromMe: readBoolean(fields?.fromMe) ?? false,
+    text: readText(fields?.text),
+  };
+}
+const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
+
+/** Of each sender the newest ones. */
+function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
+  const counts = new Map<Did, number>();
+  return entries
+    .toReversed()
+    .filter(({ senderDid }) => {
+      const count = (counts.get(senderDid) ?? 0) + 1;
+      counts.set(senderDid, count);
+      return count <= GROUP_RETRY_MAX_PER_SENDER;
+    })
+    .toReversed();
+}
+
+export function createWaitingTexts(kv: Kv, now: () => number) {
+  const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
+  /** A burst is written once. */
+  const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
+
+  const update = (groupId: GroupId, change: (entries: GroupRetryEntry[]) => GroupRetryEntry[]) =>
+    kv.update(keyOf(groupId), (stored) => {
+      const entries = change(readEntries(stored));
+      return entries.length ? entries : null;
+    });
+
+  return {
+    /** Resolves once it is stored. */
+    enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
+      const burst = added.get(groupId);
+      if (burst) {
+        burst.entries.push(entry);
+        return burst.stored;
+      }
+      const entries = [entry];
+      const stored = new Promise((done) => setTimeout(done, 10)).then(async () => {
+        added.delete(groupId);
+        await update(groupId, (old) => withoutSurplus([...old, ...entries]));
+      });
+      added.set(groupId, { entries, stored });
+      return stored;
+    },
+
+    async list(groupId: GroupId): Promise<GroupRetryEntry[]> {
+      await added.get(groupId)?.stored;
+      return readEntries(await kv.get(keyOf(groupId)));
+    },
+
+    async listGroupIdsWithPending(): Promise<GroupId[]> {
+      const records = await kv.getMany({ prefix: `${GROUP_RETRY_QUEUE_KEY}:` });
+      return [...records.keys()].map((key) => key.slice(GROUP_RETRY_QUEUE_KEY.length + 1));
+    },
+
+    isExpired: ({ receivedAt }: GroupRetryEntry): boolean => now() - receivedAt >= GROUP_RETRY_TTL_MS,
+
+    async remove(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
+      const gone = new Set(ids);
+      await update(groupId, (entries) => entries.filter(({ msgLocalId }) => !gone.has(msgLocalId)));
+    },
+  };
+}

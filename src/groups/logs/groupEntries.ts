@@ -1,0 +1,96 @@
+/** The groups of this device: stored one by one, changed in one transaction each, and shown alike by all tabs. */
+import type { KvRecordKey } from '../../device/kv';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import { readFields } from '../../foundation/readers';
+import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { inTurn } from '../../messaging/inTurn';
+import type { GroupDeps } from '../createGroups';
+import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
+
+export const GROUPS_KEY = 'halvex_groups_v1';
+const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
+
+/** Fields that came later are filled in. */
+function readEntry(stored: unknown): GroupEntry | undefined {
+  const fields = readFields(stored) as Partial<GroupEntry> | null;
+  return fields && typeof fields.id === 'string' && readFields(fields.log) ? newEntry(fields.id, fields) : undefined;
+}
+
+type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
+
+export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'>) {
+  const entries = new Map<GroupId, GroupEntry>();
+  const next = inTurn();
+  let me: Did = '';
+
+  /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
+  function show(id: GroupId, entry: GroupEntry | undefined) {
+    const old = findGroup(store.get().groups, id);
+    const record = entry && shownRecord(entry, me);
+    if (!record && !old) return;
+    const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
+    store.together(() => {
+      store.set('groups', (all) => {
+        if (!record) return all.filter((group) => group !== old);
+        return old ? all.map((group) => (group === old ? record : group)) : [...all, record];
+      });
+      store.set('contacts', (all) => {
+        if (!record) return all.filter((contact) => !sameDid(contact.did, id));
+        return isNew || findContact(all, id) ? upsertGroupContact(all, record, me) : all;
+      });
+    });
+  }
+
+  function note(id: GroupId, entry: GroupEntry | undefined) {
+    if (entry) entries.set(id, entry);
+    else entries.delete(id);
+    show(id, entry);
+  }
+
+  return {
+    me: () => me,
+    get: (id: GroupId): GroupEntry | undefined => entries.get(normalizeDid(id)),
+    all: (): GroupEntry[] => [...entries.values()],
+
+    /** Everything stored. What the contact list says of groups is stored with it. */
+    async load(did: Did): Promise<void> {
+      me = normalizeDid(did);
+      const stored = await kv.getMany({ prefix: `${GROUPS_KEY}:` });
+      entries.clear();
+      const records: GroupRecord[] = [];
+      for (const value of stored.values()) {
+        const entry = readEntry(value);
+        const record = entry && shownRecord(entry, me);
+        if (entry) entries.set(entry.id, entry);
+        if (record) records.push(record);
+      }
+      store.set('groups', records);
+    },
+
+    /** Another tab has changed it. */
+    reread: (id: GroupId): Promise<void> =>
+      next(async () => {
+        note(id, readEntry(await kv.get(keyOf(id))));
+      }),
+
+    /** Shown at once, and stored by the next `update`. */
+    note: (entry: GroupEntry): void => note(entry.id, entry),
+
+    /** Applies `change` to what is stored now. The same entry writes nothing, none deletes it. */
+    update: (groupId: GroupId, change: Change): Promise<GroupEntry | undefined> =>
+      next(async () => {
+        const id = normalizeDid(groupId);
+        let entry: GroupEntry | undefined;
+        await kv.update(keyOf(id), (stored) => {
+          const old = readEntry(stored);
+          entry = change(old);
+          return entry === old ? undefined : (entry ?? null);
+        });
+        note(id, entry);
+        return entry;
+      }),
+  };
+}
+
+export type GroupEntries = ReturnType<typeof createGroupEntries>;

@@ -1,0 +1,197 @@
+/**
+ * Speaks with the gateway about the logs: asks for what is new, reads it, and commits the user's own changes one after the other.
+ * Only the leading tab does so; the others hear what it has read.
+ */
+import { normalizeDid } from '../../foundation/did';
+import type { GroupId } from '../../foundation/records';
+import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
+import { placeRows } from '../../messaging/placeMessages';
+import type { Session } from '../../messaging/session';
+import { systemRow } from '../../messaging/systemRow';
+import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import type { GroupDeps } from '../createGroups';
+import type { Committed } from '../groupServices';
+import type { GroupEntries } from './groupEntries';
+import { committedRecord, type GroupEntry, hasLeftElsewhere, withoutUntold } from './groupEntry';
+import { type Applied, type ReadCommit, readOn } from './readOn';
+
+/** A gateway without room drops a commit and says nothing. */
+const REPEAT_AFTER_MS = 30_000;
+
+type Listener = (committed: Committed) => void | Promise<void>;
+type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
+
+export function createLogReader({ store, services, now, entries, changed }: Deps) {
+  /** Those whose log was read to its end on this connection. */
+  const read = new Set<GroupId>();
+  const waiting = new Map<GroupId, (() => void)[]>();
+  const asked = new Map<GroupId, number>();
+  const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
+  const listeners = new Set<Listener>();
+
+  const isActive = ({ goneAt, due }: GroupEntry) => goneAt === undefined || due.length > 0;
+  const connected = () => {
+    const { session } = services;
+    return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
+  };
+
+  /** The last commit comes once more, to show whether it is still the same. */
+  function ask(id: GroupId) {
+    const entry = entries.get(id);
+    const session = connected();
+    const after = Math.max(0, (entry?.log.seq ?? 0) - 1);
+    if (!entry || !session || !isActive(entry) || asked.get(entry.id) === after) return;
+    if (session.gateway.syncGroupCommits(entry.id, after)) asked.set(entry.id, after);
+  }
+
+  function isRead(id: GroupId) {
+    read.add(id);
+    for (const resolve of waiting.get(id) ?? []) resolve();
+    waiting.delete(id);
+  }
+
+  /** Who signed each of them, and whether they did. */
+  async function check({ crypto }: Session, id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
+    const claims = commits.map(({ payload_hex }) => claimOf(id, payload_hex));
+    const signed = commits.map(({ sender_did = '' }, i) => {
+      const { signed: text = '', proof } = claims[i] ?? {};
+      return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };
+    });
+    const areTrue = commits.length ? await crypto.checkCommits(signed) : [];
+    return commits.map(({ seq, sender_did = '', taken_at, payload_hex }, i) => {
+      const claim = areTrue[i] ? claims[i] : null;
+      return {
+        seq,
+        by: { did: normalizeDid(sender_did), name: claim?.byName },
+        at: taken_at ?? now(),
+        change: claim?.change,
+        number: claim?.proof.number,
+        id: claim?.proof.id,
+        top: signed[i]!.signature || payload_hex.slice(0, 256),
+      };
+    });
+  }
+
+  /** What others did while this device knew the group, at the time at which the gateway took it. */
+  function showRows(id: GroupId, applied: readonly Applied[]) {
+    const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
+      const text = typeof verdict !== 'string' && isNews && !own ? verdict.row : undefined;
+      return text ? [{ threadDid: id, message: systemRow(id, commit.at, text) }] : [];
+    });
+    if (rows.length) placeRows(store, rows);
+    // A row of an own change that nobody let count any more.
+    const vain = applied.flatMap(({ verdict, own }) => (verdict === 'refused' && own?.rowId ? [own.rowId] : []));
+    if (vain.length) void services.stateSaver.deleteMessages(id, vain);
+  }
+
+  const tell = (committed: Committed) => Promise.all([...listeners].map((listener) => listener(committed)));
+
+  /** Whoever was added has to be invited, even if this page ended between the two. */
+  async function tellOwn(id: GroupId) {
+    const untold = entries.get(id)?.done.filter((own) => own.isUntold) ?? [];
+    for (const { change, at, seq, id: own } of untold) {
+      await tell({ groupId: id, change, by: entries.me(), isOwn: true, at, seq });
+      await entries.update(id, (entry) => entry && withoutUntold(entry, own));
+    }
+  }
+
+  async function take(groupId: GroupId, commits: readonly GroupCommit[], latest?: number) {
+    const id = normalizeDid(groupId);
+    const known = entries.get(id);
+    const { session } = services;
+    if (!known || !isActive(known) || !session) return;
+    const fresh = commits.filter(({ seq }) => seq >= known.log.seq).sort((a, b) => a.seq - b.seq);
+    const checked = await check(session, id, fresh);
+    let applied: Applied[] = [];
+    let state = 'unknown';
+    await entries.update(id, (entry) => {
+      if (!entry || !isActive(entry)) return entry;
+      const reading = readOn(entry, { commits: checked, latest }, entries.me(), now());
+      ({ applied, state } = reading);
+      return reading.entry;
+    });
+    showRows(id, applied);
+    const entry = entries.get(id);
+    if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
+    if (state === 'read') isRead(id);
+    changed(id);
+    commitDue(id);
+    for (const { verdict, own, isNews, commit } of applied)
+      if (isNews && !own && typeof verdict !== 'string')
+        await tell({
+          groupId: id,
+          change: commit.change!,
+          by: commit.by.did,
+          isOwn: false,
+          at: commit.at,
+          seq: commit.seq,
+        });
+    await tellOwn(id);
+  }
+
+  const report = (error: unknown) => console.error('[Groups] log not read', error);
+
+  /** The oldest of the own changes; the next one follows when the log has it. */
+  function commitDue(id: GroupId) {
+    const entry = entries.get(id);
+    const own = entry?.due[0];
+    const session = connected();
+    const last = sent.get(id);
+    const record = entry && committedRecord(entry, entries.me());
+    if (!own || !record || !session || !read.has(id) || last?.id === own.id) return;
+    clearTimeout(last?.timer);
+    const timer = setTimeout(() => {
+      sent.delete(id);
+      ask(id);
+      commitDue(id);
+    }, REPEAT_AFTER_MS);
+    sent.set(id, { id: own.id, timer });
+    const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
+    const proof = { id: own.id, number, identityKey: session.crypto.ed25519Hex };
+    const body = { ...commitCopy(record), byName: own.byName, change: own.change, proof };
+    encodeCommitBody(body, session.crypto.signCommit)
+      .then((payload) => session.gateway.submitGroupCommit(id, record.epoch, payload))
+      .catch(report);
+  }
+
+  function forgetConnection() {
+    read.clear();
+    asked.clear();
+    for (const { timer } of sent.values()) clearTimeout(timer);
+    sent.clear();
+  }
+
+  return {
+    ask,
+    commitDue,
+    forgetConnection,
+    isRead,
+    hasRead: (id: GroupId) => read.has(id),
+    allRead: (): GroupId[] => [...read],
+    /** A group begun anew is read anew. */
+    unread: (id: GroupId) => void read.delete(id),
+
+    takeCommit: (commit: GroupCommit) => void take(commit.group_id, [commit]).catch(report),
+    takeSync({ group_id, commits, latest_seq }: GroupSyncResult) {
+      asked.delete(normalizeDid(group_id));
+      take(group_id, commits, latest_seq).catch(report);
+    },
+
+    afterLogin() {
+      forgetConnection();
+      for (const entry of entries.all()) {
+        ask(entry.id);
+        void tellOwn(entry.id).catch(report);
+      }
+    },
+
+    /** Resolves with the next answer that ends the log. */
+    nextReading: (id: GroupId): Promise<void> =>
+      new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
+
+    onCommitted(listener: Listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}

@@ -1,0 +1,227 @@
+/**
+ * Five people change a group at random while devices go offline, restart and lose the line. Afterwards everybody has to see the same
+ * group, read what was written while they belonged to it, and nothing that was written without them. `SCHEDULES=100` runs more of
+ * it, `SEED=123` one again.
+ */
+import { expect, test, vi } from 'vitest';
+import type { GroupCiphertext } from '../crypto/actions';
+import { type Chance, createChance } from '../crypto/core/testing/chance';
+import type { Did, GroupId } from '../foundation/records';
+import type { TestUser } from '../messaging/testing/testUser';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import type { Committed } from './groupServices';
+import {
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  texts,
+  viewOf,
+  write,
+} from './testing/people';
+
+const people = peopleInGroups();
+const NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
+
+type Sent = { by: Did; body: string; to: readonly Did[]; sk: GroupCiphertext; outside: readonly Did[] };
+type World = {
+  lab: GroupId;
+  users: TestUser[];
+  sent: Sent[];
+  gone: Map<Did, number>;
+  log: string[];
+  forgetful: Set<Did>;
+};
+
+const isInside = (user: TestUser, lab: GroupId) => {
+  const group = groupOf(user, lab);
+  return group !== undefined && !group.isClosed && !group.isProvisional && group.members.includes(user.did);
+};
+
+/** Notes what leaves, and who was put out. */
+function observe(user: TestUser, { lab, sent, gone }: World) {
+  const { groupKeys, groupLogs } = user.services;
+  const build = groupKeys.buildGroupFanout;
+  groupKeys.buildGroupFanout = async (id, text, options) => {
+    const built = await build(id, text, options);
+    const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
+    const { body } = decodeEnvelope(text);
+    // The token of the link goes the same way.
+    if (!body.startsWith('{'))
+      sent.push({ by: user.did, body, to: built.recipients, sk: built.fanout.sk as GroupCiphertext, outside });
+    return built;
+  };
+  groupLogs.onCommitted(({ change, by, seq }: Committed) => {
+    const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
+    if (!out || heard.has(seq)) return;
+    heard.add(seq);
+    gone.set(out, (gone.get(out) ?? 0) + 1);
+  });
+}
+/** Commits that somebody has told of already. */
+const heard = new Set<number>();
+
+const CHANGES = ['add', 'kick', 'admins', 'rename', 'transfer', 'notice', 'mute', 'muteAll', 'add', 'admins'] as const;
+
+async function change(world: World, user: TestUser, other: TestUser, chance: Chance): Promise<string> {
+  const { lab } = world;
+  const actions = user.services.groupActions;
+  const { did, name } = other;
+  const kind = chance.pick(CHANGES);
+  const number = chance.below(1_000);
+  const group = groupOf(user, lab);
+  const admins = group?.admins ?? [];
+  const does = {
+    add: () => actions.handleAddMembers(lab, [did]),
+    kick: () => actions.handleKickMember(lab, did, name),
+    admins: () =>
+      actions.handleSetGroupAdmins(lab, admins.includes(did) ? admins.filter((one) => one !== did) : [...admins, did]),
+    rename: () => actions.handleRenameGroup(lab, `Lab ${number}`),
+    transfer: () => actions.handleTransferOwnership(lab, did, name),
+    notice: () => actions.handleUpdateGroupNotice(lab, `Notice ${number}`),
+    mute: () => actions.handleMuteGroupMember(lab, did, name, group?.mutedMembers?.[did] === 0 ? -1 : 0),
+    muteAll: () => actions.handleToggleGroupMuteAll(lab, !group?.muteAll),
+  };
+  const outcome = await does[kind]().then(
+    () => 'done',
+    () => 'refused',
+  );
+  return `${kind} ${name} ${outcome}`;
+}
+
+/** Another page, or another device, in the place of the present one. */
+async function startAgain(world: World, at: number, options: Parameters<typeof people.start>[1]): Promise<void> {
+  const old = world.users[at]!;
+  old.close();
+  localStorage.clear();
+  const next = await people.start(old.name, options);
+  world.users[at] = next;
+  observe(next, world);
+  await next.connect();
+}
+
+type Step = (world: World, at: number, chance: Chance) => unknown;
+
+/** What happens, and how often. */
+const STEPS: readonly [weight: number, name: string, Step][] = [
+  [30, 'writes', ({ users, lab, log }, at) => write(users[at]!, lab, `text ${log.length}`)],
+  [40, 'changes', (world, at, chance) => change(world, world.users[at]!, chance.pick(world.users), chance)],
+  [8, 'goes offline', ({ users }, at) => goOffline(users[at]!)],
+  [8, 'comes online', ({ users }, at) => goOnline(users[at]!)],
+  [4, 'loses the line', ({ users }, at) => people.gateway().cut(users[at]!.did)],
+  [
+    5,
+    'restarts',
+    async (world, at, chance) => {
+      const { disk, services } = world.users[at]!;
+      // Most pages have a moment left to store what they show.
+      if (chance.below(4)) await services.stateSaver.save();
+      await startAgain(world, at, { disk });
+    },
+  ],
+  [
+    1,
+    'has a new phone',
+    async (world, at) => {
+      const { did, services, store } = world.users[at]!;
+      const seedHex = await services.session!.crypto.exportPrivateKey();
+      const { contacts } = store.get();
+      world.forgetful.add(did);
+      await startAgain(world, at, { seedHex, contacts });
+    },
+  ],
+  [
+    3,
+    'leaves',
+    async ({ users, lab }, at) => {
+      if (isInside(users[at]!, lab)) await users[at]!.services.groupActions.leaveGroup(lab);
+      // All share one local storage here: what one of them deletes stays with the others.
+      localStorage.clear();
+    },
+  ],
+  [
+    4,
+    'follows a link',
+    async ({ users, lab }, at, chance) => {
+      const [user, other] = [users[at]!, chance.pick(users)];
+      const group = groupOf(other, lab);
+      const link = isInside(other, lab) && !isInside(user, lab) && other.services.groupActions.inviteUrl(group!);
+      return Boolean(link && (await user.services.groupActions.joinGroupFromUrlOrInput(link)));
+    },
+  ],
+];
+const DRAWN = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+
+async function step(world: World, chance: Chance): Promise<string> {
+  const at = chance.below(world.users.length);
+  const [, name, act] = chance.pick(DRAWN);
+  return `${world.users[at]!.name} ${name}: ${(await act(world, at, chance)) ?? ''}`;
+}
+
+async function run(chance: Chance, log: string[]): Promise<void> {
+  heard.clear();
+  const users: TestUser[] = [...(await people.friends(...NAMES))];
+  const [ann, bob, cal, dan] = users as [TestUser, TestUser, TestUser, TestUser];
+  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set() };
+  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  world.lab = lab;
+  for (const user of users) observe(user, world);
+  for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
+
+  const length = 10 + chance.below(25);
+  for (let i = 0; i < length; i++) {
+    log.push(await step(world, chance));
+    await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(120)));
+  }
+  for (const user of users) goOnline(user);
+
+  // Who has read the most knows best.
+  const seqs = () => users.map((user) => user.services.groupLogs.seqOf(lab));
+  const witness = () => users[seqs().indexOf(Math.max(...seqs()))]!;
+  await eventually(() => {
+    const truth = viewOf(witness(), lab)!;
+    for (const user of users) {
+      const belongs = !truth.isClosed && truth.members.includes(user.did);
+      expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);
+      if (belongs) expect(viewOf(user, lab), user.name).toEqual(truth);
+    }
+  });
+
+  const members = users.filter((user) => isInside(user, lab));
+  const speakers: TestUser[] = [];
+  for (const user of members) if ((await write(user, lab, `last of ${user.name}`)) !== 'refused') speakers.push(user);
+  for (const reader of members)
+    await eventually(() =>
+      expect(texts(reader, lab), `${reader.name} reads`).toEqual(
+        expect.arrayContaining(speakers.map(({ name }) => `last of ${name}`)),
+      ),
+    );
+
+  for (const { by, body, to } of world.sent) {
+    if (world.gone.has(by) || world.forgetful.has(by)) continue;
+    for (const reader of members)
+      if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
+        await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));
+  }
+  // Who was put out once, and never came back, opens nothing from then on.
+  for (const { sk, outside, body } of world.sent)
+    for (const user of users)
+      if (outside.includes(user.did) && world.gone.get(user.did) === 1 && !members.includes(user))
+        await expect(user.services.session!.crypto.groupDecrypt(sk), `${user.name} opens ${body}`).rejects.toThrow();
+}
+
+test('whatever people do to a group, they see the same one afterwards', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { SEED, SCHEDULES } = process.env;
+  const first = Number(SEED ?? Date.now() % 1e9);
+  const times = Number(SCHEDULES ?? (SEED ? 1 : 2));
+  for (let seed = first; seed < first + times; seed++) {
+    const log: string[] = [];
+    await run(createChance(seed), log).catch((error) => {
+      throw new Error(`SEED=${seed}: ${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`);
+    });
+    people.endAll();
+  }
+}, 3_600_000);

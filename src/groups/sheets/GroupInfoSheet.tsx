@@ -1,0 +1,42 @@
+import { useEffect } from 'react';
+import { useServices } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import type { GroupId } from '../../foundation/records';
+import { GroupMembersSection } from './GroupMembersSection';
+import { GroupProfileSection } from './GroupProfileSection';
+import { GroupSettingsSection } from './GroupSettingsSection';
+import { GroupShareSection } from './GroupShareSection';
+import { GroupSheet } from './GroupSheet';
+import { useGroupInfo } from './useGroupInfo';
+
+/** Everything about one group, whatever else is opened beneath meanwhile. */
+export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
+  const t = useT();
+  const info = useGroupInfo(groupId);
+  const isGone = !info;
+  useEffect(() => {
+    if (isGone) onClose();
+  }, [isGone, onClose]);
+  useWaitingKeys(groupId, info?.status === 'open');
+  if (!info) return null;
+  return (
+    <GroupSheet title={t('group.infoTitle')} flush tall onClose={onClose}>
+      <GroupProfileSection info={info} />
+      <GroupSettingsSection info={info} />
+      <GroupShareSection info={info} />
+      <GroupMembersSection info={info} />
+    </GroupSheet>
+  );
+}
+
+/** Keys that could not be handed over yet are tried again, without a word. */
+function useWaitingKeys(groupId: GroupId, isOpen: boolean) {
+  const { groupKeys } = useServices();
+  useEffect(() => {
+    if (!isOpen) return;
+    groupKeys
+      .pendingKeys(groupId)
+      .then((count) => (count ? groupKeys.handleResendSenderKeys(groupId, true) : undefined))
+      .catch(() => undefined);
+  }, [groupKeys, groupId, isOpen]);
+}

@@ -1,0 +1,197 @@
+import { Check, SearchX, UsersRound } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useApp, useStore } from '../../foundation/app';
+import { includesDid, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { contactDisplayName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Contact, Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
+import { isBlocked } from '../../messaging/contacts/blocklist';
+import { Button, ContactAvatar, EmptyState, ListRow, LongList, SearchField, TextField, useCloseLayer } from '../../ui';
+import styles from './GroupMemberPicker.module.css';
+import { GroupSheet, useChange } from './GroupSheet';
+
+/** More than a screen shows. */
+const SEARCH_FROM = 8;
+
+const TEXTS = {
+  create: {
+    title: 'group.createTitle',
+    intro: 'group.createIntro',
+    nobody: 'group.noCandidatesCreate',
+    action: 'group.createCta',
+    busy: 'group.creating',
+    failed: 'group.createFail',
+  },
+  add: {
+    title: 'group.addTitle',
+    intro: 'group.addIntro',
+    nobody: 'group.noCandidatesAdd',
+    action: 'group.addCta',
+    busy: 'group.adding',
+    failed: 'group.addFail',
+  },
+} as const;
+
+type Props = {
+  mode: keyof typeof TEXTS;
+  /** Who is there already, or must not come back. */
+  excludeDids?: readonly Did[];
+  /** `name` is empty when people are added. */
+  onPick(name: string, dids: readonly Did[]): Promise<void>;
+  onClose(): void;
+};
+
+/** Friends whom a group may take in: neither assistants nor channels, nor strangers who have only written. */
+function useCandidates(excluded: readonly Did[]): readonly Contact[] {
+  const me = useApp((state) => state.myIdentity?.did);
+  const contacts = useApp((state) => state.contacts);
+  const blocked = useApp((state) => state.blockedPeers);
+  return contacts.filter(
+    ({ did, isAi, isGroup, isChannel, unconfirmed }) =>
+      isPersonDid(did) &&
+      !(isAi || isGroup || isChannel || unconfirmed) &&
+      !sameDid(did, me) &&
+      !includesDid(excluded, did) &&
+      !isBlocked(blocked, did),
+  );
+}
+
+/** Whom to take into a group, and for a new one what it is called. */
+export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: Props) {
+  const t = useT();
+  const candidates = useCandidates(excludeDids);
+  const [name, setName] = useState('');
+  const [picked, setPicked] = useState<readonly Did[]>([]);
+  const [isBusy, setBusy] = useState(false);
+  const texts = TEXTS[mode];
+  const given = mode === 'create' ? name.trim() : '';
+
+  async function pick() {
+    setBusy(true);
+    await onPick(given, picked).finally(() => setBusy(false));
+  }
+
+  return (
+    <GroupSheet
+      title={t(texts.title)}
+      tall={candidates.length > SEARCH_FROM}
+      flush
+      footer={
+        candidates.length > 0 && (
+          <PickButton mode={mode} isReady={picked.length > 0 && (mode === 'add' || given !== '')} onPress={pick} />
+        )
+      }
+      onClose={onClose}
+    >
+      {candidates.length > 0 ? (
+        <>
+          <p className={styles.intro}>{t(texts.intro)}</p>
+          {mode === 'create' && (
+            <TextField
+              className={styles.field}
+              label={t('group.nameLabel')}
+              placeholder={t('group.namePh')}
+              value={name}
+              onChange={setName}
+              disabled={isBusy}
+              autoComplete="off"
+            />
+          )}
+          <Candidates candidates={candidates} picked={picked} onChange={isBusy ? undefined : setPicked} />
+        </>
+      ) : (
+        <Nobody text={t(texts.nobody)} />
+      )}
+    </GroupSheet>
+  );
+}
+
+/** The sheet closes once it worked; else name and picks are still there. */
+function PickButton({ mode, isReady, onPress }: { mode: Props['mode']; isReady: boolean; onPress(): Promise<void> }) {
+  const t = useT();
+  const close = useCloseLayer();
+  const { action, busy, failed } = TEXTS[mode];
+  const [isBusy, change] = useChange(failed);
+  return (
+    <Button
+      variant="primary"
+      disabled={!isReady}
+      busy={isBusy && t(busy)}
+      onClick={() => void change(onPress).then((isDone) => isDone && close())}
+    >
+      {t(action)}
+    </Button>
+  );
+}
+
+type CandidatesProps = {
+  candidates: readonly Contact[];
+  picked: readonly Did[];
+  onChange: ((picked: readonly Did[]) => void) | undefined;
+};
+
+function Candidates({ candidates, picked, onChange }: CandidatesProps) {
+  const t = useT();
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLowerCase();
+  const found = candidates.filter((contact) =>
+    `${contactDisplayName(contact)}\n${contact.name}\n${contact.did}`.toLowerCase().includes(wanted),
+  );
+  return (
+    <>
+      <h3 className={styles.count} aria-live="polite">
+        {t('group.pickMembers', { n: picked.length })}
+      </h3>
+      {candidates.length > SEARCH_FROM && (
+        <SearchField className={styles.field} label={t('common.search')} value={query} onChange={setQuery} />
+      )}
+      <LongList items={found}>
+        {(contact) => {
+          const did = normalizeDid(contact.did);
+          const isPicked = picked.includes(did);
+          return (
+            <li key={did}>
+              <ListRow
+                avatar={<ContactAvatar contact={contact} size={40} />}
+                title={contactDisplayName(contact)}
+                second={<span className={styles.code}>{did}</span>}
+                right={
+                  <span className={styles.check} data-checked={isPicked || undefined}>
+                    {isPicked && <Check size={16} strokeWidth={3} aria-hidden="true" />}
+                  </span>
+                }
+                checked={isPicked}
+                onPress={() => {
+                  Haptics.light();
+                  onChange?.(isPicked ? picked.filter((one) => one !== did) : [...picked, did]);
+                }}
+              />
+            </li>
+          );
+        }}
+      </LongList>
+      {!found.length && <EmptyState icon={<SearchX size={28} />} title={t('group.noMemberMatch')} />}
+    </>
+  );
+}
+
+function Nobody({ text }: { text: string }) {
+  const t = useT();
+  const store = useStore();
+  const close = useCloseLayer();
+  return (
+    <EmptyState icon={<UsersRound size={28} />} title={text}>
+      <Button
+        variant="primary"
+        onClick={() => {
+          close();
+          openSheet(store, 'addFriend', {});
+        }}
+      >
+        {t('chats.addFriendCta')}
+      </Button>
+    </EmptyState>
+  );
+}

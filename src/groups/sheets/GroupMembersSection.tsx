@@ -1,0 +1,104 @@
+import { Crown, MoreVertical, SearchX } from 'lucide-react';
+import { useId, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useServices, useStore } from '../../foundation/app';
+import { didShortCode } from '../../foundation/did';
+import { useT } from '../../foundation/LocaleProvider';
+import { findContact } from '../../messaging/contactList';
+import { addUnconfirmed } from '../../messaging/contacts/isConfirmedPeer';
+import { canKickMember } from '../../protocol/groups/roles';
+import { ContactAvatar, EmptyState, IconButton, ListRow, LongList, SearchField, Tag, useCloseLayer } from '../../ui';
+import styles from './GroupMembersSection.module.css';
+import { MemberActions } from './MemberActions';
+import type { GroupInfo, GroupMember, OpenGroup } from './useGroupInfo';
+
+const SEARCH_FROM = 4;
+
+/** Who is in the group, and what the user may do to each of them. */
+export function GroupMembersSection({ info }: { info: GroupInfo }) {
+  const t = useT();
+  const [query, setQuery] = useState('');
+  const { members, status } = info;
+  const wanted = query.trim().toLowerCase();
+  const found = members.filter(({ name, did }) => `${name}\n${did}`.toLowerCase().includes(wanted));
+  return (
+    <section className={styles.section}>
+      <h3 className={styles.title}>
+        {t('group.memberCount', { n: members.length })}
+        {status === 'dissolved' && t('group.dissolved')}
+        {status === 'removed' && t('group.notInGroup')}
+      </h3>
+      {members.length >= SEARCH_FROM && (
+        <SearchField className={styles.search} label={t('group.searchMembers')} value={query} onChange={setQuery} />
+      )}
+      <LongList items={found}>{(member) => <Member key={member.did} member={member} info={info} />}</LongList>
+      {!found.length && <EmptyState icon={<SearchX size={28} />} title={t('group.noMemberMatch')} />}
+    </section>
+  );
+}
+
+/** Owner and admins may do more with those below them. */
+const mayManage = (info: GroupInfo, { isSelf, role }: GroupMember): info is OpenGroup =>
+  info.status === 'open' && !isSelf && canKickMember(info.role, role);
+
+function Member({ member, info }: { member: GroupMember; info: GroupInfo }) {
+  const t = useT();
+  const actionsId = useId();
+  const open = useOpenChat();
+  const [isExpanded, setExpanded] = useState(false);
+  const { did, name, contact, isSelf, role, isMuted } = member;
+  return (
+    <li>
+      <ListRow
+        avatar={<ContactAvatar contact={contact} size={40} />}
+        title={isSelf ? name + t('group.me') : name}
+        marks={
+          <>
+            {role === 'owner' && (
+              <Tag tone="accent">
+                <Crown size={11} aria-hidden="true" /> {t('groupSys.owner')}
+              </Tag>
+            )}
+            {role === 'admin' && <Tag>{t('group.admin')}</Tag>}
+            {isMuted && <Tag tone="warning">{t('group.muteAllActiveBadge')}</Tag>}
+          </>
+        }
+        second={
+          <span className={styles.code}>
+            {didShortCode(did).slice(0, 8)} • {did.slice(0, 10)}…
+          </span>
+        }
+        onPress={isSelf ? undefined : () => open(member)}
+        actions={
+          mayManage(info, member) && (
+            <IconButton
+              label={`${t('common.more')}: ${name}`}
+              aria-expanded={isExpanded}
+              aria-controls={isExpanded ? actionsId : undefined}
+              onClick={() => {
+                Haptics.light();
+                setExpanded(!isExpanded);
+              }}
+            >
+              <MoreVertical size={20} />
+            </IconButton>
+          )
+        }
+      />
+      {isExpanded && mayManage(info, member) && <MemberActions id={actionsId} info={info} member={member} />}
+    </li>
+  );
+}
+
+/** Most members are in no contact list. An entry makes it possible to write to them, and writing makes them known. */
+function useOpenChat() {
+  const store = useStore();
+  const { threads } = useServices();
+  const close = useCloseLayer();
+  return ({ did, name }: GroupMember) => {
+    Haptics.light();
+    store.set('contacts', (all) => (findContact(all, did) ? all : addUnconfirmed(all, did, name)));
+    close();
+    threads.openThread(did);
+  };
+}

@@ -1,0 +1,55 @@
+/** What the sheets of groups have in common: one line that says what went wrong, in sight wherever the sheet is scrolled to. */
+import { createContext, useContext, useMemo, useRef, useState } from 'react';
+import { type HapticKind, Haptics } from '../../device/haptics';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { BottomSheet, type BottomSheetProps } from '../../ui';
+import styles from './GroupSheet.module.css';
+
+const ReportContext = createContext<(problem: string | null) => void>(() => {});
+
+export function GroupSheet({ children, flush, ...sheet }: BottomSheetProps) {
+  const [problem, report] = useState<string | null>(null);
+  return (
+    <ReportContext value={report}>
+      <BottomSheet {...sheet} flush>
+        <p role="alert" className={styles.problem}>
+          {problem}
+        </p>
+        {flush ? children : <div className={styles.padded}>{children}</div>}
+      </BottomSheet>
+    </ReportContext>
+  );
+}
+
+/**
+ * One change at a time: a second press while it runs does nothing. True when it worked; a failure shows in the sheet's line, by the
+ * service's own words or by those of `fallback`.
+ */
+export function useChange(fallback: TextKey) {
+  const report = useContext(ReportContext);
+  const isRunning = useRef(false);
+  const [isBusy, setBusy] = useState(false);
+  const run = useMemo(
+    () =>
+      async (change: () => Promise<unknown>, haptic: HapticKind = 'medium'): Promise<boolean> => {
+        if (isRunning.current) return false;
+        isRunning.current = true;
+        setBusy(true);
+        report(null);
+        try {
+          await change();
+          Haptics.trigger(haptic);
+          return true;
+        } catch (error) {
+          report(errorMessageFor(error, fallback));
+          return false;
+        } finally {
+          isRunning.current = false;
+          setBusy(false);
+        }
+      },
+    [report, fallback],
+  );
+  return [isBusy, run] as const;
+}

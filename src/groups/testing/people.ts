@@ -1,0 +1,111 @@
+/** People who use groups, with everything real but the page: crypto, gateway and stores. Call `peopleInGroups` once in a test file. */
+import { afterEach, beforeEach, expect, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../../server/gateway';
+import { stubPage } from '../../device/testing/stubPage';
+import type { Contact, Did, GroupId, GroupRecord } from '../../foundation/records';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { findGroup } from '../../messaging/contactList';
+import { person } from '../../messaging/testing/fixtures';
+import { startTestUser, type TestUser } from '../../messaging/testing/testUser';
+import { decodeEnvelope } from '../../protocol/messageEnvelope';
+
+type Options = Partial<Parameters<typeof startTestUser>[0]> & { contacts?: readonly Contact[] };
+
+export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
+
+export function peopleInGroups() {
+  keepQuiet();
+  vi.setConfig({ testTimeout: 240_000 });
+  let gateway: Gateway;
+  let users: TestUser[] = [];
+  beforeEach(async () => {
+    gateway = await startGateway({ recordFrames: true });
+    stubPage(gateway.origin);
+    vi.stubGlobal('document', new EventTarget());
+  });
+  function endAll() {
+    for (const user of users) user.close();
+    users = [];
+  }
+  afterEach(async () => {
+    endAll();
+    await gateway.stop();
+    vi.unstubAllGlobals();
+  });
+
+  /** `contacts`: what the account's copy brings to a new device. */
+  async function start(name: string, { contacts, ...options }: Options = {}): Promise<TestUser> {
+    const user = await startTestUser({ name, origin: gateway.origin, ...options });
+    if (contacts) user.store.set('contacts', contacts);
+    users.push(user);
+    return user;
+  }
+
+  return {
+    gateway: () => gateway,
+    start,
+    endAll,
+
+    /** All online, and all in one another's contact list. */
+    async friends<N extends readonly string[]>(...names: N): Promise<{ [K in keyof N]: TestUser }> {
+      const all = await Promise.all(names.map((name) => start(name)));
+      for (const user of all) {
+        const others = all.filter((other) => other !== user);
+        user.store.set(
+          'contacts',
+          others.map(({ did, name }) => person(did, name)),
+        );
+      }
+      await Promise.all(all.map((user) => user.connect()));
+      return all as { [K in keyof N]: TestUser };
+    },
+  };
+}
+
+/** A device without a network goes on working. */
+export const goOffline = (user: TestUser): void => user.services.session!.gateway.disconnect();
+export const goOnline = (user: TestUser): void => user.services.session!.gateway.connect();
+
+/** Founds a group as its owner. */
+export async function found(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
+  await owner.services.groupActions.handleCreateGroup(
+    name,
+    members.map(({ did }) => did),
+  );
+  return owner.store.get().groups.at(-1)!.id;
+}
+
+export const write = (user: TestUser, groupId: GroupId, body: string) =>
+  user.services.messageSender.send(groupId, { body });
+
+/** What stands in the thread, but for notices. */
+export const texts = (user: TestUser, groupId: GroupId): string[] =>
+  user.thread(groupId).flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
+
+export const groupOf = (user: TestUser, groupId: GroupId): GroupRecord | undefined =>
+  findGroup(user.store.get().groups, groupId);
+
+const sorted = (dids: readonly Did[] = []) => [...dids].sort();
+
+/** What everybody in the group has to see alike. */
+export function viewOf(user: TestUser, groupId: GroupId) {
+  const group = groupOf(user, groupId);
+  return (
+    group && {
+      name: group.name,
+      notice: group.notice?.text ?? '',
+      owner: group.createdBy,
+      members: sorted(group.members),
+      admins: sorted(group.admins),
+      banned: sorted(group.bannedDids),
+      muteAll: group.muteAll,
+      muted: sorted(Object.keys(group.mutedMembers ?? {})),
+      isClosed: group.isClosed === true,
+    }
+  );
+}
+
+export const didsOf = (...users: readonly TestUser[]): Did[] => sorted(users.map(({ did }) => did));
+
+export const seesGroup = (user: TestUser, groupId: GroupId, expected: Partial<ReturnType<typeof viewOf>>) =>
+  eventually(() => expect(viewOf(user, groupId), user.name).toMatchObject(expected!));

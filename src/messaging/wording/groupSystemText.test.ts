@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { GroupRecord } from '../../foundation/records';
+import { setLocale } from '../../foundation/translate';
+import * as write from '../../protocol/groups/groupPayloads';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
+import { systemMessageText } from './systemMessageText';
+
+beforeEach(() => setLocale('en'));
+afterEach(() => setLocale('en'));
+
+const DAN = `did:quor:${'d'.repeat(32)}`;
+const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal', { remark: 'Cousin Cal' })];
+const reader = { isGroup: true, contacts, me: { did: ME, nickname: 'Max', createdAt: 0 } };
+const says = (text: string, senderDid = GROUP) =>
+  systemMessageText(message(T, text, { isSystem: true, senderDid }), reader);
+const group = { id: GROUP, name: 'Lab', members: [], createdBy: CAL, createdAt: T } as unknown as GroupRecord;
+
+test('what happened in a group is told from where its reader stands', () => {
+  const cases: [payload: string, sentence: string][] = [
+    [write.addPayload(GROUP, [CAL, DAN], ['x', 'Dan'], BEA, 'y'), 'Bea added Cousin Cal, ~Dan'],
+    [write.addPayload(GROUP, [DAN], [''], ME, 'Max'), 'You added User dddddd'],
+    [write.addPayload(GROUP, [DAN], ['Dan'], DAN, 'Dan'), '~Dan joined by QR code'],
+    [write.kickPayload(GROUP, ME, 'Max', CAL, 'Boss'), 'Cousin Cal removed you from the group'],
+    [write.kickPayload(GROUP, DAN, 'Bea', BEA, 'Bea'), 'Bea removed ~Bea'],
+    [write.leavePayload(GROUP, BEA, 'Somebody else'), 'Bea left the group'],
+    [write.renamePayload(GROUP, 'Moss', BEA, ''), 'Bea renamed the group to “Moss”'],
+    [write.noticePayload(GROUP, 'At six', ME, '', T), 'You posted an announcement: At six'],
+    [write.noticePayload(GROUP, '', BEA, '', T), 'Bea removed the announcement'],
+    [write.transferPayload(GROUP, ME, '', BEA, ''), 'Bea made you the group owner'],
+    [write.transferPayload(GROUP, CAL, '', ME, ''), 'You made Cousin Cal the group owner'],
+    [write.muteMemberPayload(GROUP, CAL, '', -1, BEA, ''), 'Bea unmuted a member'],
+    [write.muteMemberPayload(GROUP, CAL, '', 0, ME, ''), 'You muted a member'],
+    [write.dissolvePayload(GROUP, BEA), 'The owner dissolved this group'],
+    [write.createdPayload('群聊', 3), 'Group “Group” created · 3 members'],
+    [write.keySyncPayload('Lab', 4, 'onchain'), 'Synced group key for “Lab” from sequencer (seq #4 · on-chain)'],
+    [
+      '{"kind":"group_invite","protocolVersion":2}',
+      'Received a newer group protocol (v2). Upgrade the app before joining.',
+    ],
+    ['{"kind":"group_rename"}', '{"kind":"group_rename"}'],
+  ];
+  for (const [payload, sentence] of cases) expect(says(payload), payload).toBe(sentence);
+});
+
+test('an invitation names who sent it, not who owns the group', () => {
+  expect(says(write.invitePayload(group), BEA)).toBe('Bea invited you to join “Lab”');
+  expect(says(write.invitePayload(group), GROUP)).toBe('Cousin Cal invited you to join “Lab”');
+});

@@ -1,0 +1,120 @@
+/** What happened in a group, as a sentence for who reads it. */
+import { contactByDid } from '../../foundation/contactByDid';
+import { sameDid } from '../../foundation/did';
+import {
+  contactDisplayName,
+  didFallbackName,
+  groupDisplayName,
+  memberDisplayName,
+  strangerName,
+} from '../../foundation/displayNames';
+import type { ChatMessage, Did } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { getLocale, type TextParams, translate } from '../../foundation/translate';
+import { type GroupPayload, parsePayload } from '../../protocol/groups/parseGroupPayload';
+import type { Reader } from './systemMessageText';
+
+type Said = [key: TextKey, params?: TextParams] | undefined;
+type By = { byDid: Did; byName: string };
+
+/** A notice may be long, and stands above the thread. */
+const NOTICE_SHOWN = 120;
+const cut = (notice: string) => (notice.length > NOTICE_SHOWN ? `${notice.slice(0, NOTICE_SHOWN)}…` : notice);
+
+/** Nothing for a text that is no group event. */
+export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
+  const isMe = (did: Did) => sameDid(did, me?.did);
+  /** As the user knows them. Else as others call them, marked: such a name must not pass for a friend's. */
+  function nameOf(did: Did, given = ''): string {
+    const contact = contactByDid(contacts, did);
+    if (contact) return contactDisplayName(contact);
+    if (isMe(did) && me) return memberDisplayName(me.nickname);
+    return given.trim() ? strangerName(memberDisplayName(given)) : didFallbackName(did);
+  }
+  const by = ({ byDid, byName }: By) => nameOf(byDid, byName);
+  const byWhom = (actor: By, mine: TextKey, others: TextKey, params?: TextParams): Said =>
+    isMe(actor.byDid) ? [mine, params] : [others, { ...params, by: by(actor) }];
+
+  function added({ added, addedNames, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
+    const [first = ''] = added;
+    if (added.length === 1 && sameDid(first, actor.byDid))
+      return isMe(first)
+        ? ['groupSys.youJoinedViaQr']
+        : ['groupSys.joinedViaQr', { name: nameOf(first, addedNames[0] || actor.byName) }];
+    const names = added.map((did, i) => nameOf(did, addedNames[i])).join(getLocale() === 'en' ? ', ' : '、');
+    return byWhom(actor, 'groupSys.youInvite', 'groupSys.invite', {
+      names: names || translate('groupSys.newMembers'),
+    });
+  }
+
+  function say(event: GroupPayload): Said {
+    switch (event.kind) {
+      case 'group_join':
+        return isMe(event.memberDid)
+          ? ['groupSys.youJoinedViaQr']
+          : ['groupSys.joinedViaQr', { name: nameOf(event.memberDid, event.memberName) }];
+      case 'group_add':
+        return added(event);
+      case 'group_leave':
+        return ['groupSys.leave', { name: nameOf(event.leaverDid, event.leaverName) }];
+      case 'group_dissolve':
+        return [isMe(event.byDid) ? 'groupSys.youDissolved' : 'groupSys.dissolved'];
+      case 'group_created':
+        return ['groupSys.created', { name: groupDisplayName(event.groupName), n: event.n }];
+      case 'group_key_sync': {
+        const { seq, term } = event;
+        const termText =
+          term === 'onchain' ? translate('groupSys.termOnchain') : translate('groupSys.termN', { n: term });
+        return ['groupSys.syncedGroupKey', { name: groupDisplayName(event.groupName), seq, term: termText }];
+      }
+      case 'group_seq_fallback':
+        return [event.long ? 'groupSys.seqFallbackLong' : 'groupSys.seqFallbackShort', { seq: event.seq }];
+      case 'group_rename':
+        return ['groupSys.rename', { by: by(event), name: event.name }];
+      case 'group_avatar':
+        return byWhom(event, 'groupSys.avatarSelf', 'groupSys.avatarPeer');
+      case 'group_kick':
+        return isMe(event.kickedDid)
+          ? ['groupSys.kickYou', { by: by(event) }]
+          : ['groupSys.kickOther', { by: by(event), name: nameOf(event.kickedDid, event.kickedName) }];
+      case 'group_notice':
+        return event.notice
+          ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', { notice: cut(event.notice) })
+          : byWhom(event, 'groupSys.youClearedNotice', 'groupSys.peerClearedNotice');
+      case 'group_transfer':
+        return isMe(event.newOwnerDid)
+          ? ['groupSys.transferredToYou', { by: by(event) }]
+          : byWhom(event, 'groupSys.youTransferredTo', 'groupSys.transferred', {
+              name: nameOf(event.newOwnerDid, event.newOwnerName),
+            });
+      case 'group_mute_all':
+        return event.muteAll
+          ? byWhom(event, 'groupSys.youEnabledMuteAll', 'groupSys.peerEnabledMuteAll')
+          : byWhom(event, 'groupSys.youDisabledMuteAll', 'groupSys.peerDisabledMuteAll');
+      case 'group_set_admins':
+        return byWhom(event, 'groupSys.youSetAdmins', 'groupSys.setAdmins');
+      case 'group_mute_member':
+        return event.expiresAt < 0
+          ? byWhom(event, 'groupSys.youUnmutedMember', 'groupSys.peerUnmutedMember')
+          : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember');
+      case 'group_invite':
+        // Whoever invited sent it; rows of older apps name the group there.
+        return [
+          'groupSys.inviteJoin',
+          {
+            who: nameOf(senderDid.includes(':group:') ? event.createdBy : senderDid),
+            name: groupDisplayName(event.groupName),
+          },
+        ];
+      case 'group_unsupported':
+        return ['groupSys.protocolTooNew', { v: event.protocolVersion }];
+      case 'group_sk_dist':
+      case 'group_sk_request':
+      case 'plain':
+        return undefined;
+    }
+  }
+
+  const said = say(parsePayload(text));
+  return said && translate(...said);
+}

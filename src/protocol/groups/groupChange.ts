@@ -1,0 +1,26 @@
+/** What can be changed in a group. A commit carries one of these; who made it is proven by its signature. */
+import type { Did, MediaDescriptor } from '../../foundation/records';
+
+/** Of the invite link the log knows only this: whoever shows the token proves that a member gave it to them. */
+export type CommittedLink = { hash: string; expiresAt: number };
+
+export type GroupChange =
+  /** The group's id is a hash of its founder and this random text. */
+  | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
+  | { kind: 'add'; dids: Did[]; names: string[] }
+  /** With a new link, since they know the old one; with none where there was none. */
+  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink }
+  /** An owner who leaves hands the group on. */
+  | { kind: 'leave' }
+  | { kind: 'rename'; name: string }
+  | { kind: 'avatar'; avatar: MediaDescriptor }
+  /** An empty text removes it. */
+  | { kind: 'notice'; text: string }
+  | { kind: 'admins'; dids: Did[] }
+  | { kind: 'transfer'; did: Did; name: string }
+  | { kind: 'mute_all'; muteAll: boolean }
+  /** Until then, 0 for good, below it not any longer. */
+  | { kind: 'mute'; did: Did; name: string; expiresAt: number }
+  /** None: revoked. */
+  | { kind: 'link'; link?: CommittedLink }
+  | { kind: 'dissolve' };

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { GroupRecord } from '../../foundation/records';
+import * as payloads from './groupPayloads';
+import { parsePayload } from './parseGroupPayload';
+
+const ANN = `did:quor:${'a'.repeat(32)}`;
+const LAB = 'did:quor:group:0123456789abcdef';
+const json = (fields: object) => JSON.stringify(fields);
+
+test('what is written is read again, cut to its lengths', () => {
+  const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
+  const group: GroupRecord = {
+    id: LAB,
+    name: 'Lab',
+    members: [ANN],
+    createdBy: ANN,
+    createdAt: 5,
+    bannedDids: [],
+    protocolVersion: 1,
+    epoch: 3,
+    muteAll: true,
+  };
+  const cases: [string, object][] = [
+    [
+      payloads.renamePayload(LAB, 'n'.repeat(40), ANN, 'Ann'),
+      { kind: 'group_rename', name: 'n'.repeat(32), byDid: ANN },
+    ],
+    [payloads.leavePayload(LAB, ANN, 'n'.repeat(100)), { leaverName: 'n'.repeat(64) }],
+    [payloads.muteMemberPayload(LAB, ANN, '', Number.NaN, ANN, ''), { expiresAt: 0 }],
+    [payloads.createdPayload('Lab', 0.4), { n: 1 }],
+    [payloads.addPayload(LAB, [LAB, ANN.toUpperCase()], ['Ann'], ANN, ''), { added: [ANN] }],
+    [
+      payloads.invitePayload(group, { seq: 4, inviteLink: link }),
+      { groupName: 'Lab', epoch: 3, muteAll: true, seq: 4, inviteLink: link },
+    ],
+    [payloads.senderKeyPayload({ chain_id: 'c' }, { seq: 2 }), { distribution: { chain_id: 'c' }, seq: 2 }],
+    [payloads.keySyncPayload('Lab', 3, 'onchain'), { term: 'onchain', seq: 3 }],
+  ];
+  for (const [text, fields] of cases) expect(parsePayload(text)).toMatchObject(fields);
+});
+
+test('what is no payload is plain text, and a newer protocol is named', () => {
+  const plain = [
+    '{ not json group_',
+    json({ kind: 'group_rename', groupId: LAB, name: '  ' }),
+    json({ kind: 'group_created', groupName: 'Lab', n: 'many' }),
+    json({ kind: 'constructor', groupId: LAB }),
+  ];
+  for (const text of plain) expect(parsePayload(text)).toEqual({ kind: 'plain', text });
+  expect(parsePayload(json({ kind: 'group_invite', groupId: LAB, crypto: 'mls_v1' }))).toEqual({
+    kind: 'group_unsupported',
+    protocolVersion: 2,
+    rawKind: 'group_invite',
+  });
+  expect(parsePayload(json({ kind: 'group_invite', groupId: LAB, protocolVersion: '1', epoch: 0.5 }))).toMatchObject({
+    epoch: 1,
+  });
+});

@@ -1,0 +1,131 @@
+/**
+ * The small JSON texts of groups. Invitations, keys and requests travel with them from one member to another; what changed in a
+ * group stands so in its rows, and is turned into a sentence when it is drawn.
+ */
+import { normalizeDid } from '../../foundation/did';
+import type { Did, GroupId, GroupRecord, InviteLink, MediaDescriptor } from '../../foundation/records';
+import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './protocolVersion';
+
+export const NAME_LENGTH = 64;
+export const GROUP_NAME_LENGTH = 32;
+export const NOTICE_LENGTH = 1_000;
+
+/** As the crypto core made it; nobody else reads it. */
+export type Distribution = Readonly<Record<string, unknown>>;
+/** How far its sender had read the group's log, and the link that they know: a member who is behind can tell. */
+export type KnownSoFar = { seq?: number; inviteLink?: InviteLink };
+
+/** `kind` stands first; a field without a value is left out. */
+const payload = (kind: string, fields: object): string =>
+  JSON.stringify({ kind, protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });
+
+const cut = (name: string) => name.slice(0, NAME_LENGTH);
+const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
+const normal = (did: Did) => normalizeDid(did) || did;
+
+export const invitePayload = (group: GroupRecord, { seq, inviteLink }: KnownSoFar = {}): string => {
+  const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
+  return payload('group_invite', {
+    protocolVersion,
+    epoch: group.epoch || 1,
+    groupId: group.id,
+    groupName: group.name,
+    members: group.members,
+    createdBy: group.createdBy,
+    createdAt: group.createdAt,
+    crypto: groupSuiteForVersion(protocolVersion) ?? 'sender_keys_v1',
+    avatarRef: group.avatarRef,
+    notice: group.notice,
+    bannedDids: group.bannedDids ?? [],
+    muteAll: Boolean(group.muteAll),
+    admins: group.admins ?? [],
+    seq,
+    inviteLink,
+  });
+};
+
+export const senderKeyPayload = (distribution: Distribution, { seq, inviteLink }: KnownSoFar = {}): string =>
+  payload('group_sk_dist', { distribution, seq, inviteLink });
+
+/** `chainId` names the key that is missing. */
+export const skRequestPayload = (groupId: GroupId, more: { chainId?: string; seq?: number } = {}): string =>
+  payload('group_sk_request', { groupId, ...more });
+
+/** Without a valid token nobody is let in. */
+export const joinPayload = (groupId: GroupId, memberDid: Did, memberName: string, token?: string): string =>
+  payload('group_join', { groupId, memberDid, memberName: cut(memberName), token });
+
+export const leavePayload = (groupId: GroupId, leaverDid: Did, leaverName: string): string =>
+  payload('group_leave', { groupId, leaverDid, leaverName: cut(leaverName) });
+
+export const dissolvePayload = (groupId: GroupId, byDid: Did): string => payload('group_dissolve', { groupId, byDid });
+
+export const addPayload = (
+  groupId: GroupId,
+  added: readonly Did[],
+  addedNames: readonly string[],
+  byDid: Did,
+  byName: string,
+): string => payload('group_add', { groupId, added, addedNames: addedNames.map(cut), ...by(byDid, byName) });
+
+export const renamePayload = (groupId: GroupId, name: string, byDid: Did, byName: string): string =>
+  payload('group_rename', { groupId, name: name.slice(0, GROUP_NAME_LENGTH), ...by(byDid, byName) });
+
+export const avatarPayload = (groupId: GroupId, avatar: MediaDescriptor, byDid: Did, byName: string): string =>
+  payload('group_avatar', { groupId, avatar, ...by(byDid, byName) });
+
+export const kickPayload = (groupId: GroupId, kickedDid: Did, kickedName: string, byDid: Did, byName: string): string =>
+  payload('group_kick', { groupId, kickedDid, kickedName: cut(kickedName), ...by(byDid, byName) });
+
+export const noticePayload = (
+  groupId: GroupId,
+  notice: string,
+  byDid: Did,
+  byName: string,
+  updatedAt = Date.now(),
+): string =>
+  payload('group_notice', { groupId, notice: notice.slice(0, NOTICE_LENGTH), ...by(byDid, byName), updatedAt });
+
+export const transferPayload = (
+  groupId: GroupId,
+  newOwnerDid: Did,
+  newOwnerName: string,
+  byDid: Did,
+  byName: string,
+): string => payload('group_transfer', { groupId, newOwnerDid, newOwnerName: cut(newOwnerName), ...by(byDid, byName) });
+
+export const muteAllPayload = (groupId: GroupId, muteAll: boolean, byDid: Did, byName: string): string =>
+  payload('group_mute_all', { groupId, muteAll, ...by(byDid, byName) });
+
+export const adminsPayload = (groupId: GroupId, admins: readonly Did[], byDid: Did, byName: string): string =>
+  payload('group_set_admins', { groupId, admins: admins.map(normal), ...by(byDid, byName) });
+
+/** 0: for good; below it: no longer. */
+export const muteMemberPayload = (
+  groupId: GroupId,
+  targetDid: Did,
+  targetName: string,
+  expiresAt: number,
+  byDid: Did,
+  byName: string,
+): string =>
+  payload('group_mute_member', {
+    groupId,
+    targetDid: normal(targetDid),
+    targetName: cut(targetName),
+    expiresAt: Number.isFinite(expiresAt) ? expiresAt : 0,
+    ...by(byDid, byName),
+  });
+
+export const createdPayload = (groupName: string, n: number): string =>
+  payload('group_created', { groupName: groupName.slice(0, GROUP_NAME_LENGTH), n: Math.max(1, Math.floor(n)) });
+
+export const keySyncPayload = (groupName: string, seq: number, term: number | 'onchain'): string =>
+  payload('group_key_sync', {
+    groupName: groupName.slice(0, GROUP_NAME_LENGTH),
+    seq: Math.floor(seq),
+    term: term === 'onchain' ? term : Math.floor(term),
+  });
+
+export const seqFallbackPayload = (seq: number, long: boolean): string =>
+  payload('group_seq_fallback', { seq: Math.floor(seq), long });

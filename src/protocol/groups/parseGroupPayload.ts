@@ -1,0 +1,192 @@
+/** Reads what `groupPayloads` writes, here or at a peer. */
+import { isUserDid, normalizeDid } from '../../foundation/did';
+import {
+  type Fields,
+  parseFields,
+  readAsText,
+  readBoolean,
+  readFields,
+  readList,
+  readNumber,
+  readText,
+  readTrimmed,
+  readWhole,
+  type Sparse,
+} from '../../foundation/readers';
+import type { Did, InviteLink } from '../../foundation/records';
+import { readMediaDescriptor } from '../media';
+import { GROUP_NAME_LENGTH, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './protocolVersion';
+import { readNotice } from './readNotice';
+import { MAX_GROUP_MEMBERS } from './roles';
+
+/** Whoever was removed stays on that list, so it may be longer than a group. */
+const MOST_DIDS = 5_000;
+
+const did = (value: unknown): Did | undefined => {
+  const text = readText(value, 200);
+  return text === undefined ? undefined : normalizeDid(text) || text;
+};
+const dids = (value: unknown, most = MOST_DIDS): Did[] | undefined =>
+  readList(value, most, (entry) => did(entry) || null);
+const name = (value: unknown): string => readText(value, NAME_LENGTH) ?? '';
+const actor = (fields: Fields) => ({ byDid: did(fields.byDid) ?? '', byName: name(fields.byName) });
+const whole = (value: unknown) => readWhole(typeof value === 'string' && value.trim() ? Number(value) : value);
+
+export function readInviteLink(value: unknown): InviteLink | undefined {
+  const link = readFields(value);
+  const token = readText(link?.token, 64);
+  if (!link || !token) return undefined;
+  const [createdAt, expiresAt] = [readNumber(link.createdAt) ?? 0, readNumber(link.expiresAt) ?? 0];
+  return {
+    token,
+    createdAt,
+    expiresAt,
+    createdBy: did(link.createdBy) ?? '',
+    ...(link.revoked === true && { revoked: true }),
+  };
+}
+const soFar = (fields: Fields) => ({ seq: readWhole(fields.seq), inviteLink: readInviteLink(fields.inviteLink) });
+
+/** One reader for each kind; null where a field is missing that it cannot do without. */
+const READERS = {
+  group_invite(fields: Fields) {
+    const groupId = did(fields.groupId);
+    const version = checkGroupProtocolVersion(fields.protocolVersion);
+    if (!groupId || !version.ok) return null;
+    const createdAt = readNumber(fields.createdAt) ?? Date.now();
+    const createdBy = did(fields.createdBy) ?? '';
+    return {
+      kind: 'group_invite' as const,
+      protocolVersion: version.version,
+      crypto: version.suite,
+      epoch: Math.max(1, readWhole(fields.epoch) ?? 1),
+      groupId,
+      groupName: readTrimmed(fields.groupName, GROUP_NAME_LENGTH) ?? '',
+      members: dids(fields.members, MAX_GROUP_MEMBERS) ?? [],
+      createdBy,
+      createdAt,
+      avatarRef: readMediaDescriptor(fields.avatarRef) ?? undefined,
+      notice: readNotice(fields.notice, { createdAt, createdBy }),
+      bannedDids: dids(fields.bannedDids),
+      muteAll: readBoolean(fields.muteAll),
+      admins: dids(fields.admins, MAX_GROUP_MEMBERS),
+      ...soFar(fields),
+    };
+  },
+  group_sk_dist(fields: Fields) {
+    const distribution = readFields(fields.distribution);
+    const protocolVersion = parseGroupProtocolVersion(fields.protocolVersion);
+    return distribution && { kind: 'group_sk_dist' as const, protocolVersion, distribution, ...soFar(fields) };
+  },
+  group_sk_request(fields: Fields) {
+    const groupId = did(fields.groupId);
+    const [chainId, seq] = [readText(fields.chainId, 200), readWhole(fields.seq)];
+    return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq } : null;
+  },
+  group_join(fields: Fields) {
+    const [groupId, memberDid] = [did(fields.groupId), did(fields.memberDid)];
+    if (!groupId || memberDid === undefined) return null;
+    const token = readText(fields.token, 64);
+    return { kind: 'group_join' as const, groupId, memberDid, memberName: name(fields.memberName), token };
+  },
+  group_leave(fields: Fields) {
+    const [groupId, leaverDid] = [did(fields.groupId), did(fields.leaverDid)];
+    if (!groupId || leaverDid === undefined) return null;
+    return { kind: 'group_leave' as const, groupId, leaverDid, leaverName: name(fields.leaverName) };
+  },
+  group_dissolve(fields: Fields) {
+    const [groupId, byDid] = [did(fields.groupId), did(fields.byDid)];
+    return groupId && byDid !== undefined ? { kind: 'group_dissolve' as const, groupId, byDid } : null;
+  },
+  group_created(fields: Fields) {
+    const n = whole(fields.n);
+    if (n === undefined || n < 1) return null;
+    return { kind: 'group_created' as const, groupName: readTrimmed(fields.groupName, GROUP_NAME_LENGTH) ?? '', n };
+  },
+  group_key_sync(fields: Fields) {
+    const seq = whole(fields.seq);
+    if (seq === undefined) return null;
+    const term = fields.term === 'onchain' ? ('onchain' as const) : (whole(fields.term) ?? 0);
+    const groupName = readTrimmed(fields.groupName, GROUP_NAME_LENGTH) ?? '';
+    return { kind: 'group_key_sync' as const, groupName, seq, term };
+  },
+  group_seq_fallback(fields: Fields) {
+    const seq = whole(fields.seq);
+    return seq === undefined ? null : { kind: 'group_seq_fallback' as const, seq, long: Boolean(fields.long) };
+  },
+  group_add(fields: Fields) {
+    const groupId = did(fields.groupId);
+    const added = dids(fields.added, MAX_GROUP_MEMBERS)?.filter(isUserDid);
+    if (!groupId || !added) return null;
+    const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) =>
+      (readAsText(entry) ?? '').slice(0, NAME_LENGTH),
+    );
+    return { kind: 'group_add' as const, groupId, added, addedNames: addedNames ?? [], ...actor(fields) };
+  },
+  group_rename(fields: Fields) {
+    const [groupId, groupName] = [did(fields.groupId), readTrimmed(fields.name, GROUP_NAME_LENGTH)];
+    return groupId && groupName ? { kind: 'group_rename' as const, groupId, name: groupName, ...actor(fields) } : null;
+  },
+  group_avatar(fields: Fields) {
+    const [groupId, avatar] = [did(fields.groupId), readMediaDescriptor(fields.avatar)];
+    return groupId && avatar ? { kind: 'group_avatar' as const, groupId, avatar, ...actor(fields) } : null;
+  },
+  group_kick(fields: Fields) {
+    const [groupId, kickedDid] = [did(fields.groupId), did(fields.kickedDid)];
+    if (!groupId || kickedDid === undefined) return null;
+    return { kind: 'group_kick' as const, groupId, kickedDid, kickedName: name(fields.kickedName), ...actor(fields) };
+  },
+  group_notice(fields: Fields) {
+    const [groupId, notice] = [did(fields.groupId), readText(fields.notice, NOTICE_LENGTH)];
+    if (!groupId || notice === undefined) return null;
+    const updatedAt = readNumber(fields.updatedAt) ?? Date.now();
+    return { kind: 'group_notice' as const, groupId, notice, ...actor(fields), updatedAt };
+  },
+  group_transfer(fields: Fields) {
+    const [groupId, newOwnerDid] = [did(fields.groupId), did(fields.newOwnerDid)];
+    if (!groupId || newOwnerDid === undefined) return null;
+    const newOwnerName = name(fields.newOwnerName);
+    return { kind: 'group_transfer' as const, groupId, newOwnerDid, newOwnerName, ...actor(fields) };
+  },
+  group_mute_all(fields: Fields) {
+    const [groupId, muteAll] = [did(fields.groupId), readBoolean(fields.muteAll)];
+    return groupId && muteAll !== undefined
+      ? { kind: 'group_mute_all' as const, groupId, muteAll, ...actor(fields) }
+      : null;
+  },
+  group_set_admins(fields: Fields) {
+    const [groupId, admins] = [did(fields.groupId), dids(fields.admins, MAX_GROUP_MEMBERS)];
+    return groupId && admins ? { kind: 'group_set_admins' as const, groupId, admins, ...actor(fields) } : null;
+  },
+  group_mute_member(fields: Fields) {
+    const [groupId, targetDid] = [did(fields.groupId), did(fields.targetDid)];
+    if (!groupId || targetDid === undefined) return null;
+    const [targetName, expiresAt] = [name(fields.targetName), readNumber(fields.expiresAt) ?? 0];
+    return { kind: 'group_mute_member' as const, groupId, targetDid, targetName, expiresAt, ...actor(fields) };
+  },
+};
+
+type Kind = keyof typeof READERS;
+type Read<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof READERS)[K]>>>;
+export type PayloadOf<K extends Kind> = Read<K>;
+export type GroupPayload =
+  | { [K in Kind]: Read<K> }[Kind]
+  | { kind: 'group_unsupported'; protocolVersion: number; rawKind: string }
+  | { kind: 'plain'; text: string };
+
+const isKind = (kind: unknown): kind is Kind => typeof kind === 'string' && Object.hasOwn(READERS, kind);
+
+/** Anything that is no valid payload is "plain". */
+export function parsePayload(text: string): GroupPayload {
+  const plain = { kind: 'plain' as const, text };
+  // Most texts are plain: they are told apart without parsing.
+  const fields = text.startsWith('{') && text.includes('group_') ? parseFields(text) : null;
+  if (!fields || !isKind(fields.kind)) return plain;
+  if (fields.kind === 'group_invite' || fields.kind === 'group_sk_dist') {
+    const said = fields.protocolVersion ?? (fields.crypto === 'mls_v1' ? 2 : 1);
+    const version = checkGroupProtocolVersion(said);
+    if (!version.ok) return { kind: 'group_unsupported', protocolVersion: version.version, rawKind: fields.kind };
+  }
+  return (READERS[fields.kind](fields) as GroupPayload | null) ?? plain;
+}

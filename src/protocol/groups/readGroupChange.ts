@@ -1,0 +1,88 @@
+import { normalizeDid } from '../../foundation/did';
+import { type Fields, readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { readMediaDescriptor } from '../media';
+import type { CommittedLink, GroupChange } from './groupChange';
+import { GROUP_NAME_LENGTH, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { MAX_GROUP_MEMBERS } from './roles';
+
+const did = (value: unknown): Did | undefined => {
+  const text = readText(value, 200);
+  return text && normalizeDid(text);
+};
+/** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
+const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
+const name = (value: unknown) => readText(value, NAME_LENGTH) ?? '';
+
+function link(value: unknown): CommittedLink | undefined {
+  const fields = readFields(value);
+  const hash = readText(fields?.hash);
+  if (!hash || !/^[0-9a-f]{64}$/.test(hash)) return undefined;
+  return { hash, expiresAt: readNumber(fields?.expiresAt) ?? 0 };
+}
+
+type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
+
+/** A change without a reader does not compile. */
+const READERS: Readers = {
+  create(fields) {
+    const [random, members, invite] = [readText(fields.random, 64), dids(fields.dids), link(fields.link)];
+    if (!random || !members || !invite) return null;
+    return {
+      kind: 'create',
+      random,
+      name: readText(fields.name, GROUP_NAME_LENGTH) ?? '',
+      dids: members,
+      link: invite,
+    };
+  },
+  add(fields) {
+    const added = dids(fields.dids);
+    const names = readList(fields.names, MAX_GROUP_MEMBERS + 1, name) ?? [];
+    return added ? { kind: 'add', dids: added, names } : null;
+  },
+  kick(fields) {
+    const [kicked, invite] = [did(fields.did), link(fields.link)];
+    return kicked ? { kind: 'kick', did: kicked, name: name(fields.name), ...(invite && { link: invite }) } : null;
+  },
+  leave: () => ({ kind: 'leave' }),
+  rename(fields) {
+    const text = readText(fields.name, GROUP_NAME_LENGTH);
+    return text === undefined ? null : { kind: 'rename', name: text };
+  },
+  avatar(fields) {
+    const avatar = readMediaDescriptor(fields.avatar);
+    return avatar && { kind: 'avatar', avatar };
+  },
+  notice(fields) {
+    const text = readText(fields.text, NOTICE_LENGTH);
+    return text === undefined ? null : { kind: 'notice', text };
+  },
+  admins(fields) {
+    const admins = dids(fields.dids);
+    return admins ? { kind: 'admins', dids: admins } : null;
+  },
+  transfer(fields) {
+    const owner = did(fields.did);
+    return owner ? { kind: 'transfer', did: owner, name: name(fields.name) } : null;
+  },
+  mute_all(fields) {
+    const muteAll = readBoolean(fields.muteAll);
+    return muteAll === undefined ? null : { kind: 'mute_all', muteAll };
+  },
+  mute(fields) {
+    const [muted, expiresAt] = [did(fields.did), readNumber(fields.expiresAt)];
+    if (!muted || expiresAt === undefined) return null;
+    return { kind: 'mute', did: muted, name: name(fields.name), expiresAt };
+  },
+  link: (fields) => ({ kind: 'link', link: link(fields.link) }),
+  dissolve: () => ({ kind: 'dissolve' }),
+};
+
+const isKind = (kind: unknown): kind is GroupChange['kind'] => typeof kind === 'string' && Object.hasOwn(READERS, kind);
+
+/** Null for what no member of ours makes. */
+export function readGroupChange(value: unknown): GroupChange | null {
+  const fields = readFields(value);
+  return fields && isKind(fields.kind) ? READERS[fields.kind](fields) : null;
+}

@@ -1,0 +1,20 @@
+import { normalizeDid } from '../../foundation/did';
+import { readFields, readNumber, readText, readTrimmed } from '../../foundation/readers';
+import type { GroupNotice, GroupRecord } from '../../foundation/records';
+
+/** Older apps wrote the text alone: then it is as old as the group. An empty one is none. */
+export function readNotice(
+  value: unknown,
+  { createdAt, createdBy }: Pick<GroupRecord, 'createdAt' | 'createdBy'>,
+): GroupNotice | undefined {
+  const fields = typeof value === 'string' ? { text: value } : readFields(value);
+  const text = readTrimmed(fields?.text, 1_000);
+  if (!fields || !text) return undefined;
+  const updatedByName = readText(fields.updatedByName, 64);
+  return {
+    text,
+    updatedAt: readNumber(fields.updatedAt) ?? createdAt,
+    updatedBy: normalizeDid(readText(fields.updatedBy, 200) ?? createdBy),
+    ...(updatedByName !== undefined && { updatedByName }),
+  };
+}

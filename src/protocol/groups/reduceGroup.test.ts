@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import type { Did, GroupRecord } from '../../foundation/records';
+import type { GroupChange } from './groupChange';
+import { groupIdOf } from './groupId';
+import { parsePayload } from './parseGroupPayload';
+import { readGroupChange } from './readGroupChange';
+import { foundGroup, reduceGroup } from './reduceGroup';
+
+const person = (n: number): Did => `did:quor:${n.toString(16).padStart(32, '0')}`;
+const [ANN, BEN, CAL, DEA, EVE] = [1, 2, 3, 4, 5].map(person) as [Did, Did, Did, Did, Did];
+const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+const newLink = { hash: 'b'.repeat(64), expiresAt: 0 };
+const create: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [BEN, CAL, DEA], link };
+const LAB = groupIdOf(ANN, 'r');
+const founded = foundGroup(LAB, create, { did: ANN }, 7)!;
+const lab: GroupRecord = { ...founded.record, admins: [BEN] };
+
+test('only its founder can begin the log of a group', () => {
+  expect(founded.record).toMatchObject({ name: 'Lab', createdBy: ANN, members: [ANN, BEN, CAL, DEA], epoch: 1, link });
+  expect(foundGroup(LAB, create, { did: BEN }, 7)).toBeNull();
+  expect(foundGroup(LAB, { ...create, random: 'other' }, { did: ANN }, 7)).toBeNull();
+  expect(
+    foundGroup(LAB, { ...create, dids: Array.from({ length: 200 }, (_, i) => person(i + 10)) }, { did: ANN }, 7),
+  ).toBeNull();
+});
+
+const add = (...dids: Did[]): GroupChange => ({ kind: 'add', dids, names: dids.map(() => 'Eve') });
+const kick = (did: Did): GroupChange => ({ kind: 'kick', did, name: '', link: newLink });
+const mute = (did: Did, expiresAt: number): GroupChange => ({ kind: 'mute', did, name: '', expiresAt });
+
+const effects: [what: string, by: Did, change: GroupChange, next: Partial<GroupRecord>][] = [
+  ['any member adds', DEA, add(EVE, BEN), { members: [ANN, BEN, CAL, DEA, EVE] }],
+  [
+    'an admin removes a member, with a new link',
+    BEN,
+    kick(CAL),
+    { members: [ANN, BEN, DEA], bannedDids: [CAL], link: newLink },
+  ],
+  ['the owner removes an admin', ANN, kick(BEN), { members: [ANN, CAL, DEA], admins: [], bannedDids: [BEN] }],
+  ['a member leaves', CAL, { kind: 'leave' }, { members: [ANN, BEN, DEA], bannedDids: [] }],
+  [
+    'an owner who leaves hands on to the first admin',
+    ANN,
+    { kind: 'leave' },
+    { createdBy: BEN, admins: [], members: [BEN, CAL, DEA] },
+  ],
+  [
+    'an admin posts a notice',
+    BEN,
+    { kind: 'notice', text: 'x' },
+    { notice: { text: 'x', updatedAt: 9, updatedBy: BEN, updatedByName: 'Who' } },
+  ],
+  ['admins are members', ANN, { kind: 'admins', dids: [CAL, EVE, ANN] }, { admins: [CAL] }],
+  ['a new owner is no admin', ANN, { kind: 'transfer', did: BEN, name: '' }, { createdBy: BEN, admins: [] }],
+  ['a mute ends by itself', BEN, mute(CAL, 20), { mutedMembers: { [CAL]: 20 } }],
+  ['a standard name is none', BEN, { kind: 'rename', name: ' Group ' }, { name: '' }],
+  ['the owner dissolves', ANN, { kind: 'dissolve' }, { isClosed: true }],
+];
+test.each(effects)('%s', (_what, by, change, next) => {
+  const verdict = reduceGroup(lab, readGroupChange(JSON.parse(JSON.stringify(change)))!, { did: by, name: 'Who' }, 9);
+  expect(verdict).toMatchObject({ record: next });
+  const { record, row } = verdict as { record: GroupRecord; row: string };
+  expect(parsePayload(row)).toMatchObject({ groupId: LAB });
+  if (change.kind !== 'leave')
+    expect(reduceGroup(record, change, { did: by }, 9)).toSatisfy((next) => typeof next === 'string');
+});
+
+const refused: [what: string, by: Did, change: GroupChange][] = [
+  ['somebody from outside', EVE, add(EVE)],
+  ['a member who renames', CAL, { kind: 'rename', name: 'Mine' }],
+  ['a member who bans the owner', CAL, kick(ANN)],
+  ['an admin who removes an admin', BEN, kick(BEN)],
+  ['an admin who appoints', BEN, { kind: 'admins', dids: [CAL] }],
+  ['a group handed to somebody outside', ANN, { kind: 'transfer', did: EVE, name: '' }],
+  ['more than two hundred', ANN, add(...Array.from({ length: 197 }, (_, i) => person(i + 10)))],
+  ['a second beginning', ANN, create],
+];
+test.each(refused)('refuses %s', (_what, by, change) => {
+  expect(reduceGroup(lab, change, { did: by }, 9)).toBe('refused');
+});
+
+test('nobody acts in a closed group, and whoever was removed stays out', () => {
+  expect(reduceGroup({ ...lab, isClosed: true }, add(EVE), { did: ANN }, 9)).toBe('refused');
+  expect(reduceGroup({ ...lab, bannedDids: [EVE] }, add(EVE), { did: ANN }, 9)).toBe('refused');
+});
+
+test.each<GroupChange>([{ kind: 'transfer', did: BEN, name: '' }, { kind: 'leave' }])(
+  'who was muted may speak again as the owner: $kind',
+  (change) => {
+    const muted = { ...lab, mutedMembers: { [BEN]: 0, [CAL]: 0 } };
+    const { record } = reduceGroup(muted, change, { did: ANN }, 9) as { record: GroupRecord };
+    expect(record.mutedMembers).toEqual({ [CAL]: 0 });
+  },
+);

@@ -1,0 +1,198 @@
+/**
+ * What a change makes of a group: the one place where it is judged, by every member's app and by the gateway, so that all who read
+ * the same log see the same group. Pure: the same record, change, actor and time give the same answer everywhere.
+ */
+import { normalizeDid, PERSON_DID, sameDid, toDidSet, withoutDid } from '../../foundation/did';
+import { normalizeGroupName } from '../../foundation/groupName';
+import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import type { GroupChange } from './groupChange';
+import { groupIdOf } from './groupId';
+import {
+  addPayload,
+  adminsPayload,
+  avatarPayload,
+  createdPayload,
+  dissolvePayload,
+  GROUP_NAME_LENGTH,
+  kickPayload,
+  leavePayload,
+  muteAllPayload,
+  muteMemberPayload,
+  NOTICE_LENGTH,
+  noticePayload,
+  renamePayload,
+  transferPayload,
+} from './groupPayloads';
+import { GROUP_PROTOCOL_VERSION } from './protocolVersion';
+import {
+  canDissolveGroup,
+  canEditGroupInfo,
+  canKickMember,
+  canManageInviteLink,
+  canMuteAll,
+  canMuteMember,
+  canSetAdmins,
+  canTransferOwnership,
+  groupRoleOf,
+  MAX_GROUP_MEMBERS,
+} from './roles';
+
+/** The group afterwards, and the text of the row that tells of it; some changes are not told. */
+export type Reduced = { record: GroupRecord; row?: string };
+export type Verdict = Reduced | 'repeat' | 'refused';
+
+/** Who made a change, as its signature proves, and what they call themselves. */
+export type Actor = { did: Did; name?: string };
+
+const people = (dids: readonly Did[]): Did[] => [...toDidSet(dids)].filter((did) => PERSON_DID.test(did));
+
+/** The first commit of a log. Null when it is none, or belongs to another group. */
+export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at: number): Reduced | null {
+  if (change.kind !== 'create' || !sameDid(groupIdOf(by.did, change.random), groupId)) return null;
+  const founder = normalizeDid(by.did);
+  const members = [founder, ...withoutDid(people(change.dids), founder)];
+  if (members.length > MAX_GROUP_MEMBERS) return null;
+  const name = normalizeGroupName(change.name.slice(0, GROUP_NAME_LENGTH));
+  const record: GroupRecord = {
+    id: normalizeDid(groupId),
+    name,
+    members,
+    createdBy: founder,
+    createdAt: at,
+    bannedDids: [],
+    protocolVersion: GROUP_PROTOCOL_VERSION,
+    epoch: 1,
+    muteAll: false,
+    link: change.link,
+  };
+  return { record, row: createdPayload(name, members.length) };
+}
+
+/** Whoever goes is no admin any longer, and what they were forbidden is forgotten. */
+function without(group: GroupRecord, did: Did): GroupRecord {
+  const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
+  return {
+    ...group,
+    members: withoutDid(group.members, did),
+    admins: withoutDid(group.admins, did),
+    mutedMembers,
+  };
+}
+
+/** Nobody could let an owner speak again who was muted before. */
+function ownedBy(group: GroupRecord, did: Did): GroupRecord {
+  const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
+  return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
+}
+
+/** What becomes of `group` by `change`, which `by` made at `at`. */
+export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, at: number): Verdict {
+  const me = normalizeDid(by.did);
+  const { id } = group;
+  const has = (did: Did) => group.members.includes(did);
+  if (group.isClosed || !has(me)) return 'refused';
+  const name = by.name ?? '';
+  const role = groupRoleOf(me, group.createdBy, group.admins);
+  const roleOf = (did: Did) => groupRoleOf(did, group.createdBy, group.admins);
+
+  switch (change.kind) {
+    case 'create':
+      return 'refused';
+
+    case 'add': {
+      const named = new Map(change.dids.map((did, i) => [normalizeDid(did), change.names[i] ?? '']));
+      const allowed = people(change.dids).filter((did) => !group.bannedDids.includes(did));
+      const added = allowed.filter((did) => !has(did));
+      if (!added.length) return allowed.length ? 'repeat' : 'refused';
+      if (group.members.length + added.length > MAX_GROUP_MEMBERS) return 'refused';
+      const names = added.map((did) => named.get(did) ?? '');
+      return {
+        record: { ...group, members: [...group.members, ...added] },
+        row: addPayload(id, added, names, me, name),
+      };
+    }
+
+    case 'kick': {
+      const did = normalizeDid(change.did);
+      if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
+      if (group.bannedDids.includes(did)) return 'repeat';
+      return {
+        record: { ...without(group, did), bannedDids: [...group.bannedDids, did], link: change.link },
+        row: kickPayload(id, did, change.name, me, name),
+      };
+    }
+
+    case 'leave': {
+      const row = leavePayload(id, me, name);
+      const left = without(group, me);
+      if (role !== 'owner') return { record: left, row };
+      const heir = left.admins?.[0] ?? left.members[0];
+      if (!heir) return { record: { ...group, isClosed: true }, row };
+      return { record: ownedBy(left, heir), row };
+    }
+
+    case 'rename': {
+      const given = change.name.trim().slice(0, GROUP_NAME_LENGTH);
+      if (!canEditGroupInfo(role) || !given) return 'refused';
+      const next = normalizeGroupName(given);
+      if (next === group.name) return 'repeat';
+      return { record: { ...group, name: next }, row: renamePayload(id, given, me, name) };
+    }
+
+    case 'avatar':
+      if (!canEditGroupInfo(role)) return 'refused';
+      if (change.avatar.cid === group.avatarRef?.cid) return 'repeat';
+      return { record: { ...group, avatarRef: change.avatar }, row: avatarPayload(id, change.avatar, me, name) };
+
+    case 'notice': {
+      if (!canEditGroupInfo(role)) return 'refused';
+      const text = change.text.trim().slice(0, NOTICE_LENGTH);
+      if (text === (group.notice?.text ?? '')) return 'repeat';
+      const notice = text ? { text, updatedAt: at, updatedBy: me, updatedByName: name } : undefined;
+      return { record: { ...group, notice }, row: noticePayload(id, text, me, name, at) };
+    }
+
+    case 'admins': {
+      if (!canSetAdmins(role)) return 'refused';
+      const admins = people(change.dids).filter((did) => has(did) && did !== me);
+      if (String(admins) === String(group.admins ?? [])) return 'repeat';
+      return { record: { ...group, admins }, row: adminsPayload(id, admins, me, name) };
+    }
+
+    case 'transfer': {
+      const did = normalizeDid(change.did);
+      if (!canTransferOwnership(role) || !has(did)) return 'refused';
+      if (did === me) return 'repeat';
+      return {
+        record: ownedBy(group, did),
+        row: transferPayload(id, did, change.name, me, name),
+      };
+    }
+
+    case 'mute_all':
+      if (!canMuteAll(role)) return 'refused';
+      if (change.muteAll === group.muteAll) return 'repeat';
+      return { record: { ...group, muteAll: change.muteAll }, row: muteAllPayload(id, change.muteAll, me, name) };
+
+    case 'mute': {
+      const did = normalizeDid(change.did);
+      if (did === me || !has(did) || !canMuteMember(role, roleOf(did))) return 'refused';
+      const { [did]: old, ...others } = group.mutedMembers ?? {};
+      const until = change.expiresAt === 0 || change.expiresAt > at ? change.expiresAt : undefined;
+      if (until === old) return 'repeat';
+      return {
+        record: { ...group, mutedMembers: until === undefined ? others : { ...others, [did]: until } },
+        row: muteMemberPayload(id, did, change.name, until ?? -1, me, name),
+      };
+    }
+
+    case 'link':
+      if (!canManageInviteLink(role)) return 'refused';
+      return change.link?.hash === group.link?.hash ? 'repeat' : { record: { ...group, link: change.link } };
+
+    case 'dissolve':
+      return canDissolveGroup(role)
+        ? { record: { ...group, isClosed: true }, row: dissolvePayload(id, me) }
+        : 'refused';
+  }
+}

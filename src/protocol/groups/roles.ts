@@ -1,0 +1,42 @@
+/** Who belongs to a group, and what they may do there. */
+import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import type { Did, GroupRecord } from '../../foundation/records';
+
+/** The largest group, the user included. */
+export const MAX_GROUP_MEMBERS = 200;
+
+export const MUTE_DURATIONS_MS = { '1h': 3_600_000, '24h': 86_400_000, '7d': 604_800_000 } as const;
+
+export type GroupRole = 'owner' | 'admin' | 'member';
+
+export function groupRoleOf(did: Did, createdBy: Did | undefined, admins?: readonly Did[]): GroupRole {
+  if (sameDid(did, createdBy)) return 'owner';
+  return includesDid(admins, did) ? 'admin' : 'member';
+}
+
+/** The owner belongs to the group even where the list does not say so; nobody does who was removed. */
+export function isGroupMember(
+  group: Pick<GroupRecord, 'members' | 'createdBy' | 'bannedDids'> | null | undefined,
+  did: Did | null | undefined,
+): boolean {
+  if (!group || !did || includesDid(group.bannedDids, did)) return false;
+  return sameDid(group.createdBy, did) || includesDid(group.members, did);
+}
+
+export const canKickMember = (actor: GroupRole, target: GroupRole): boolean =>
+  actor === 'owner' ? target !== 'owner' : actor === 'admin' && target === 'member';
+export const canMuteMember = canKickMember;
+
+export const canEditGroupInfo = (role: GroupRole): boolean => role !== 'member';
+export const canManageInviteLink = canEditGroupInfo;
+
+export const canSetAdmins = (role: GroupRole): boolean => role === 'owner';
+export const canTransferOwnership = canSetAdmins;
+export const canDissolveGroup = canSetAdmins;
+export const canMuteAll = canSetAdmins;
+
+/** 0 stands for a mute without an end. */
+export function isMemberMuted(mutedMembers: GroupRecord['mutedMembers'], did: Did, now = Date.now()): boolean {
+  const until = mutedMembers?.[normalizeDid(did)];
+  return until !== undefined && (until === 0 || now < until);
+}

@@ -1,0 +1,47 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import { setLocale, translate } from '../../foundation/translate';
+import { shellStore } from '../testing/shellStore';
+import { handleCompleteProfile } from './handleCompleteProfile';
+
+beforeEach(() => setLocale('en'));
+
+const PHOTO = new File(['…'], 'me.jpg', { type: 'image/jpeg' });
+
+async function complete(
+  nickname: string,
+  { photo = undefined as File | undefined, canRead = true, isOnline = true } = {},
+) {
+  const events: string[] = [];
+  const store = shellStore({ gatewayStatus: isOnline ? 'ok' : 'wait' });
+  const services = {
+    session: { gateway: { isReady: () => isOnline }, crypto: { setNickname: async () => {} } },
+    profileStore: { load: () => ({}), save: ({ nickname }: { nickname: string }) => events.push(nickname) },
+    accountVault: { rename() {} },
+    quorIdService: { lookupQuorIdByDid: () => 'ada', registerQuorId() {}, publishToGateway() {} },
+    peerSignals: { broadcastProfile() {} },
+    profilePhoto: {
+      async choose() {
+        if (!canRead) throw new ErrorForUser('mediaErr.photoProcess');
+        events.push('photo');
+      },
+    },
+    toast: (text: string) => events.push(text),
+  };
+  await handleCompleteProfile({ store, services } as never, nickname, photo).catch((error) =>
+    events.push(error.message),
+  );
+  return events;
+}
+
+test('name and photo are taken together, or the user hears why not', async () => {
+  expect(await complete(' Ada ')).toEqual(['Ada']);
+  expect(await complete('Ada', { photo: PHOTO })).toEqual(['photo', 'Ada']);
+  expect(await complete('Ada', { photo: PHOTO, isOnline: false })).toEqual([
+    'photo',
+    'Ada',
+    expect.stringContaining('will upload'),
+  ]);
+  expect(await complete(' ', { photo: PHOTO })).toEqual(['Please enter a nickname']);
+  expect(await complete('Ada', { photo: PHOTO, canRead: false })).toEqual([translate('mediaErr.photoProcess')]);
+});

@@ -1,0 +1,62 @@
+/** Members of groups need not be friends. What they call themselves is looked up once, when they come into view. */
+import type { App, AppState } from '../../foundation/app';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+import { findContact, findGroup } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { watch } from './watch';
+
+/** A gateway answers 300 questions a minute, and others have some, too. */
+const AT_ONCE = 20;
+const PAUSE_MS = 6_000;
+
+/** Who speaks in the list of chats, and everybody in the groups that are open. */
+function inView({ groups, conversations, inThread, activeContactDid, openSheets }: AppState): Did[] {
+  const open = openSheets.flatMap(({ about }) => ('groupId' in about ? String(about.groupId) : []));
+  if (inThread) open.push(activeContactDid);
+  return [
+    ...groups.map(({ id }) => messagesOf(conversations, id).at(-1)?.senderDid ?? ''),
+    ...open.flatMap((did) => {
+      const speakers = messagesOf(conversations, did).map(({ senderDid }) => senderDid);
+      return findGroup(groups, did) ? [...speakers.reverse(), ...findGroup(groups, did)!.members] : [];
+    }),
+  ];
+}
+
+export function nameStrangers({ store, services }: App): () => void {
+  const asked = new Set<Did>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const unknown = (state: AppState) =>
+    [...new Set(inView(state).map(normalizeDid))].filter(
+      (did) => did && !asked.has(did) && !sameDid(did, state.myIdentity?.did) && !findContact(state.contacts, did),
+    );
+
+  async function askForSome(): Promise<void> {
+    const state = store.get();
+    const dids = state.gatewayStatus === 'ok' ? unknown(state).slice(0, AT_ONCE) : [];
+    if (timer || !dids.length) return;
+    timer = setTimeout(() => {
+      timer = undefined;
+      void askForSome();
+    }, PAUSE_MS);
+    for (const did of dids) asked.add(did);
+    const found = await Promise.all(
+      dids.map(async (did) => [did, (await services.quorIdService.lookupQuorIdByDidRemote(did))?.nickname] as const),
+    );
+    const named = found.filter((entry): entry is [Did, string] => Boolean(entry[1]?.trim()));
+    if (named.length) store.set('nicknames', (old) => ({ ...old, ...Object.fromEntries(named) }));
+  }
+
+  const look = () => void askForSome();
+  const undo = [
+    watch(store, (state) => state.groups, look),
+    watch(store, (state) => state.gatewayStatus, look),
+    watch(store, (state) => state.openSheets, look),
+    watch(store, (state) => (state.inThread ? state.activeContactDid : ''), look),
+  ];
+  return () => {
+    clearTimeout(timer);
+    for (const stop of undo) stop();
+  };
+}

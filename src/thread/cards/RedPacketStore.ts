@@ -1,0 +1,212 @@
+/**
+ * The red packets that this device has seen, and who took how much of them. Nothing is paid out: this app has no wallet, so it
+ * neither makes packets nor takes them back.
+ */
+import { readLocalJson, writeLocalJson } from '../../device/localStore';
+import { randomHex, randomIntBelow } from '../../foundation/bytes';
+import { readFields } from '../../foundation/readers';
+import type { Did, GroupId } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structuredBody';
+
+const RED_PACKETS_KEY = 'quor_red_packets_v1';
+const LEAST_SHARE = 0.01;
+/** No more than rounding has left. */
+const NOTHING = 0.0001;
+
+declare module '../../foundation/windowEvents' {
+  interface WindowEvents {
+    quor_redpacket_updated: { packetId: string };
+  }
+}
+
+export type RedPacketType = 'lucky' | 'equal' | 'exclusive';
+export type RedPacketClaim = {
+  claimerDid: Did;
+  claimerName: string;
+  amount: number;
+  timestamp: number;
+  /** The largest share, once all are taken. */
+  isLuckyStar: boolean;
+};
+export type RedPacketRecord = {
+  packetId: string;
+  groupId: GroupId;
+  senderDid: Did;
+  senderName: string;
+  type: RedPacketType;
+  exclusiveDid?: Did;
+  exclusiveName?: string;
+  tokenSymbol: string;
+  totalAmount: number;
+  totalCount: number;
+  remainingAmount: number;
+  remainingCount: number;
+  greetings: string;
+  timestamp: number;
+  claims: readonly RedPacketClaim[];
+  isFinished: boolean;
+};
+
+type Refusal = {
+  success: false;
+  errorCode: string;
+  debugError?: string;
+  params?: Readonly<Record<string, string>>;
+  packet?: RedPacketRecord;
+};
+export type ClaimResult = Refusal | { success: true; amount: number; packet: RedPacketRecord };
+export type NewRedPacket = Pick<
+  RedPacketRecord,
+  'groupId' | 'senderDid' | 'senderName' | 'type' | 'tokenSymbol' | 'totalAmount' | 'totalCount' | 'exclusiveDid'
+>;
+
+const refuse = (errorCode: string, more: Omit<Refusal, 'success' | 'errorCode'> = {}): Refusal => ({
+  ...{ success: false, errorCode },
+  ...more,
+});
+
+const fix4 = (amount: number): number => Number(amount.toFixed(4));
+/** Amounts come from peers, too. */
+const isAmount = (amount: number): boolean => Number.isFinite(amount) && amount > 0;
+const isCount = (count: number): boolean => Number.isInteger(count) && count > 0;
+
+/** A map, since an object would answer to names that nobody gave a packet. */
+const readAll = (): Map<string, RedPacketRecord> =>
+  new Map(
+    Object.entries(readFields(readLocalJson(RED_PACKETS_KEY)) ?? {}).filter(
+      (entry): entry is [string, RedPacketRecord] => Array.isArray(readFields(entry[1])?.claims),
+    ),
+  );
+
+const getRedPacket = (packetId: string): RedPacketRecord | null => readAll().get(packetId) ?? null;
+
+/** Fails when there is no room for it. */
+function saveRedPacket(record: RedPacketRecord): void {
+  const packets = readAll().set(record.packetId, record);
+  if (!writeLocalJson(RED_PACKETS_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
+  dispatchWindowEvent('quor_redpacket_updated', { packetId: record.packetId });
+}
+
+const hasClaimOf = (packet: RedPacketRecord, did: Did) => packet.claims.some(({ claimerDid }) => claimerDid === did);
+
+function withClaim(
+  packet: RedPacketRecord,
+  claim: Omit<RedPacketClaim, 'isLuckyStar'>,
+  isLast = false,
+): RedPacketRecord {
+  const remainingAmount = fix4(Math.max(0, packet.remainingAmount - claim.amount));
+  const remainingCount = Math.max(0, packet.remainingCount - 1);
+  const isFinished = isLast || remainingCount === 0 || remainingAmount <= NOTHING;
+  const claims = [...packet.claims, claim];
+  const largest = Math.max(...claims.map(({ amount }) => amount));
+  return {
+    ...{ ...packet, remainingAmount, remainingCount, isFinished },
+    claims: claims.map((one) => ({ ...one, isLuckyStar: isFinished && one.amount === largest })),
+  };
+}
+
+/** By chance, but so that enough is left for everybody after. */
+function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCount }: RedPacketRecord): number {
+  if (type === 'exclusive' || remainingCount === 1) return fix4(remainingAmount);
+  if (type === 'equal') return fix4(Math.min(totalAmount / totalCount, remainingAmount));
+  const ceiling = (remainingAmount / remainingCount) * 2;
+  const drawn = LEAST_SHARE + (randomIntBelow(1_000_000) / 1_000_000) * (ceiling - LEAST_SHARE);
+  const share = fix4(Math.min(drawn, remainingAmount - (remainingCount - 1) * LEAST_SHARE));
+  return share > 0 ? share : LEAST_SHARE;
+}
+
+/** Packet and claimer, while a claim runs: whoever hears of it could claim again. */
+const claimingLocks = new Set<string>();
+
+function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): ClaimResult {
+  const { exclusiveDid, exclusiveName } = packet;
+  if (packet.type === 'exclusive' && exclusiveDid && exclusiveDid !== claimerDid)
+    return refuse('exclusive_mismatch', {
+      params: { target: exclusiveName || 'exclusive member' },
+      debugError: `This exclusive red packet can only be claimed by @${exclusiveName || 'the designated recipient'}`,
+      packet,
+    });
+  if (hasClaimOf(packet, claimerDid))
+    return refuse('already_claimed', { debugError: 'You have already claimed this red packet', packet });
+  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= NOTHING)
+    return refuse('all_claimed', { debugError: 'All red packets have been claimed!', packet });
+  const amount = shareOf(packet);
+  const next = withClaim(packet, { claimerDid, claimerName, amount, timestamp: Date.now() });
+  saveRedPacket(next);
+  return { success: true, amount, packet: next };
+}
+
+export const RedPacketStore = {
+  getAllRedPackets: (): Readonly<Record<string, RedPacketRecord>> => Object.fromEntries(readAll()),
+  getRedPacket,
+  saveRedPacket,
+  isClaiming: (packetId: string, claimerDid: Did): boolean => claimingLocks.has(`${packetId}:${claimerDid}`),
+
+  hasClaimed(packetId: string, claimerDid: Did): boolean {
+    const packet = getRedPacket(packetId);
+    return packet !== null && hasClaimOf(packet, claimerDid);
+  },
+
+  /** Says what is wrong with the wish, and otherwise that there is no wallet. */
+  createRedPacket({ type, totalAmount, totalCount, exclusiveDid }: NewRedPacket): Refusal {
+    const count = type === 'exclusive' ? 1 : totalCount;
+    if (!isAmount(totalAmount)) return refuse('amount_invalid');
+    if (!isCount(count)) return refuse('count_invalid');
+    if (type !== 'exclusive' && totalAmount / count < 0.001) return refuse('amount_too_small');
+    if (type === 'exclusive' && !exclusiveDid) return refuse('exclusive_recipient_required');
+    const id = `rp_${Date.now()}_${randomHex(4)}`;
+    return refuse('web3_disabled_vell', { debugError: `Red packet creation disabled in Vell edition (${id})` });
+  },
+
+  /** Null for one that holds nothing. */
+  initFromStructuredPacket({ type: _, packetType, ...body }: RedPacketBody): RedPacketRecord | null {
+    const known = getRedPacket(body.packetId);
+    if (known) return known;
+    if (!isAmount(body.totalAmount) || !isCount(body.totalCount)) return null;
+    const record: RedPacketRecord = {
+      ...body,
+      type: packetType,
+      remainingAmount: body.totalAmount,
+      remainingCount: body.totalCount,
+      greetings: body.greetings.trim() || 'Best wishes and good fortune!',
+      claims: [],
+      isFinished: false,
+    };
+    saveRedPacket(record);
+    return record;
+  },
+
+  claimRedPacket(packetId: string, claimerDid: Did, claimerName: string, fallback?: RedPacketRecord): ClaimResult {
+    const lock = `${packetId}:${claimerDid}`;
+    if (claimingLocks.has(lock)) return refuse('claim_in_progress', { debugError: 'Claim already in progress' });
+    claimingLocks.add(lock);
+    try {
+      const stored = getRedPacket(packetId);
+      if (!stored && fallback) saveRedPacket(fallback);
+      const packet = stored ?? fallback;
+      return packet
+        ? claim(packet, claimerDid, claimerName)
+        : refuse('not_found', { debugError: 'Red packet not found or expired' });
+    } finally {
+      claimingLocks.delete(lock);
+    }
+  },
+
+  /** What somebody else says to have taken. */
+  recordRemoteClaim(body: RedPacketClaimBody): RedPacketRecord | null {
+    const { packetId, claimerDid, claimerName, amount, timestamp, isFinished } = body;
+    const packet = getRedPacket(packetId);
+    if (!packet || !isAmount(amount) || hasClaimOf(packet, claimerDid)) return packet;
+    const next = withClaim(packet, { claimerDid, claimerName, amount, timestamp }, isFinished);
+    saveRedPacket(next);
+    return next;
+  },
+
+  refundRedPacket(packetId: string, requesterDid: Did): Refusal {
+    const packet = getRedPacket(packetId);
+    if (!packet) return refuse('not_found');
+    if (packet.senderDid !== requesterDid) return refuse('unauthorized');
+    return refuse(packet.remainingAmount > 0 ? 'web3_disabled_vell' : 'no_balance_to_refund');
+  },
+};

@@ -1,0 +1,100 @@
+import { Check, CheckCheck, SearchX, UsersRound } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useApp } from '../../foundation/app';
+import { didShortCode } from '../../foundation/did';
+import { contactDisplayName, didFallbackName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { findContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { selectNamed } from '../../messaging/selectNamed';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { BottomSheet, ContactAvatar, EmptyState, ListRow, LongList, PillTabs, SearchField } from '../../ui';
+import { readersOf } from '../row/readersOf';
+import styles from './GroupReadReceiptModal.module.css';
+
+const PREVIEW_LENGTH = 90;
+/** More than one looks through at a glance. */
+const SEARCH_FROM = 6;
+
+type Props = { did: Did; msgId: MessageId; onClose(): void };
+
+/** Who in a group has read one message, and who has not. It follows what arrives meanwhile. */
+export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
+  const t = useT();
+  const contacts = useApp(selectNamed);
+  const me = useApp((state) => state.myIdentity);
+  const message = useApp((state) => messagesOf(state.conversations, did).find(({ id }) => id === msgId));
+  if (!message) return null;
+  const preview = messagePreviewText(message, { isGroup: true, contacts, me });
+  return (
+    <BottomSheet
+      title={t('thread.readDetailsTitle')}
+      second={`${preview.length > PREVIEW_LENGTH ? `${preview.slice(0, PREVIEW_LENGTH)}…` : preview} · ${message.time}`}
+      flush
+      tall
+      onClose={onClose}
+    >
+      <Readers message={message} did={did} />
+    </BottomSheet>
+  );
+}
+
+function Readers({ message, did }: { message: ChatMessage; did: Did }) {
+  const t = useT();
+  const contacts = useApp(selectNamed);
+  const memberDids = useApp((state) => findContact(state.contacts, did)?.memberDids);
+  const [tab, setTab] = useState<'read' | 'unread'>('read');
+  const [query, setQuery] = useState('');
+  const lists = readersOf(message, memberDids);
+  const people = lists[tab].map((one) => findContact(contacts, one) ?? { did: one, name: didFallbackName(one) });
+  const wanted = query.trim().toLowerCase();
+  const found = people.filter((one) => `${contactDisplayName(one)}\n${one.did}`.toLowerCase().includes(wanted));
+  const isRead = tab === 'read';
+  return (
+    <>
+      <PillTabs
+        label={t('thread.readDetailsTitle')}
+        tabs={[
+          { id: 'read', label: t('thread.tabRead'), count: lists.read.length },
+          { id: 'unread', label: t('thread.tabUnread'), count: lists.unread.length },
+        ]}
+        active={tab}
+        onSelect={(next) => {
+          Haptics.light();
+          setTab(next);
+        }}
+      />
+      {Math.max(lists.read.length, lists.unread.length) >= SEARCH_FROM && (
+        <SearchField
+          className={styles.search}
+          label={t('contacts.searchPlaceholder')}
+          value={query}
+          onChange={setQuery}
+        />
+      )}
+      <LongList items={found}>
+        {(one) => (
+          <li key={one.did}>
+            <ListRow
+              avatar={<ContactAvatar contact={one} size={36} />}
+              title={contactDisplayName(one)}
+              second={<span className={styles.code}>{didShortCode(one.did)}</span>}
+              right={isRead ? <CheckCheck size={18} className={styles.read} /> : <Check size={18} />}
+            />
+          </li>
+        )}
+      </LongList>
+      {!people.length && (
+        <EmptyState
+          icon={<UsersRound size={28} />}
+          title={t(isRead ? 'thread.noMembersRead' : 'thread.allMembersRead')}
+        />
+      )}
+      {people.length > 0 && !found.length && (
+        <EmptyState icon={<SearchX size={28} />} title={t('thread.searchNoMatch', { q: query.trim() })} />
+      )}
+    </>
+  );
+}
