@@ -5,6 +5,7 @@ import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
 import { install } from '../install';
+import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
 import { schedule } from '../schedule';
@@ -12,7 +13,18 @@ import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, groups, safety, schedule, outbox, account, install] as const;
+const list = [
+  conversation,
+  chatMenu,
+  friends,
+  groups,
+  safety,
+  schedule,
+  outbox,
+  account,
+  notifications,
+  install,
+] as const;
 
 export const features: readonly Feature[] = list;
 

@@ -4,6 +4,7 @@ import { askForNewPassword } from './askForNewPassword';
 import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
+import { hearServiceWorker } from './hearServiceWorker';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
@@ -44,8 +45,9 @@ const whileRunning = [
   sweepExpired,
 ];
 
-/** They begin once stored state is there, so that none of them writes an empty list over a full one. */
+/** Most begin once stored state is there, so that none of them writes an empty list over a full one. */
 export function startEffects(app: App): void {
+  hearServiceWorker(app);
   let undo: (() => void)[] = [];
   watch(
     app.store,
