@@ -1,6 +1,7 @@
 /** Everything that comes in by the one door, in the order in which menus show what it adds. */
 
 import { account } from '../accounts';
+import { calls } from '../calls';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
@@ -12,7 +13,7 @@ import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, groups, safety, schedule, outbox, account, install] as const;
+const list = [conversation, chatMenu, friends, groups, calls, safety, schedule, outbox, account, install] as const;
 
 export const features: readonly Feature[] = list;
 
@@ -27,8 +28,12 @@ export const addRooms = (app: App): Rooms => ({
 });
 
 type Union = (typeof list)[number];
+type StateOf<F> = F extends { state(): infer S } ? S : never;
 type ServicesOf<F> = F extends { services(app: App): infer S } ? S : never;
 type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
+
+/** Before anything was loaded. */
+export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));
 
 /** The compiler knows which services these are, so that a forgotten one is missed. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>
