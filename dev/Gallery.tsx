@@ -38,6 +38,7 @@ import {
   PinField,
   ProgressBar,
   QrImage,
+  QrScannerModal,
   SearchField,
   Section,
   SegmentedControl,
@@ -60,7 +61,7 @@ export function Gallery() {
   const [overlays] = useState(createOverlays);
   const [tab, setTab] = useState('chats');
   const [toast, setToast] = useState<string | null>(null);
-  const [open, setOpen] = useState<'sheet' | 'tall' | 'dialog' | 'call' | 'lock' | null>(null);
+  const [open, setOpen] = useState<'sheet' | 'tall' | 'dialog' | 'call' | 'scanner' | 'lock' | null>(null);
 
   useEffect(() => {
     const timer = setTimeout(() => setToast(null), 2800);
@@ -95,6 +96,7 @@ export function Gallery() {
           <Button onClick={() => setOpen('tall')}>Tall sheet</Button>
           <Button onClick={() => setOpen('dialog')}>Dialog</Button>
           <Button onClick={() => setOpen('call')}>Call</Button>
+          <Button onClick={() => setOpen('scanner')}>Scanner</Button>
           <Button onClick={() => setOpen('lock')}>Lock</Button>
           <Button
             onClick={async () => {
@@ -163,6 +165,15 @@ export function Gallery() {
           text="Twelve words open your account on a new phone. Nobody else can bring it back."
           onClose={() => setOpen(null)}
           actions={<CloseButton />}
+        />
+      )}
+      {open === 'scanner' && (
+        <QrScannerModal
+          onScan={(text) => {
+            setToast(text);
+            setOpen(null);
+          }}
+          onClose={() => setOpen(null)}
         />
       )}
       {open === 'call' && (

@@ -17,7 +17,7 @@
       ],
       cannotTitle: '我们不承诺、也还没做完的',
       cannot: [
-        '并非毫无泄露：中继能看到谁在给谁写信、信封大小和时间；好友请求以及群名称、成员和公告对中继也是可读的。',
+        '并非毫无泄露：中继能看到谁在给谁写信、信封大小和时间；好友请求以及群名称、头像、成员和公告对中继也是可读的。',
         '还没有外部审计报告，因此请不要称本应用“已通过审计”。',
         '形式化证明尚未完成。',
         '这不是其他通讯软件协议库的实现。',
@@ -43,7 +43,7 @@
       ],
       cannotTitle: 'What we do not claim / is unfinished',
       cannot: [
-        'Not free of leaks: relays see who writes to whom, how large the envelopes are, and when. They can also read friend requests, and the names, members and notices of groups.',
+        'Not free of leaks: relays see who writes to whom, how large the envelopes are, and when. They can also read friend requests, and the names, photos, members and notices of groups.',
         'There is no outside audit report yet, so please do not call the app audited.',
         'Formal proofs are not finished.',
         'This is not an implementation of another messenger’s protocol library.',

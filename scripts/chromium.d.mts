@@ -2,4 +2,4 @@ import type { LaunchOptions } from 'playwright';
 
 export function hasWindowless(): boolean;
 export function chromiumPath(): string | undefined;
-export function launchOptions(): LaunchOptions;
+export function launchOptions(options?: { whole?: boolean }): LaunchOptions;

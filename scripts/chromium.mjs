@@ -22,9 +22,12 @@ export const hasWindowless = () => find([windowless]) !== undefined;
 
 export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless, ...whole]);
 
-/** For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. */
-export const launchOptions = () => ({
-  executablePath: chromiumPath(),
+/**
+ * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. `whole`: with
+ * notifications, which the windowless one lacks.
+ */
+export const launchOptions = ({ whole: isWhole = false } = {}) => ({
+  executablePath: (isWhole && !process.env.CHROMIUM_PATH && find(whole)) || chromiumPath(),
   chromiumSandbox: process.getuid?.() !== 0,
   args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
 });

@@ -1,19 +1,25 @@
 /** What happens when somebody is not there: the sender hears of it, the recipient's device is woken, and calls ring on. */
 import { randomBytes } from 'node:crypto';
-import type { Did } from '../src/foundation/records';
+import type { Did, GroupId } from '../src/foundation/records';
 import type { Chores } from './chores';
-import type { Push } from './push';
+import { type Push, pushLifetimeMs } from './push';
+import type { Settings } from './settings';
 import type { Connection } from './sockets';
 import type { Store } from './store';
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
-type Absence = { from: Connection; recipient: Did; call: Call | undefined; tellSender: boolean };
+type Absence = {
+  from: Connection;
+  recipient: Did;
+  /** The conversation: that of a group, or with the sender. */
+  thread: Did | GroupId;
+  call: Call | undefined;
+  tellSender: boolean;
+};
 /** An invitation that still stands; it rings once it has a wake id. */
 type Ringing = { recipient: Did; wake: string; mode: Call['mode']; pulse: number; nextAt: number; endsAt: number };
 type Wake = { sender: Did; is_call: number; call_mode: string };
 
-/** Whoever knows a wake id learns the sender, so it is long and short-lived. */
-const WAKE_MS = 86_400_000;
 const RING_EVERY_MS = 6_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
@@ -21,9 +27,9 @@ const MOST_TOLD = 100_000;
 
 const callKey = (caller: Did, recipient: Did, call: Call) => `${caller} ${recipient} ${call.id}`;
 
-type Deps = { store: Store; push: Push; chores: Chores; now(): number };
+type Deps = { store: Store; settings: Pick<Settings, 'mailboxDays'>; push: Push; chores: Chores; now(): number };
 
-export function createAlerts({ store, push, chores, now }: Deps) {
+export function createAlerts({ store, settings, push, chores, now }: Deps) {
   const insertWake = store.write('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)');
   const deleteWakes = store.write('DELETE FROM wakes WHERE at <= ?');
   const findWake = store.read<Wake>('SELECT * FROM wakes WHERE id = ? AND at > ?');
@@ -44,7 +50,7 @@ export function createAlerts({ store, push, chores, now }: Deps) {
       }
     }
   });
-  chores.every(600_000, () => deleteWakes(now() - WAKE_MS));
+  chores.every(600_000, () => deleteWakes(now() - pushLifetimeMs(settings)));
 
   return {
     /** Follows a call by the signals of the caller. */
@@ -57,7 +63,7 @@ export function createAlerts({ store, push, chores, now }: Deps) {
         ringing.set(key, { recipient, wake: '', mode, pulse: 0, nextAt: Infinity, endsAt: now() + RING_MS });
     },
 
-    absent({ from, recipient, call, tellSender }: Absence) {
+    absent({ from, recipient, thread, call, tellSender }: Absence) {
       const known = told.get(recipient) ?? new Set();
       const tell = tellSender && !known.has(from.did);
       const invitation = call?.action === 'invite' ? ringing.get(callKey(from.did, recipient, call)) : undefined;
@@ -65,14 +71,14 @@ export function createAlerts({ store, push, chores, now }: Deps) {
       const canWake = push.reaches(recipient) && (call?.action !== 'invite' || invitation?.wake === '');
       if (!tell && !canWake) return;
       const wake = randomBytes(16).toString('base64url');
-      insertWake(wake, from.did, Number(call?.action === 'invite'), call?.mode ?? '', now());
+      insertWake(wake, thread, Number(call?.action === 'invite'), call?.mode ?? '', now());
       if (tell) {
         if (told.size >= MOST_TOLD) told.clear();
         told.set(recipient, known.add(from.did));
         from.send({ event: 'OFFLINE_QUEUED', recipient_did: recipient, wake_id: wake });
       }
       if (!canWake) return;
-      if (!invitation) return push.send(recipient, { w: wake, p: 0 }, from.did);
+      if (!invitation) return push.send(recipient, { w: wake, p: 0 }, thread);
       invitation.wake = wake;
       invitation.nextAt = now() + RING_EVERY_MS;
       ring(invitation);
@@ -84,9 +90,9 @@ export function createAlerts({ store, push, chores, now }: Deps) {
       for (const [key, one] of ringing) if (one.recipient === did) ringing.delete(key);
     },
 
-    /** Who is behind a wake id, for the notification of a page that is not open. */
+    /** Which conversation is behind a wake id, for the notification of a page that is not open. */
     wake(id: string) {
-      const wake = findWake.one(id, now() - WAKE_MS);
+      const wake = findWake.one(id, now() - pushLifetimeMs(settings));
       return wake && { sender_did: wake.sender, is_call: wake.is_call === 1, call_mode: wake.call_mode };
     },
   };

@@ -153,7 +153,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const intake = createIntake();
   const frames: ReceivedFrame[] = [];
 
-  const { takeRefused, takeTimes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts });
+  const { takeRefused, takeTimes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
 
   sockets = createSockets(
     {

@@ -116,6 +116,15 @@ export function createGroups({ store, disk, allowances, sockets, now }: Deps) {
     });
   };
 
-  return { commit, sync, forget: () => logs.clear() };
+  return {
+    commit,
+    sync,
+    /** The group's id, if this person belongs to it. */
+    withMember(did: Did, group: unknown): GroupId | undefined {
+      const groupId = groupIdOf(group);
+      return groupId && membersOf(logOf(groupId)).includes(did) ? groupId : undefined;
+    },
+    forget: () => logs.clear(),
+  };
 }
 export type Groups = ReturnType<typeof createGroups>;

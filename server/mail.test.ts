@@ -369,7 +369,8 @@ test('the sender hears once that somebody is away, until they were there', async
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  gateway.advance(25 * 3_600_000);
+  // As long as a phone may find the push about it.
+  gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 
   const client = await connectTestClient(gateway.origin, { identity: bob });

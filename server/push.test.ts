@@ -1,35 +1,14 @@
-import { createECDH, randomBytes } from 'node:crypto';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
+import { groupIdOf } from '../src/protocol/groups/groupId';
+import { commit, founding } from './testing/groupCommits';
 import { runGateway } from './testing/runGateway';
+import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
 
-/** A push service on this machine that reads what only the browser could. */
-async function runPushService() {
-  // @ts-expect-error: the package brings no types
-  const { default: ece } = await import('http_ece');
-  const keys = createECDH('prime256v1');
-  const auth = randomBytes(16);
-  keys.generateKeys();
-  const pushes: { to: string; body: Record<string, unknown> }[] = [];
-  const gone = new Set<string>();
-  const server = createServer(async (request, response) => {
-    const sealed = Buffer.concat(await request.toArray());
-    const text = ece.decrypt(sealed, { version: 'aes128gcm', privateKey: keys, authSecret: auth }).toString();
-    const to = request.url!.slice(1);
-    pushes.push({ to, body: JSON.parse(text) });
-    response.writeHead(gone.has(to) ? 410 : 201).end();
-  });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close());
-  const { port } = server.address() as AddressInfo;
-  const subscription = (name: string) => ({
-    endpoint: `http://127.0.0.1:${port}/${name}`,
-    expirationTime: null,
-    keys: { p256dh: keys.getPublicKey('base64url'), auth: auth.toString('base64url') },
-  });
-  return { gone, pushes, subscription };
+async function startPushService() {
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  return service;
 }
 
 const subscribe = async (client: TestClient, subscription: unknown, did = client.did) =>
@@ -38,7 +17,7 @@ const subscribe = async (client: TestClient, subscription: unknown, did = client
 /** Ann writes to Bob, whose phone is subscribed. */
 async function start({ bobAnswers = true } = {}) {
   const gateway = await runGateway({ pushToLoopback: true });
-  const service = await runPushService();
+  const service = await startPushService();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
@@ -59,7 +38,8 @@ async function start({ bobAnswers = true } = {}) {
 
 test('a push wakes who is away, says nothing of the message, and comes once', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
-  expect((await (await fetch(`${gateway.origin}/push/vapid-public-key`)).json()).publicKey).toMatch(/^[\w-]{87}$/);
+  const { publicKey } = await (await fetch(`${gateway.origin}/push/vapid-public-key`)).json();
+  expect(publicKey).toMatch(/^[\w-]{87}$/);
   expect(await subscribe(bob, service.subscription('bob'), ann.did)).toBe(401);
 
   // Connected and answering: no push, also later.
@@ -76,8 +56,23 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
   ann.relay(testEnvelope(ann.did, bob.did));
   const [push, ...more] = await pushedTo('bob');
   expect([push, more]).toEqual([{ w: expect.stringMatching(/^[\w-]{22}$/), p: 0 }, []]);
+  expect(service.pushes[0]!.key).toBe(publicKey);
   const wake = await (await fetch(`${gateway.origin}/wake/${push!.w}`)).json();
   expect(wake).toEqual({ sender_did: ann.did, is_call: false, call_mode: '' });
+});
+
+test('a message to a group is filed under the group, if its writer belongs to it', async () => {
+  const { gateway, ann, bob, pushedTo } = await start();
+  await bob.close();
+  const group = groupIdOf(ann.did, 'r');
+  await commit(ann, group, founding([bob.did]));
+  for (const group_id of [group, 'did:quor:group:ffffffffffffffff'])
+    ann.send({
+      action: 'RelayFanout',
+      data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
+    });
+  const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
+  expect((await Promise.all(wakes)).map(({ sender_did }) => sender_did)).toEqual([group, ann.did]);
 });
 
 test('a phone belongs to the last who subscribed it, until it is gone', async () => {
@@ -143,7 +138,7 @@ test('a call rings until it is answered, given up or too old', async () => {
 test('the gateway posts to no address of its own surroundings', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);
-  const { subscription } = await runPushService();
+  const { subscription } = await startPushService();
   const { keys } = subscription('x');
   const endpoints = [
     'http://push.example.org/1',

@@ -9,19 +9,28 @@ import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './limits';
+import type { Settings } from './settings';
 import type { Store } from './store';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
 
+const DAY_MS = 86_400_000;
+/** Push services keep nothing longer. */
+const MOST_PUSH_DAYS = 28;
 const MOST_PER_PERSON = 10;
 const POST_MS = 15_000;
 const MOST_AT_ONCE = 200;
 const MOST_WAITING = 10_000;
 
+/** As long as the mail that they are about: a phone may have been off for a week. */
+export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
+  Math.min(mailboxDays, MOST_PUSH_DAYS) * DAY_MS;
+
 type Deps = {
   store: Store;
+  settings: Pick<Settings, 'mailboxDays'>;
   publicOrigin: string | undefined;
   /** Tests run a push service on this machine. */
   allowLoopback: boolean;
@@ -40,7 +49,7 @@ const publicLookup: LookupFunction = (host, options, callback) =>
     else callback(null, list[0]!.address, list[0]!.family);
   });
 
-export function createPush({ store, publicOrigin, allowLoopback, now, report }: Deps) {
+export function createPush({ store, settings, publicOrigin, allowLoopback, now, report }: Deps) {
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
     secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
@@ -71,7 +80,7 @@ export function createPush({ store, publicOrigin, allowLoopback, now, report }: 
   async function post({ endpoint, did, p256dh, auth }: Subscription, body: PushBody, topic: string) {
     const details = generateRequestDetails({ endpoint, keys: { p256dh, auth } }, JSON.stringify(body), {
       vapidDetails: { subject, ...keys },
-      TTL: body.c ? 45 : 86_400,
+      TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
       urgency: body.c ? 'high' : 'normal',
       // A newer push about the same person or call replaces one that the device has not fetched yet.
       topic: sha256(topic).digest('base64url').slice(0, 32),

@@ -4,6 +4,7 @@ import type { Did } from '../src/foundation/records';
 import type { Alerts, Call } from './alerts';
 import { personDid } from './credentials';
 import type { Delivery } from './delivery';
+import type { Groups } from './groups';
 import { createQuota } from './limits';
 import { type Filed, letterKey, type Mailbox } from './mailbox';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
@@ -26,6 +27,7 @@ type Deps = {
   mailbox: Mailbox;
   delivery: Delivery;
   alerts: Alerts;
+  groups: Groups;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -64,7 +66,7 @@ function createNotes<T>() {
   };
 }
 
-export function createRelay({ mailbox, delivery, alerts, sockets, now, report }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
   const refused = createNotes<string>();
@@ -88,6 +90,7 @@ export function createRelay({ mailbox, delivery, alerts, sockets, now, report }:
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
+    const group = envelope.type === 'GROUP_FANOUT' ? groups.withMember(from.did, envelope.group_id) : undefined;
 
     const quiet = envelope.notify === false || data.notify === false;
     // Keys of groups and invitations: without them the texts behind them are of no use.
@@ -129,7 +132,8 @@ export function createRelay({ mailbox, delivery, alerts, sockets, now, report }:
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
-      const absent = () => alerts.absent({ from, recipient, call, tellSender: single && !isService });
+      const tellSender = single && !isService;
+      const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender });
       if (isOnline) delivery.watch(recipient, absent);
       else absent();
     }

@@ -16,7 +16,7 @@ export function CallControls({ call }: { call: CallUiState }) {
   if (phase === 'incoming')
     return (
       <div className={styles.answer}>
-        <Control label={t('call.reject')} tone="danger" tap="warning" onPress={calls.rejectIncoming}>
+        <Control label={t('call.reject')} tone="danger" tap="warning" onPress={() => calls.rejectIncoming()}>
           <PhoneOff />
         </Control>
         <Control label={t('call.accept')} tone="success" tap="medium" onPress={() => void calls.acceptIncoming()}>

@@ -1,26 +1,11 @@
 /** What is heard and seen of a ringing call outside the app's own screen, in the browser and on the phone. */
 import type { KeepAliveBridge } from '../device/keepAliveBridge';
-import type { Did } from '../foundation/records';
+import type { Services } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import type { Call } from './call';
 import { Ringtone } from './ringtone';
 
-type CallNotification = {
-  id: number;
-  title: string;
-  body: string;
-  channelId: string;
-  threadId: Did;
-  tag: string;
-  ongoing: boolean;
-};
-export type NoticeServices = {
-  platformPush?: {
-    showNotification(notification: CallNotification): Promise<unknown>;
-    cancelNotification(id: number): Promise<void>;
-    cancelCallNotifications(): Promise<void>;
-  };
-};
+export type NoticeServices = Pick<Services, 'platformPush'>;
 
 /** The same number for the same call, within the phone's range. */
 export function callNotificationId(callId: string): number {
@@ -46,7 +31,7 @@ export function createCallNotices(services: NoticeServices, phone: Pick<KeepAliv
         tag: `call-${callId}`,
         ongoing: true,
       };
-      services.platformPush?.showNotification(notification).catch(ignore);
+      services.platformPush.showNotification(notification).catch(ignore);
       Ringtone.start();
     },
 
@@ -55,8 +40,8 @@ export function createCallNotices(services: NoticeServices, phone: Pick<KeepAliv
       Ringtone.stop();
       void phone.cancelCallNotification();
       const push = services.platformPush;
-      push?.cancelCallNotifications().catch(ignore);
-      if (shown !== undefined) push?.cancelNotification(shown).catch(ignore);
+      push.cancelCallNotifications().catch(ignore);
+      if (shown !== undefined) push.cancelNotification(shown).catch(ignore);
       shown = undefined;
     },
   };

@@ -307,8 +307,9 @@ export function createCalls({ store, services, phone, getIceServers, now, nextMe
     acceptIncoming,
     hangup,
 
-    rejectIncoming(): void {
-      if (!current) return;
+    /** With a DID only if it is theirs that rings. */
+    rejectIncoming(peerDid?: Did): void {
+      if (!current || (peerDid && !(ui()?.phase === 'incoming' && sameDid(current.peerDid, peerDid)))) return;
       void current.send({ action: 'reject' });
       finish(current, 'reject');
     },

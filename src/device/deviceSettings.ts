@@ -46,6 +46,8 @@ export const deviceSettings = {
     write: JSON.stringify,
     initial: () => null,
   }),
+  /** How much a locked screen shows of what arrives. */
+  notificationPrivacy: oneOf('halvex_notification_privacy_mode_v1', ['hide_content', 'full', 'stealth']),
   /** The phone's background service is wanted. */
   keepAlive: onOff('halvex_keep_alive_enabled_v1', true),
   /** A sound for messages that arrive while the app is open. */

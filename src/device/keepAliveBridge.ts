@@ -6,6 +6,7 @@ import { deviceSettings } from './deviceSettings';
 import { readLocal, writeLocal } from './localStore';
 import { type NativeBridge, nativeBridge } from './nativeBridge';
 import type { LocalKey } from './persistedNames';
+import { closeCallNotifications } from './serviceWorker';
 
 const KNOWN_KILLS_KEY: LocalKey = 'halvex_phantom_ack_kills_v1';
 
@@ -60,15 +61,6 @@ declare module './nativeBridge' {
 type Operation = keyof KeepAlivePlugin;
 type Args<O extends Operation> = Parameters<KeepAlivePlugin[O]>;
 type Answer<O extends Operation> = Awaited<ReturnType<KeepAlivePlugin[O]>>;
-
-/** The service worker shows call notifications too, in the shell as in a browser. */
-async function closeWebCallNotifications(): Promise<void> {
-  const workers = globalThis.navigator?.serviceWorker;
-  workers?.controller?.postMessage({ type: 'CANCEL_CALL_NOTIFICATIONS' });
-  for (const registration of (await workers?.getRegistrations()) ?? [])
-    for (const notification of await registration.getNotifications())
-      if (notification.tag.startsWith('halvex-call-')) notification.close();
-}
 
 export function createKeepAliveBridge(native: NativeBridge) {
   /** Undefined outside the shell and after a failure. */
@@ -133,7 +125,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     setAppForeground: async (isForeground: boolean) => void (await ask('setAppForeground', { isForeground })),
     async cancelCallNotification(): Promise<void> {
       await ask('cancelCallNotification');
-      await closeWebCallNotifications().catch(() => {});
+      await closeCallNotifications();
     },
     setCallAudioRouting: async (routing: { inCall: boolean; speaker: boolean }) =>
       void (await ask('setCallAudioRouting', routing)),

@@ -3,12 +3,14 @@
  * files itself, and on the local machine there is none.
  */
 import { isNativeShell } from './nativeBridge';
-import type { ToWorker } from './workerMessages';
+import { isCallTag, type ToWorker } from './workerMessages';
 
 export const SW_SCRIPT_PATH = '/sw-v56.js';
 
 /** "ready" never comes where no worker is installed. */
 const READY_MS = 3_000;
+/** Meanwhile the app starts, and needs line and processor for itself. */
+const START_MS = 2_000;
 /** All files of a build, over a slow line. */
 const STORE_MS = 120_000;
 
@@ -43,14 +45,21 @@ export async function readyWorker(): Promise<ServiceWorkerRegistration | null> {
   return Promise.race([navigator.serviceWorker.ready, tooLate]);
 }
 
-/** Every notification that shows and was shown through a worker. */
-export async function shownNotifications(): Promise<Notification[]> {
-  const registrations = (await workers()?.getRegistrations()) ?? [];
-  return (await Promise.all(registrations.map((one) => one.getNotifications?.() ?? []))).flat();
-}
-
 /** To the worker that this page runs under. Without one, nobody hears it. */
 export const tellWorker = (message: ToWorker): void => workers()?.controller?.postMessage(message);
+
+/** Those that the worker shows, whoever raised them. */
+export async function closeNotifications(isMeant: (tag: string) => boolean = () => true): Promise<void> {
+  for (const registration of (await workers()?.getRegistrations()) ?? [])
+    for (const notification of (await registration.getNotifications?.()) ?? [])
+      if (isMeant(notification.tag)) notification.close();
+}
+
+/** In the phone's shell, too, whose user may have had the app in a browser before. */
+export async function closeCallNotifications(): Promise<void> {
+  tellWorker({ type: 'CANCEL_CALL_NOTIFICATIONS' });
+  await closeNotifications(isCallTag).catch(() => undefined);
+}
 
 /** Once, at the start of the page, which it does not slow down. */
 export function setupServiceWorker(): void {
@@ -61,7 +70,7 @@ export function setupServiceWorker(): void {
     return;
   }
   // The first worker takes over this page, and each new one. It then has everything that a start without a network needs.
-  const keepBuild = () => tellWorker({ type: 'STORE_BUILD' });
+  const keepBuild = () => setTimeout(tellWorker, START_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
   container.addEventListener('controllerchange', keepBuild);
   const install = () => {
     keepBuild();
@@ -75,7 +84,7 @@ export function setupServiceWorker(): void {
 }
 
 /** Resolves once it has become active, or has been given up. */
-const settled = (worker: ServiceWorker) =>
+export const workerSettled = (worker: ServiceWorker) =>
   new Promise<void>((resolve) => {
     const look = () => {
       if (worker.state !== 'activated' && worker.state !== 'redundant') return;
@@ -113,7 +122,7 @@ export async function fetchNewBuild(): Promise<boolean> {
     const { installing, waiting, active } = registration;
     const newest = installing ?? waiting ?? active;
     if (!newest) return false;
-    await settled(newest);
+    await workerSettled(newest);
     return (await ask<{ ok: boolean }>(newest, { type: 'STORE_BUILD' }, STORE_MS))?.ok === true;
   } catch {
     return false;

@@ -3,6 +3,7 @@
  * muted. It reads this database itself for every push.
  */
 import { openSwContactsDb } from '../device/idb';
+import { tellWorker } from '../device/serviceWorker';
 import { normalizeDid } from './did';
 import { formatDisplayName } from './displayNames';
 import type { Did } from './records';
@@ -61,8 +62,5 @@ export async function syncContactsToServiceWorker(contacts: readonly ServiceWork
   await writeLocalePref(db, getLocale());
 
   if (!hasChanged) return;
-  // Not awaited: without a service worker, "ready" never comes.
-  globalThis.navigator?.serviceWorker?.ready
-    .then(({ active }) => active?.postMessage({ type: 'CONTACTS_UPDATED', count: contacts.length }))
-    .catch(() => {});
+  tellWorker({ type: 'CONTACTS_UPDATED', count: contacts.length });
 }

@@ -5,6 +5,7 @@ import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import { toHex, utf8 } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
+import { translate } from '../foundation/translate';
 import type { GroupCommit } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import type { TestDisk, TestUser } from '../messaging/testing/testUser';
@@ -171,4 +172,42 @@ test('what came before its key takes its place once the key is there, and what o
       { emoji: '👍', dids: [cal.did] },
     ]),
   );
+});
+
+test('a group of strangers gets neither a key nor a receipt before the user writes there', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const [eve] = await people.friends('Eve');
+  const { id } = await eve.services.groupLogs.create('Win a prize', [ann.did, bob.did]);
+  await write(eve, id, 'Hello, you two');
+  for (const one of [ann, bob]) await reads(one, id, 'Hello, you two');
+  expect(ann.store.get().contacts.find(({ did }) => did === id)).toMatchObject({ unconfirmed: true });
+  ann.store.set('activeContactDid', id);
+  ann.store.set('inThread', true);
+  ann.services.unread.maybeSendReceiptForThread(id);
+  await pause(1_000);
+  for (const one of [ann, bob]) expect([...framesOf(one, 'Relay'), ...framesOf(one, 'RelayFanout')]).toEqual([]);
+
+  await write(ann, id, 'Who are you?');
+  for (const one of [eve, bob]) await reads(one, id, 'Who are you?');
+  expect(framesOf(bob, 'Relay')).toEqual([]);
+});
+
+test('a message whose key never came says so in the end, and offers nothing more', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  const { crypto } = ann.services.session!;
+  crypto.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await write(ann, lab, 'Nobody reads this');
+  await eventually(() => expect(bob.thread(lab).at(-1)?.canSyncGroup).toBe(true));
+  await pause(500);
+  for (const one of [ann, bob]) one.close();
+
+  const later = 15 * 86_400_000;
+  people.gateway().advance(later);
+  const back = await people.start('Bob', { disk: bob.disk, now: () => Date.now() + later });
+  await back.connect();
+  await eventually(() => expect(back.thread(lab).at(-1)?.text).toBe(translate('groupErr.keyExpired')));
+  expect(back.thread(lab).at(-1)?.canSyncGroup).toBeUndefined();
 });

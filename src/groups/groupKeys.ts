@@ -1,33 +1,22 @@
 /** Keys, invitations and the messages that wait for them. See `GroupKeys`; what it consists of lies in `keys`. */
-import { ErrorForUser } from '../foundation/ErrorForUser';
-import type { GroupId, GroupRecord } from '../foundation/records';
+import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
 import { invitePayload } from '../protocol/groups/groupPayloads';
 import type { GroupDeps } from './createGroups';
 import type { Committed, GroupKeys } from './groupServices';
+import { createGroupFanouts } from './keys/groupFanouts';
 import { createGroupLetters } from './keys/groupLetters';
 import { createGroupTexts } from './keys/groupTexts';
-import { createKeySharing, FEW_MEMBERS } from './keys/keySharing';
+import { createKeySharing } from './keys/keySharing';
 import { createLetters } from './keys/letters';
 import { createPostman } from './keys/postman';
 import { loadTexts } from './loadTexts';
 
-/** A text waits so long for the keys of its readers; who lacks one by then gets it right behind. */
-const KEYS_WAIT_MS = 5_000;
-/** A gateway that does not answer must not hold up what else waits. */
-const LOG_WAIT_MS = 15_000;
+/** Up to so many members get keys at once, in larger groups before the next own text: most people there never write. */
+const FEW_MEMBERS = 20;
+/** Several changes of a group often come together. */
 const SHARE_DELAY_MS = 50;
-/** Keys change while something is being encrypted when somebody goes at that moment. */
-const MOST_TRIES = 5;
-
-/** False when it took longer. */
-function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
-  return new Promise((done, fail) => {
-    const timer = setTimeout(() => done(false), ms);
-    work.then(() => done(true), fail).finally(() => clearTimeout(timer));
-  });
-}
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
@@ -35,80 +24,49 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const letters = createLetters(deps, postman);
   const sharing = createKeySharing(deps, postman);
   const texts = createGroupTexts(deps, letters);
-  const takePayload = createGroupLetters(deps, { letters, sharing, texts });
+  const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
-  /** Whoever is sent something before the log names them would have to ask for its key. */
-  async function untilNamed({ id, members }: GroupRecord): Promise<void> {
-    const isNamed = () => members.every((did) => services.groupLogs.logged(id)?.members.includes(did));
-    if (isNamed()) return;
-    await new Promise<void>((done) => {
-      const stop = store.subscribe(() => isNamed() && finish());
-      const timer = setTimeout(() => finish(), KEYS_WAIT_MS);
-      const finish = () => {
-        clearTimeout(timer);
-        stop();
-        done();
-      };
-    });
-  }
-
-  async function readLog(groupId: GroupId): Promise<void> {
-    if (!(await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS)))
-      throw new Error('The log of the group was not read yet');
-  }
-
-  /** In small groups everybody has everybody's key before they write. */
   const sharingSoon = new Set<GroupId>();
   function shareSoon(groupId: GroupId) {
     if (!store.get().isCryptoLeader || sharingSoon.has(groupId)) return;
     sharingSoon.add(groupId);
     setTimeout(() => {
       sharingSoon.delete(groupId);
-      shareInSmallGroup(groupId).catch(report);
+      if (postman.isReady()) share(groupId).catch(report);
     }, SHARE_DELAY_MS);
   }
-  async function shareInSmallGroup(groupId: GroupId): Promise<void> {
-    if (!postman.isReady()) return;
+  async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && !group.isProvisional && group.members.length <= FEW_MEMBERS)
-      await sharing.shareSenderKeyToMembers(group);
+    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareSenderKeyToMembers(group);
     await sharing.finish([groupId]);
   }
 
-  /** First the log names somebody, then they hear of it. The link's token is no matter for the log. */
+  /** First the log names somebody, then they hear of it. Of a new link it knows a hash alone. */
   async function tellOwn({ groupId, change, seq }: Committed): Promise<void> {
-    const group = findGroup(store.get().groups, groupId);
+    // Whoever adds somebody and leaves at once still invites them.
+    const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
-    const added = change.kind === 'create' || change.kind === 'add' ? change.dids : [];
-    const invited = sharing.othersIn(group).filter((did) => added.includes(did));
-    if (invited.length)
+    if (change.kind === 'create' || change.kind === 'add') {
+      const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
       await letters.tell(invited, invitePayload(group, { seq, inviteLink }), { notify: true, groupId });
-    if ((change.kind === 'link' || change.kind === 'kick') && inviteLink)
-      await services.messageOutbox.enqueue({
-        id: nextMessageId(),
-        conversationId: groupId,
-        isGroup: true,
-        text: JSON.stringify({ kind: 'group_link', groupId, inviteLink }),
-        notify: false,
-      });
-    void services.messageOutbox.flush();
-  }
-
-  const countPending = sharing.countPending;
-
-  async function toast(key: 'group.skResendOk' | 'group.epochPending' | 'group.epochRotateFail', n = 0) {
-    await loadTexts();
-    services.toast(translate(key, { n }));
+    }
+    if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
+      const text = JSON.stringify({ kind: 'group_link', groupId, inviteLink });
+      const job = { id: nextMessageId(), conversationId: groupId, isGroup: true, text, notify: false } as const;
+      await services.messageOutbox.enqueue(job);
+      void services.messageOutbox.flush();
+    }
   }
 
   return {
-    takePayload,
+    buildGroupFanout,
     takeFanout: texts.takeFanout,
+    takePayload: createGroupLetters(deps, { letters, sharing, texts }),
     drainDecryptRetries: texts.drainAll,
-    pendingKeys: countPending,
+    pendingKeys: sharing.countPending,
     tell: letters.tell,
 
     start() {
@@ -130,63 +88,28 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     },
 
     async flushSenderKeys(receiverDid) {
-      // They can be reached again.
+      // A text has just reached them, so keys will, too.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      await Promise.all([letters.flush(), sharing.finish()]);
-    },
-
-    async buildGroupFanout(groupId, text, { notify, mentionedDids = [] } = {}) {
-      const { session } = services;
-      if (!session) throw new Error('Not connected');
-      await readLog(groupId);
-      for (let tries = 0; tries < MOST_TRIES; tries++) {
-        const group = sharing.openGroup(groupId);
-        if (!group) throw new ErrorForUser('sendErr.notInGroup');
-        // Whoever writes there wants to belong to it.
-        if (group.standing) await services.groupLogs.learn(groupId, { standing: undefined });
-        const shared = untilNamed(group).then(() => sharing.shareSenderKeyToMembers(group));
-        await inTime(shared.catch(report), KEYS_WAIT_MS);
-
-        const sk = await session.crypto.groupEncrypt(groupId, text);
-        const now = sharing.openGroup(groupId);
-        // Somebody has gone meanwhile, or another tab has made a new key.
-        if (!now || Number(sk.epoch) < now.epoch) continue;
-        const recipients = sharing.othersIn(now);
-        if (!(await sharing.owe(now, String(sk.chain_id), recipients))) continue;
-        sharing.finish([groupId]).catch(report);
-        const fanout = {
-          type: 'GROUP_FANOUT' as const,
-          id: sk.id,
-          sender_did: session.identity.did,
-          group_id: now.id,
-          sk,
-          timestamp: deps.now(),
-          suite_id: 'SENDER_KEYS_V1',
-          // Whoever has not read so far waits with it.
-          seq: services.groupLogs.seqOf(groupId),
-          ...(notify === false && { notify }),
-          ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
-        };
-        return { recipients, fanout };
-      }
-      throw new Error('The key of the group keeps changing');
+      // Other texts need not wait for that.
+      void Promise.all([letters.flush(), sharing.finish()]).catch(report);
     },
 
     async sendGroupMeta(groupId, text) {
       const { session } = services;
       if (!session || !postman.isReady()) return false;
-      const { recipients, fanout } = await this.buildGroupFanout(groupId, text, { notify: false });
+      const { recipients, fanout } = await buildGroupFanout(groupId, text, { notify: false });
       return (await session.gateway.deliverFanout(recipients, fanout)) !== false;
     },
 
     async handleResendSenderKeys(groupId, isQuiet = false) {
-      const before = await countPending(groupId);
+      const before = await sharing.countPending(groupId);
       postman.tryAgain();
       await sharing.finish([groupId]);
-      const left = await countPending(groupId);
+      const n = await sharing.countPending(groupId);
       if (isQuiet) return;
-      if (!left) await toast('group.skResendOk');
-      else await toast(left < before ? 'group.epochPending' : 'group.epochRotateFail', left);
+      await loadTexts();
+      const unfinished = n < before ? translate('group.epochPending', { n }) : translate('group.epochRotateFail');
+      services.toast(n ? unfinished : translate('group.skResendOk'));
     },
 
     async handleSyncGroupKey(groupId) {

@@ -156,6 +156,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     async forget(groupId) {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => entry && forgetEntry(entry));
+      // Nobody need wait for its log.
+      reader.isRead(id);
       say({ changed: id });
     },
   };

@@ -51,7 +51,7 @@ export function HomeBanners() {
         </span>
         <div className={styles.text}>
           <h2>{t('pwa.homeTitle')}</h2>
-          <p>{t('pwa.homeDesc')}</p>
+          <p className={styles.why}>{t('pwa.homeDesc')}</p>
         </div>
         <IconButton label={t('pwa.close')} onClick={close}>
           <X size={20} />

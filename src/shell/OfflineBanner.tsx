@@ -1,18 +1,35 @@
 import { Check, CloudOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Haptics } from '../device/haptics';
+import { isNativeShell } from '../device/nativeBridge';
 import { useApp, useServices } from '../foundation/app';
+import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { useT } from '../foundation/LocaleProvider';
+import { resolveHttpBase } from '../foundation/origin';
 import { selectWaiting } from '../messaging/selectWaiting';
 import styles from './OfflineBanner.module.css';
 
 const RECONNECTED_MS = 3_200;
+/** Long enough to be read, however quick the answer is. */
+const RETRYING_MS = 800;
+
+/** Any answer will do. The phone has the page in itself, so there the gateway is asked. */
+const isReachable = () =>
+  fetchWithTimeout(isNativeShell() ? `${resolveHttpBase()}/health` : `/favicon.svg?t=${Date.now()}`, {
+    method: 'HEAD',
+    cache: 'no-store',
+  }).then(
+    () => true,
+    () => false,
+  );
 
 /** Says that the device has no network, and for a moment that it is back. */
 export function OfflineBanner() {
   const t = useT();
-  const { networkWatchdog } = useServices();
+  const services = useServices();
+  const { networkWatchdog } = services;
   const waiting = useApp(selectWaiting);
+  const [isRetrying, setRetrying] = useState(false);
   const [state, setState] = useState<'online' | 'offline' | 'back'>(() => (navigator.onLine ? 'online' : 'offline'));
 
   useEffect(
@@ -30,13 +47,32 @@ export function OfflineBanner() {
     return () => clearTimeout(timer);
   }, [state]);
 
+  // Devices err, and then say nothing when the network is back.
+  async function retry() {
+    Haptics.light();
+    setRetrying(true);
+    const isBack = await isReachable();
+    if (isBack) {
+      setState('back');
+      services.session?.gateway.resume();
+    }
+    setTimeout(setRetrying, RETRYING_MS, false);
+  }
+
   if (state === 'online') return null;
   const isBack = state === 'back';
   return (
     <div className={styles.strip} data-back={isBack || undefined} role={isBack ? 'status' : 'alert'}>
       {isBack ? <Check size={16} aria-hidden="true" /> : <CloudOff size={16} aria-hidden="true" />}
-      {t(isBack ? 'network.reconnected' : 'network.offlineMode')}
-      {!isBack && waiting > 0 && ` (${waiting} ${t('network.pendingOutbox')})`}
+      <span className={styles.text}>
+        {t(isBack ? 'network.reconnected' : 'network.offlineMode')}
+        {!isBack && waiting > 0 && ` (${waiting} ${t('network.pendingOutbox')})`}
+      </span>
+      {!isBack && (
+        <button type="button" className={styles.retry} disabled={isRetrying} onClick={() => void retry()}>
+          {t(isRetrying ? 'common.retrying' : 'common.retry')}
+        </button>
+      )}
     </div>
   );
 }

@@ -6,6 +6,7 @@ import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
 import { install } from '../install';
+import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
 import { schedule } from '../schedule';
@@ -13,7 +14,19 @@ import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
-const list = [conversation, chatMenu, friends, groups, calls, safety, schedule, outbox, account, install] as const;
+const list = [
+  conversation,
+  chatMenu,
+  friends,
+  groups,
+  calls,
+  safety,
+  schedule,
+  outbox,
+  account,
+  notifications,
+  install,
+] as const;
 
 export const features: readonly Feature[] = list;
 
@@ -25,6 +38,7 @@ export const addRooms = (app: App): Rooms => ({
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
   chatMenu: addedTo('chatMenu', features, app),
+  backup: addedTo('backup', features, app),
 });
 
 type Union = (typeof list)[number];

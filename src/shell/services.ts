@@ -17,6 +17,7 @@ import { createOverlays, createShownMedia } from '../ui';
 import { createAccountServices } from '../vault/accountServices';
 import { createConversationActions } from './actions/conversationActions';
 import { createDrafts } from './actions/drafts';
+import { createIncoming } from './actions/incoming';
 import { createThreads } from './actions/threads';
 import { createToast } from './actions/toast';
 import { addRooms, addServices, type SessionServices } from './features';
@@ -49,6 +50,7 @@ export function createServices(store: Store): Services {
     drafts: createDrafts(app),
     conversationActions: createConversationActions(app),
     threads: createThreads(app),
+    incoming: createIncoming(app),
     messageActions: createMessageActions({ ...app, now, nextMessageId }),
 
     // The account, and the session that runs on it: filled by each start-up.

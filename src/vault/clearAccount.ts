@@ -3,6 +3,7 @@ import { deviceSettings } from '../device/deviceSettings';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal } from '../device/localStore';
+import { nativeBridge } from '../device/nativeBridge';
 import {
   CLEARED_LOCAL_PREFIXES,
   SIGN_OUT_DATABASES,
@@ -11,6 +12,7 @@ import {
   SIGN_OUT_SESSION_KEYS,
 } from '../device/persistedNames';
 import { deleteDirectory } from '../device/privateFiles';
+import { closeNotifications } from '../device/serviceWorker';
 import { removeSession } from '../device/sessionStore';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -65,6 +67,8 @@ export function createClearAccount({
       keepAlive.stopForSignOut(),
       biometrics.clearSecret(),
       navigator.clearAppBadge?.(),
+      closeNotifications(),
+      nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
     await raceWithTimeout(Promise.allSettled(outside), OUTSIDE_LIMIT_MS);
     await raceWithTimeout(resetStores(), STORES_LIMIT_MS);

@@ -77,4 +77,13 @@ export const profile = {
     '请抄在纸上并妥善保管。谁拿到它，谁就能完全控制你的账号。',
     'Write them on paper and keep them safe. Whoever has them controls your account.',
   ],
+  notifications: ['通知', 'Notifications'],
+  notifyIntro: [
+    '有新消息和来电时提醒你，即使没有打开应用。',
+    'Get alerts for new messages and calls even while the app is closed.',
+  ],
+  enablePush: ['开启通知', 'Turn on notifications'],
+  testPush: ['发送测试通知', 'Send a test notification'],
+  disablePush: ['关闭通知', 'Turn off notifications'],
+  pushing: ['处理中…', 'Working…'],
 } satisfies Rows;

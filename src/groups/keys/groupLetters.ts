@@ -7,6 +7,7 @@ import type { Arrival } from '../../messaging/arrival';
 import { displayNameForDid, findGroup, updateContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
+import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
 import { kickPayload } from '../../protocol/groups/groupPayloads';
 import {
@@ -36,15 +37,16 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
     const { senderDid, relayedAt } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
-    const hadAsked = findGroup(store.get().groups, groupId)?.standing === 'asked';
+    const known = findGroup(store.get().groups, groupId);
     const standing = standingWith(store.get(), senderDid);
     groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, standing, lastCommitSeq: seq });
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     await groupLogs.whenRead(groupId);
     if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
     const logged = groupLogs.logged(groupId);
-    if (!isGroupMember(logged, me()) || !isGroupMember(logged, senderDid)) return;
-    if (hadAsked) await groupLogs.learn(groupId, { standing: undefined });
+    if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
+    if (!isGroupMember(logged, senderDid)) return;
+    if (known?.standing === 'asked') await groupLogs.learn(groupId, { standing: undefined });
     // A text of somebody else may have come first.
     if (!standing)
       store.set('contacts', (all) =>
@@ -67,7 +69,7 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
     try {
       await session.crypto.groupAcceptDistribution(distribution);
     } catch (error) {
-      if (services.session !== session) throw error;
+      if (!isUnreadableError(error)) throw error;
       return warn('accept group_sk_dist failed', error);
     }
     const inviteLink = readInviteLink(parseFields(text)?.inviteLink);

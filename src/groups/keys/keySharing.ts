@@ -17,15 +17,13 @@ import {
   type OwnChain,
   SENDER_KEY_OUTBOX_KEY,
   waitingFor,
-  withAnswered,
   withChain,
   withDue,
   withHanded,
+  withLost,
 } from './ownChains';
 import type { Postman } from './postman';
 
-/** Up to so many members get keys at once, in larger groups before the next own text: most people there never write. */
-export const FEW_MEMBERS = 20;
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
@@ -34,6 +32,8 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
   const renewals = inTurn();
   const passes = new Map<GroupId, ReturnType<typeof inTurn>>();
   const renewedAt = new Map<GroupId, number>();
+  /** Where somebody could not be reached yet. */
+  const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const othersIn = (group: GroupRecord) => withoutDid(group.members, store.get().myIdentity?.did);
@@ -42,8 +42,8 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
   function openGroup(groupId: GroupId): GroupRecord | null {
     const { groups, contacts, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
-    if (!group || group.isClosed || group.standing === 'asked' || !isGroupMember(group, myIdentity?.did)) return null;
-    return findContact(contacts, groupId)?.unconfirmed ? null : group;
+    const isOpen = isGroupMember(group, myIdentity?.did) && !group?.isClosed && !group?.isProvisional;
+    return isOpen && group?.standing !== 'asked' && !findContact(contacts, groupId)?.unconfirmed ? group! : null;
   }
 
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
@@ -72,6 +72,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
    * the keys of what they wrote there.
    */
   async function handOver(groupId: GroupId): Promise<void> {
+    if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
     const group = findGroup(store.get().groups, groupId);
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
@@ -98,11 +99,17 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
 
   /** Hands over what is due, and goes on in the background until everybody has it. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
-    await Promise.all((groupIds ?? (await chains.unfinished())).map(handOverAlone));
-    const left = (await Promise.all((await chains.unfinished()).map(pending))).flat();
+    const ids = groupIds ?? (await chains.unfinished());
+    await Promise.all(ids.map(handOverAlone));
+    for (const id of ids) {
+      const left = await pending(id);
+      if (left.length) unfinished.set(id, left);
+      else unfinished.delete(id);
+    }
     clearTimeout(timer);
-    if (left.length && postman.isReady())
-      timer = setTimeout(() => void finish().catch(() => undefined), postman.pauseFor(left));
+    if (!unfinished.size || !postman.isReady()) return;
+    const next = () => finish([...unfinished.keys()]).catch(() => undefined);
+    timer = setTimeout(next, postman.pauseFor([...unfinished.values()].flat()));
   }
 
   /** The chain in use, noted as due for all of these. */
@@ -121,6 +128,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     openGroup,
     othersIn,
     finish,
+    rotateGroupSenderKey,
 
     /** To those who have not had it. Whoever could not be reached before is not waited for. */
     async shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
@@ -131,7 +139,10 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
       const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
-      if (known.some(({ id }) => id === chainId)) return true;
+      if (known.some(({ id }) => id === chainId)) {
+        void finish([groupId]).catch(() => undefined);
+        return true;
+      }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
       await chains.update(groupId, (all) => withChain(all, distribution));
       return false;
@@ -143,24 +154,17 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
      */
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<void> {
       const asker = normalizeDid(did);
-      const { id } = await prepare(group, [asker]);
-      const known = await chains.read(group.id);
-      const current = known.find((chain) => chain.id === id);
-      const isUseless = (chainId ?? id) === id && current?.answered.includes(asker);
+      const { id, answered } = await prepare(group, [asker]);
+      // What they have not got yet comes anyway.
+      const theirs = (await chains.read(group.id)).filter(
+        (chain) => chain.holders[asker] === 'has' && (chain.id === id || chain.id === chainId),
+      );
+      const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
-      } else {
-        // An older one only if it was meant for them.
-        const theirs = known.filter((chain) => chain.id === id || (chain.id === chainId && asker in chain.holders));
-        await chains.update(group.id, (all) =>
-          theirs.reduce(
-            (next, one) => withAnswered(withDue(next, one.id, [asker], { isLost: true }), one.id, asker),
-            all,
-          ),
-        );
-      }
+      } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       await finish([group.id]);
     },

@@ -80,7 +80,10 @@ export function createWaitingTexts(kv: Kv, now: () => number) {
       return stored;
     },
 
-    list: async (groupId: GroupId): Promise<GroupRetryEntry[]> => readEntries(await kv.get(keyOf(groupId))),
+    async list(groupId: GroupId): Promise<GroupRetryEntry[]> {
+      await added.get(groupId)?.stored;
+      return readEntries(await kv.get(keyOf(groupId)));
+    },
 
     async listGroupIdsWithPending(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${GROUP_RETRY_QUEUE_KEY}:` });

@@ -25,27 +25,27 @@ export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'
   let me: Did = '';
 
   /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
-  function show(entry: GroupEntry) {
-    const old = findGroup(store.get().groups, entry.id);
-    const record = shownRecord(entry, me);
+  function show(id: GroupId, entry: GroupEntry | undefined) {
+    const old = findGroup(store.get().groups, id);
+    const record = entry && shownRecord(entry, me);
     if (!record && !old) return;
     const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {
       store.set('groups', (all) => {
-        const others = record ? all : all.filter((group) => group !== old);
-        if (!record) return others;
+        if (!record) return all.filter((group) => group !== old);
         return old ? all.map((group) => (group === old ? record : group)) : [...all, record];
       });
       store.set('contacts', (all) => {
-        if (!record) return all.filter((contact) => !sameDid(contact.did, entry.id));
-        return isNew || findContact(all, entry.id) ? upsertGroupContact(all, record, me) : all;
+        if (!record) return all.filter((contact) => !sameDid(contact.did, id));
+        return isNew || findContact(all, id) ? upsertGroupContact(all, record, me) : all;
       });
     });
   }
 
-  function note(entry: GroupEntry) {
-    entries.set(entry.id, entry);
-    show(entry);
+  function note(id: GroupId, entry: GroupEntry | undefined) {
+    if (entry) entries.set(id, entry);
+    else entries.delete(id);
+    show(id, entry);
   }
 
   return {
@@ -71,14 +71,13 @@ export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'
     /** Another tab has changed it. */
     reread: (id: GroupId): Promise<void> =>
       next(async () => {
-        const entry = readEntry(await kv.get(keyOf(id)));
-        if (entry) note(entry);
+        note(id, readEntry(await kv.get(keyOf(id))));
       }),
 
     /** Shown at once, and stored by the next `update`. */
-    note,
+    note: (entry: GroupEntry): void => note(entry.id, entry),
 
-    /** Applies `change` to what is stored now. The same entry, or none, writes nothing. */
+    /** Applies `change` to what is stored now. The same entry writes nothing, none deletes it. */
     update: (groupId: GroupId, change: Change): Promise<GroupEntry | undefined> =>
       next(async () => {
         const id = normalizeDid(groupId);
@@ -86,9 +85,9 @@ export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'
         await kv.update(keyOf(id), (stored) => {
           const old = readEntry(stored);
           entry = change(old);
-          return entry === old ? undefined : entry;
+          return entry === old ? undefined : (entry ?? null);
         });
-        if (entry) note(entry);
+        note(id, entry);
         return entry;
       }),
   };

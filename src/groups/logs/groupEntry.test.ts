@@ -98,7 +98,8 @@ function play(seed: number, steps: number) {
     else if (what === 'commit') commit(me);
     else if (chance(0.06)) {
       own(me, { kind: 'leave' });
-      if (devices.has(me)) devices.set(me, forgetEntry(devices.get(me)!));
+      const left = devices.has(me) && forgetEntry(devices.get(me)!);
+      if (left) devices.set(me, left);
     } else if (chance(0.05) && commits.length > 2) {
       // The gateway is brought back from an older copy.
       const kept = commits.length - pick([1, 2]);

@@ -146,9 +146,12 @@ export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: P
 
 const goneEntry = ({ id, epoch }: GroupEntry, goneAt: number) => newEntry(id, { epoch, goneAt });
 
-/** What is due, such as the leave itself, still goes out. */
-export const forgetEntry = (entry: GroupEntry): GroupEntry =>
-  entry.due.length ? { ...entry, goneAt: UNTIL_IT_IS_COMMITTED } : goneEntry(entry, entry.log.seq);
+/** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
+export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
+  if (entry.goneAt !== undefined) return entry;
+  if (entry.due.length) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
+  return entry.log.seq || entry.leftAt ? goneEntry(entry, Math.max(entry.log.seq, entry.leftAt)) : undefined;
+}
 
 /** The gateway was brought back from an older copy: whatever it lost of the own changes is due again. */
 export const startAgain = (entry: GroupEntry): GroupEntry => ({
@@ -239,8 +242,11 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   return hasLeft || isOutside(record, me) ? goneEntry(next, seq) : withEpoch(entry, next, me);
 }
 
-/** A link with its token. Whichever of them the log names is shown. */
-export const withLink = (entry: GroupEntry, link: InviteLink): GroupEntry =>
-  entry.links.some(({ token }) => token === link.token)
-    ? entry
-    : { ...entry, links: [...entry.links, link].slice(-MOST_LINKS) };
+/** A link with its token. Whichever of them the log names is shown, and no other pushes it out. */
+export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
+  const { links } = entry;
+  if (links.some(({ token }) => token === link.token)) return entry;
+  const named = entry.log.record?.link?.hash;
+  const surplus = links.length < MOST_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
+  return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
+}

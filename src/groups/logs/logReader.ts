@@ -6,6 +6,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
+import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import type { GroupDeps } from '../createGroups';
@@ -50,13 +51,13 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   }
 
   /** Who signed each of them, and whether they did. */
-  async function check(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
+  async function check({ crypto }: Session, id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
     const claims = commits.map(({ payload_hex }) => claimOf(id, payload_hex));
     const signed = commits.map(({ sender_did = '' }, i) => {
       const { signed: text = '', proof } = claims[i] ?? {};
       return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };
     });
-    const areTrue = commits.length ? await services.session!.crypto.checkCommits(signed) : [];
+    const areTrue = commits.length ? await crypto.checkCommits(signed) : [];
     return commits.map(({ seq, sender_did = '', taken_at, payload_hex }, i) => {
       const claim = areTrue[i] ? claims[i] : null;
       return {
@@ -97,9 +98,10 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   async function take(groupId: GroupId, commits: readonly GroupCommit[], latest?: number) {
     const id = normalizeDid(groupId);
     const known = entries.get(id);
-    if (!known || !isActive(known)) return;
+    const { session } = services;
+    if (!known || !isActive(known) || !session) return;
     const fresh = commits.filter(({ seq }) => seq >= known.log.seq).sort((a, b) => a.seq - b.seq);
-    const checked = await check(id, fresh);
+    const checked = await check(session, id, fresh);
     let applied: Applied[] = [];
     let state = 'unknown';
     await entries.update(id, (entry) => {
@@ -135,7 +137,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const own = entry?.due[0];
     const session = connected();
     const last = sent.get(id);
-    if (!entry || !own || !session || !read.has(id) || last?.id === own.id) return;
+    const record = entry && committedRecord(entry, entries.me());
+    if (!own || !record || !session || !read.has(id) || last?.id === own.id) return;
     clearTimeout(last?.timer);
     const timer = setTimeout(() => {
       sent.delete(id);
@@ -143,10 +146,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
       commitDue(id);
     }, REPEAT_AFTER_MS);
     sent.set(id, { id: own.id, timer });
-    const me = entries.me();
-    const record = committedRecord(entry, me);
-    if (!record) return;
-    const proof = { id: own.id, number: (entry.log.numbers[me] ?? 0) + 1, identityKey: session.crypto.ed25519Hex };
+    const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
+    const proof = { id: own.id, number, identityKey: session.crypto.ed25519Hex };
     const body = { ...commitCopy(record), byName: own.byName, change: own.change, proof };
     encodeCommitBody(body, session.crypto.signCommit)
       .then((payload) => session.gateway.submitGroupCommit(id, record.epoch, payload))

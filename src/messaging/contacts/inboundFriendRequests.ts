@@ -31,8 +31,9 @@ export type InboundFriendRequestsDeps = {
       gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
     } | null;
     quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'registerQuorId'>;
-    /** Missing until there are notifications. */
-    platformPush?: { showNotification(notification: { title: string; body: string; onClick(): void }): unknown };
+    platformPush: {
+      showNotification(notification: { title: string; body: string; threadId: Did; onClick(): void }): Promise<unknown>;
+    };
     toast(text: string, ms?: number, action?: { label: string; onPress(): void }): void;
   };
   now(): number;
@@ -74,7 +75,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     if (!mayOpen()) return;
     openRequests();
     const body = translate('addFriend.friendRequestNotif');
-    services.platformPush?.showNotification({ title: 'Tillwick', body, onClick: openRequests });
+    const notification = { title: 'Tillwick', body, threadId: did, onClick: openRequests };
+    services.platformPush.showNotification(notification).catch(() => undefined);
   }
 
   /** Two people who ask each other, or one whom the user knows already, need not be asked again. */

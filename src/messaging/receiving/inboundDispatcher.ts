@@ -6,6 +6,7 @@
 import type { DecryptResult } from '../../crypto/actions';
 import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
@@ -107,7 +108,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
     // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
     const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
-    store.set('contacts', (all) => addUnconfirmed(all, senderDid, known?.nickname));
+    const member = store.get().nicknames[senderDid];
+    const name = known?.nickname ?? (member && strangerName(member));
+    store.set('contacts', (all) => addUnconfirmed(all, senderDid, name));
   }
 
   /** Asked in turn; the first that takes the text ends the search. */

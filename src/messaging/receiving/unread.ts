@@ -1,5 +1,4 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
-import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { includesDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
@@ -9,9 +8,6 @@ import { countUnread, markRead, markUnread, messagesOf } from '../conversations'
 import { isBeingRead } from '../isBeingRead';
 import { sharedIdOf } from '../messageReducers';
 import { createStoredReceipts } from './storedReceipts';
-
-/** A night's mail makes itself felt a few times, not a thousand. */
-const SIGN_PAUSE_MS = 300;
 
 export type UnreadOptions = {
   /** Of its row. */
@@ -35,20 +31,14 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'>;
+  services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'> & {
+    /** Alerts the user. */
+    incoming: { arrived(did: Did, news: { id: MessageId; isMentioned?: boolean }): void; seen(did: Did): void };
+  };
   isVisible?(): boolean;
 };
 
 export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
-  let signedAt = Number.NEGATIVE_INFINITY;
-
-  function sign() {
-    const now = performance.now();
-    if (now - signedAt < SIGN_PAUSE_MS) return;
-    signedAt = now;
-    Haptics.light();
-  }
-
   const stored = createStoredReceipts();
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
@@ -83,9 +73,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         store.set('conversations', (all) => markUnread(all, key, id));
       }
       const isMentioned = includesDid(mentions, store.get().myIdentity?.did ?? '');
-      const isForOthers = mentions?.length && !isMentioned;
-      const isMuted = findContact(store.get().contacts, key)?.muted;
-      if (isNews && !isForOthers && (!isMuted || isMentioned)) sign();
+      if (isNews && (!mentions?.length || isMentioned)) services.incoming.arrived(key, { id, isMentioned });
     },
 
     /** Here and in the other tabs. */
@@ -94,6 +82,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       const newest = messagesOf(conversations, did).findLast(({ isUnread }) => isUnread);
       if (!newest) return;
       store.set('conversations', markRead(conversations, did));
+      services.incoming.seen(did);
       services.otherTabs.postRead(did, newest.id);
       // The page may be closed before that is stored.
       stored.raise('seen', normalizeDid(did), newest.id);
@@ -116,6 +105,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
+      services.incoming.seen(did);
       services.otherTabs.postRead(did, messages.findLast(({ isSelf }) => !isSelf)?.id ?? 0);
       const contact = findContact(store.get().contacts, did);
       const isGroup = did.includes(':group:') || contact?.isGroup;
@@ -129,7 +119,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         if (message.isSelf || message.isSystem || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
         if (!messageContent(message).control) newest.set(sender, id);
       }
-      for (const [sender, upTo] of newest) services.receipts.read(sender, upTo, isGroup ? did : undefined);
+      services.receipts.readAll(newest, isGroup ? did : undefined);
     },
   };
 }

@@ -214,3 +214,18 @@ test('others send the same way, and may choose not to wait for a connection', as
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
 });
+
+test('what one tap sends goes where it was pressed, with the answer that waits there, and once', async () => {
+  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'where are you?' };
+  const { share, write, rows, store, toast } = harness();
+  write('on my way', { replyTo: reply });
+  await share(CAL, 'a place');
+  await share(BEA, 'a place');
+  await share(BEA, 'a place');
+  expect([BEA, CAL].map((did) => rows(did).map(({ text }) => decodeEnvelope(text)))).toMatchObject([
+    [{ body: 'a place', reply }],
+    [{ body: 'a place', reply: undefined }],
+  ]);
+  expect(store.get().composer).toMatchObject({ text: 'on my way', replyTo: null });
+  expect(toast).toHaveBeenCalledWith(translate('sendErr.duplicateBlocked'));
+});

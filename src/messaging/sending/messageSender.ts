@@ -181,6 +181,20 @@ export function createMessageSender(deps: Deps) {
     return composer.replyTo;
   }
 
+  /** False, with the reason shown, for somebody who writes too fast, or the same twice. */
+  function keepsPace(did: Did, body: string): boolean {
+    const check = services.sendRateLimiter.canSendMessage(did, body, store.get().pendingOutboundCount, now());
+    if (check.allowed) {
+      services.sendRateLimiter.recordSentMessage(did, body, now());
+      return true;
+    }
+    const why = translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited');
+    refuse(did, why);
+    // After the pause it is no longer true.
+    setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
+    return false;
+  }
+
   return {
     refuse,
 
@@ -231,9 +245,15 @@ export function createMessageSender(deps: Deps) {
       return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';
     },
 
+    /** What one tap sends, such as a place. The pace is that of typed texts. */
+    async share(did: Did, body: string): Promise<void> {
+      const open = openFor(did);
+      if (open && keepsPace(did, body)) await post(open.me, open.thread, { body, reply: takeReply(did) });
+    },
+
     /** Sends the composer's text, or a given one to the open thread, which leaves the composer as it is. */
     async handleSend(given?: string): Promise<void> {
-      const { activeContactDid: did, composer, pendingOutboundCount } = store.get();
+      const { activeContactDid: did, composer } = store.get();
       const open = openFor(did);
       if (!open) return;
       const { me, thread } = open;
@@ -244,17 +264,7 @@ export function createMessageSender(deps: Deps) {
 
       const body = given ?? composer.text;
       if (!body.trim()) return;
-      if (!thread.isAi) {
-        const check = services.sendRateLimiter.canSendMessage(did, body, pendingOutboundCount, now());
-        if (!check.allowed) {
-          const why = translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited');
-          refuse(did, why);
-          // After the pause it is no longer true.
-          setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
-          return;
-        }
-        services.sendRateLimiter.recordSentMessage(did, body, now());
-      }
+      if (!thread.isAi && !keepsPace(did, body)) return;
       Haptics.trigger('light');
       showError(did, null);
       const reply = composer.did === did ? composer.replyTo : null;

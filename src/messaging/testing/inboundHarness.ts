@@ -101,6 +101,8 @@ function createTab(state: Partial<AppState>) {
       world.pressToast = action?.onPress;
     },
     offlineCatchUp: { countMessage: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
+    platformPush: { showNotification: async () => undefined },
   });
   services.unread.start();
   const saveToDisk = () => {

@@ -113,6 +113,8 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
     conversationActions: createConversationActions({ store, services }),
     offlineCatchUp: { countMessage: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
+    platformPush: { showNotification: async () => undefined },
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });

@@ -83,3 +83,12 @@ test('nobody acts in a closed group, and whoever was removed stays out', () => {
   expect(reduceGroup({ ...lab, isClosed: true }, add(EVE), { did: ANN }, 9)).toBe('refused');
   expect(reduceGroup({ ...lab, bannedDids: [EVE] }, add(EVE), { did: ANN }, 9)).toBe('refused');
 });
+
+test.each<GroupChange>([{ kind: 'transfer', did: BEN, name: '' }, { kind: 'leave' }])(
+  'who was muted may speak again as the owner: $kind',
+  (change) => {
+    const muted = { ...lab, mutedMembers: { [BEN]: 0, [CAL]: 0 } };
+    const { record } = reduceGroup(muted, change, { did: ANN }, 9) as { record: GroupRecord };
+    expect(record.mutedMembers).toEqual({ [CAL]: 0 });
+  },
+);

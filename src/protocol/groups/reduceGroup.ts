@@ -79,6 +79,12 @@ function without(group: GroupRecord, did: Did): GroupRecord {
   };
 }
 
+/** Nobody could let an owner speak again who was muted before. */
+function ownedBy(group: GroupRecord, did: Did): GroupRecord {
+  const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
+  return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
+}
+
 /** What becomes of `group` by `change`, which `by` made at `at`. */
 export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, at: number): Verdict {
   const me = normalizeDid(by.did);
@@ -122,7 +128,7 @@ export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, 
       if (role !== 'owner') return { record: left, row };
       const heir = left.admins?.[0] ?? left.members[0];
       if (!heir) return { record: { ...group, isClosed: true }, row };
-      return { record: { ...left, createdBy: heir, admins: withoutDid(left.admins, heir) }, row };
+      return { record: ownedBy(left, heir), row };
     }
 
     case 'rename': {
@@ -158,7 +164,7 @@ export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, 
       if (!canTransferOwnership(role) || !has(did)) return 'refused';
       if (did === me) return 'repeat';
       return {
-        record: { ...group, createdBy: did, admins: withoutDid(group.admins, did) },
+        record: ownedBy(group, did),
         row: transferPayload(id, did, change.name, me, name),
       };
     }

@@ -36,6 +36,7 @@ function start({ agrees = true, state = everything } = {}) {
       },
     },
     otherTabs: { postRead: () => {} },
+    incoming: { seen: () => {} },
     toast: () => {},
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },

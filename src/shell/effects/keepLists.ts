@@ -16,7 +16,7 @@ export function keepLists({ store }: App): () => void {
     clearTimeout(timer);
     timer = setTimeout(() => {
       const { contacts, blockedPeers } = store.get();
-      const people = contacts.filter((contact) => !contact.isAi && !contact.isGroup);
+      const people = contacts.filter((contact) => !contact.isAi && (!contact.isGroup || contact.muted));
       void syncContactsToServiceWorker([
         ...people.map((contact) => ({
           did: normalizeDid(contact.did),

@@ -1,11 +1,23 @@
-/** Follows the links that the phone hands to the running app. It keeps those that came before this listens. */
+/** Follows what the phone hands to the running app: links, and taps on notifications. It keeps those that came before this listens. */
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
-import { followOpeningLink } from '../session/openingLink';
+import { readText } from '../../foundation/readers';
+import { chatLink, type OpeningLink } from '../session/openingLink';
 import { parseDeepLink } from '../session/parseDeepLink';
 
-export const listenForDeepLinks = (app: App): (() => void) =>
-  nativeBridge.listen<{ url: string }>('App', 'appUrlOpen', ({ url }) => {
-    const link = parseDeepLink(url);
-    if (link) followOpeningLink(app, link);
-  });
+type Tap = { notification?: { extra?: { threadId?: unknown } } };
+
+export function listenForDeepLinks({ store }: App, native = nativeBridge): () => void {
+  const follow = (link: OpeningLink | null) => {
+    if (link) store.set('openingLink', link);
+  };
+  const undo = [
+    native.listen<{ url: string }>('App', 'appUrlOpen', ({ url }) => follow(parseDeepLink(url))),
+    native.listen<Tap>('LocalNotifications', 'localNotificationActionPerformed', ({ notification }) =>
+      follow(chatLink(readText(notification?.extra?.threadId) ?? '')),
+    ),
+  ];
+  return () => {
+    for (const stop of undo) stop();
+  };
+}

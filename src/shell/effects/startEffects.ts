@@ -5,6 +5,7 @@ import { carryCalls } from './carryCalls';
 import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
+import { hearServiceWorker } from './hearServiceWorker';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
@@ -13,6 +14,7 @@ import { lookForUpdates } from './lookForUpdates';
 import { nameStrangers } from './nameStrangers';
 import { noteForks } from './noteForks';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { remindOfBackup } from './remindOfBackup';
 import { replaceTakenHandle } from './replaceTakenHandle';
 import { sendScheduled } from './sendScheduled';
 import { shareConnection } from './shareConnection';
@@ -36,6 +38,7 @@ const whileRunning = [
   lookForUpdates,
   noteForks,
   readWhenSeenAgain,
+  remindOfBackup,
   replaceTakenHandle,
   sendScheduled,
   shareConnection,
@@ -44,8 +47,9 @@ const whileRunning = [
   sweepExpired,
 ];
 
-/** They begin once stored state is there, so that none of them writes an empty list over a full one. */
+/** Most begin once stored state is there, so that none of them writes an empty list over a full one. */
 export function startEffects(app: App): void {
+  hearServiceWorker(app);
   let undo: (() => void)[] = [];
   watch(
     app.store,

@@ -7,6 +7,7 @@ import type { MeRows } from '../../foundation/features';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { selectWaiting } from '../../messaging/selectWaiting';
+import { NotificationsRow } from '../../notifications/NotificationsRow';
 import { Section, SegmentedControl, SettingsRow } from '../../ui';
 import { changeNickname } from '../actions/changeNickname';
 import { MyCardPanel } from '../friends/MyCardPanel';
@@ -33,6 +34,7 @@ function ProfileTab({ rows }: { rows: MeRows }) {
         <LanguageRow />
         <ThemeRow />
         <TextSizeRow />
+        <NotificationsRow />
         <MessageSoundRow />
       </Section>
       <Section>

@@ -1,10 +1,13 @@
 /** What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. */
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { isNativeShell } from '../../device/nativeBridge';
+import { readyWorker } from '../../device/serviceWorker';
+import type { ToWorker } from '../../device/workerMessages';
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { translate } from '../../foundation/translate';
+import { maybeOfferPushOptIn } from '../../notifications/pushOffer';
 import { publishPresence } from './publishPresence';
 import type { Run } from './startSession';
 
@@ -97,6 +100,9 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       void publishFreshBundle().then(() => later(800, publishFreshBundle));
       void checkOwnPrekeys();
       repeatBundle();
+      // What came by push while no page was open.
+      void readyWorker().then((worker) => worker?.active?.postMessage({ type: 'DRAIN_INBOX' } satisfies ToWorker));
+      services.platformPush.resyncIfGranted().catch(() => undefined);
       KeepAliveBridge.resumeIfEnabled();
       void services.backgroundNotices.checkKeepAliveHealth({ gatewayWsUrl: session.gateway.url, myDid: identity.did });
       services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
@@ -117,6 +123,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       store.set('gatewayStatus', 'ok');
       services.session?.gateway.requestOnlinePeers();
       void services.friendActions.sendWaitingRequests();
+      maybeOfferPushOptIn({ store, services }).catch(() => undefined);
     },
 
     onBundleRejected(): void {

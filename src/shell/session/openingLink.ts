@@ -1,4 +1,4 @@
-/** What the address that opened the page asks for: a person to befriend, a group to join, or a conversation to show. */
+/** What an address or a tapped notification asks for: a person to befriend, a group to join, or a conversation to show. */
 
 import type { App } from '../../foundation/app';
 import { parseContactInput, readLinkToken } from '../../foundation/contactInput';
@@ -30,22 +30,29 @@ const OWN_PARAMETERS = [
   'name',
   'owner',
   'quorId',
+  'call',
 ];
 
 export const readMessageId = (params: URLSearchParams): MessageId | undefined =>
   readWhole(Number(params.get('msgId') || params.get('focusMsgId'))) || undefined;
 
+/** Null for whom a link cannot be about. */
+export function chatLink(chatWith: string, focusMsgId?: MessageId): OpeningLink | null {
+  const did = normalizeDid(chatWith);
+  return isPersonDid(did) || isGroupDid(did) ? { kind: 'chat', did, focusMsgId } : null;
+}
+
 export function readOpeningLink(address: string): OpeningLink | null {
   const { searchParams } = new URL(address);
-  const chatWith = normalizeDid(SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '');
   if (searchParams.has('code') || searchParams.get('invite') === '1' || searchParams.has('addFriend')) {
     const parsed = parseContactInput(address);
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
     if (isPersonDid(did)) return { kind: 'befriend', did, name: parsed?.name || searchParams.get('name') || undefined };
   }
+  const chatWith = SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
-  if (isGroupDid(chatWith) && !focusMsgId) return { kind: 'group', invitation: address };
-  return isPersonDid(chatWith) || isGroupDid(chatWith) ? { kind: 'chat', did: chatWith, focusMsgId } : null;
+  if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId) return { kind: 'group', invitation: address };
+  return chatLink(chatWith, focusMsgId);
 }
 
 /** A link is followed once: a reload must not send the request again. */

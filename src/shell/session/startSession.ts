@@ -12,6 +12,7 @@ import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
+import { watch } from '../effects/watch';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';
@@ -38,6 +39,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
 
   void StorageQuota.requestPersistence();
   const link = readOpeningLink(location.href);
+  if (link) store.set('openingLink', link);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);
   // Not the whole address: an invitation to a group holds a secret.
@@ -73,6 +75,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   undo.push(services.stateSaver.start());
   undo.push(services.otherTabs.start());
   undo.push(services.unread.start());
+  undo.push(services.incoming.start());
   await loadStoredState(app, identity, signal);
   if (signal.aborted) return;
   store.set('myQuorId', quorId);
@@ -106,10 +109,21 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     services.messageOutbox.failLost().catch(() => undefined);
     // The tab that was uploading may have been closed.
     void services.mediaOutbox.flush();
+    void services.groupKeys.flushSenderKeys().catch(() => undefined);
     if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
   }, TOUCH_EVERY_MS);
   undo.push(() => clearInterval(touch));
-  if (link) followOpeningLink(app, link);
+  undo.push(
+    watch(
+      store,
+      (state) => state.openingLink,
+      (link) => {
+        if (!link) return;
+        store.set('openingLink', null);
+        followOpeningLink(app, link);
+      },
+    ),
+  );
 }
 
 /** The chosen one, else one made from the DID. */

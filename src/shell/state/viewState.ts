@@ -1,6 +1,7 @@
 /** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
 import type { Did, MessageId } from '../../foundation/records';
 import type { ToastAction } from '../actions/toast';
+import type { OpeningLink } from '../session/openingLink';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
@@ -12,6 +13,8 @@ export interface ViewState {
   /** The account is leaving this device, or has left remnants. "held open": a page that does not answer keeps some of them. */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
+  /** From an address or a notification, until the session has begun. */
+  openingLink: OpeningLink | null;
   activeTab: Tab;
   /** The list of chats shows the archived ones. */
   showArchived: boolean;
@@ -38,6 +41,7 @@ export const emptyViewState: ViewState = {
   vaultUnlocked: false,
   leaving: null,
   splashEntered: false,
+  openingLink: null,
   activeTab: 'chats',
   showArchived: false,
   appToast: null,

@@ -32,7 +32,7 @@ function press(...answers: { after: number; code?: number }[]) {
     messageSender: {
       mayAttach: () => true,
       refuse: (_did: string, why: string) => void events.push(why),
-      send: async (did: string, { body }: { body: string }) => void events.push(did, parseStructuredBody(body)),
+      share: async (did: string, body: string) => void events.push(did, parseStructuredBody(body)),
     },
   };
   void sendCurrentLocation({ store: messagingStore({ activeContactDid: BEA }), services } as unknown as App, BEA);

@@ -46,10 +46,10 @@ export async function sendCurrentLocation({ store, services }: App, did: Did): P
   store.set('appToast', (shown) => (shown?.text === finding ? null : shown));
   const { latitude: lat, longitude: lon, accuracy: accuracyM } = coords;
   const label = translate('thread.currentLocation');
-  await messageSender.send(did, { body: encodeLocationBody({ lat, lon, accuracyM, label }) });
+  await messageSender.share(did, encodeLocationBody({ lat, lon, accuracyM, label }));
 }
 
 export async function sendContactCard({ store, services }: App, did: Did): Promise<void> {
   const { myIdentity: me } = store.get();
-  if (me) await services.messageSender.send(did, { body: encodeCardBody(me) });
+  if (me) await services.messageSender.share(did, encodeCardBody(me));
 }

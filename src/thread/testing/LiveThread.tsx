@@ -1,7 +1,12 @@
 /** The whole conversation over the app's own services. Only the keys and the gateway are made up: what is sent is written down. */
+
+import { kv } from '../../device/kv';
 import { AppContext, type AppState, type Services, type Store, useApp } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { createGroups } from '../../groups/createGroups';
+import { nextMessageId } from '../../messaging/messageClock';
 import { SheetHost } from '../../shell/SheetHost';
 import { createServices } from '../../shell/services';
 import { createAppStore } from '../../shell/state/createAppStore';
@@ -19,6 +24,7 @@ export function createLiveThread(state: Partial<AppState>) {
   const initial = { myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 }, gatewayStatus: 'ok' as const, ...state };
   for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
   const services = createServices(store);
+  Object.assign(services, createGroups({ store, services, kv, now: sharedNow, nextMessageId }));
   services.session = {
     identity: initial.myIdentity,
     crypto: { encrypt: async (did: Did, text: string) => ({ did, text }) },

@@ -39,8 +39,8 @@ function decodePart(source: CanvasImageSource, { x, y, width, height, w, h }: Pa
   [pen.canvas.width, pen.canvas.height] = [w, h];
   // Softened edges are harder to read.
   pen.imageSmoothingEnabled = false;
-  pen.drawImage(source, x, y, width, height, 0, 0, w, h);
   try {
+    pen.drawImage(source, x, y, width, height, 0, 0, w, h);
     // White on black, too.
     return decodeQR(pen.getImageData(0, 0, w, h), { timeLimit }).trim();
   } catch {

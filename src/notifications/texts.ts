@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
 
 /** What came of turning notifications on or off. */
-export const push = {
+export const pushTexts = {
   swMissing: ['通知服务未启动，请刷新后重试', 'Notification worker did not start — refresh and try again'],
   swReplaced: [
     '通知服务被浏览器替换，请刷新后重试',
@@ -49,4 +49,18 @@ export const push = {
   sampleBody: ['通知已开启，新消息会在这里提醒你', 'Notifications enabled, new messages will alert here'],
   channelMessages: ['消息通知', 'Message Notifications'],
   channelCalls: ['来电', 'Incoming Calls'],
+} satisfies Rows;
+
+/** The offer to turn on notifications. */
+export const pushSheetTexts = {
+  title: ['开启通知', 'Enable notifications'],
+  body: [
+    '有新消息和来电时及时提醒你。推送中不含消息内容。',
+    'Hear about new messages and calls right away. Pushes never carry what was written.',
+  ],
+  later: ['暂不开启', 'Not now'],
+  enable: ['开启', 'Enable'],
+  enabling: ['正在开启…', 'Enabling…'],
+  needOnline: ['请先连接网络，再开启通知', 'Connect to the network first, then enable notifications'],
+  fail: ['开启失败', 'Could not enable'],
 } satisfies Rows;

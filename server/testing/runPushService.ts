@@ -1,0 +1,59 @@
+/**
+ * A browser maker's push service on this machine. It checks who sends, as they do, and reads what only the browser could: the keys of
+ * the subscriptions are its own.
+ */
+import { createECDH, createPublicKey, randomBytes, verify } from 'node:crypto';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+/** `key` is the one that signed the push: browsers take no other than the one that was subscribed with. */
+type Push = { to: string; text: string; body: Record<string, unknown>; key: string };
+
+/** What stands before the point of a P-256 key in its usual form. */
+const SPKI_START = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
+
+/** The key behind a valid signature (RFC 8292), or null. */
+function signer(authorization: string | undefined, origin: string): string | null {
+  const [, token = '', key = ''] = /^vapid t=([\w.-]+), ?k=([\w-]+)$/.exec(authorization ?? '') ?? [];
+  const [head, claims = '', signature = ''] = token.split('.');
+  const der = Buffer.concat([SPKI_START, Buffer.from(key, 'base64url')]);
+  if (der.length !== SPKI_START.length + 65) return null;
+  const publicKey = createPublicKey({ key: der, format: 'der', type: 'spki' });
+  const proof = { key: publicKey, dsaEncoding: 'ieee-p1363' } as const;
+  const isSigned = verify('sha256', Buffer.from(`${head}.${claims}`), proof, Buffer.from(signature, 'base64url'));
+  const { aud, exp } = JSON.parse(Buffer.from(claims, 'base64url').toString());
+  return isSigned && aud === origin && exp * 1_000 > Date.now() ? key : null;
+}
+
+export async function runPushService(onPush: (push: Push) => void = () => {}) {
+  // @ts-expect-error: the package brings no types
+  const { default: ece } = await import('http_ece');
+  const keys = createECDH('prime256v1');
+  const auth = randomBytes(16);
+  keys.generateKeys();
+  const pushes: Push[] = [];
+  /** Endpoints whose browsers have unsubscribed. */
+  const gone = new Set<string>();
+  const server = createServer(async (request, response) => {
+    const sealed = Buffer.concat(await request.toArray());
+    const key = signer(request.headers.authorization, origin);
+    if (!key) return void response.writeHead(403).end();
+    const text = ece.decrypt(sealed, { version: 'aes128gcm', privateKey: keys, authSecret: auth }).toString();
+    const push = { to: request.url!.slice(1), text, body: JSON.parse(text), key };
+    pushes.push(push);
+    response.writeHead(gone.has(push.to) ? 410 : 201).end();
+    onPush(push);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return {
+    gone,
+    pushes,
+    subscription: (name: string) => ({
+      endpoint: `${origin}/${name}`,
+      expirationTime: null,
+      keys: { p256dh: keys.getPublicKey('base64url'), auth: auth.toString('base64url') },
+    }),
+    stop: () => void server.close(),
+  };
+}

@@ -1,0 +1,92 @@
+/** Encrypts what goes to a whole group: for those who belong to it at this moment, with a key that all of them have or get. */
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import type { GroupId, GroupRecord } from '../../foundation/records';
+import type { GroupSending } from '../../messaging/sending/sendingPorts';
+import type { GroupDeps } from '../createGroups';
+import type { KeySharing } from './keySharing';
+
+/** So long a text waits for the keys of its readers. Whoever lacks one by then gets it right behind. */
+const KEYS_WAIT_MS = 5_000;
+/** A gateway that does not answer must not hold up what else waits. */
+const LOG_WAIT_MS = 15_000;
+/** The key changes while something is being encrypted when somebody goes at that moment. */
+const MOST_TRIES = 5;
+
+/** False when it took longer. */
+function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
+  return new Promise((done, fail) => {
+    const timer = setTimeout(() => done(false), ms);
+    work.then(() => done(true), fail).finally(() => clearTimeout(timer));
+  });
+}
+
+export function createGroupFanouts({ store, services, now }: GroupDeps, sharing: KeySharing) {
+  /** After connecting nothing is sent to a group before its log was read. */
+  async function readLog(groupId: GroupId): Promise<void> {
+    const isRead = await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS);
+    if (!isRead) throw new Error('The log of the group was not read yet');
+  }
+
+  /** Whoever is sent something before the log names them drops it. */
+  function untilNamed({ id, members }: GroupRecord): Promise<void> {
+    const isNamed = () => members.every((did) => services.groupLogs.logged(id)?.members.includes(did));
+    if (isNamed()) return Promise.resolve();
+    return new Promise((done) => {
+      const finish = () => {
+        clearTimeout(timer);
+        stop();
+        done();
+      };
+      const timer = setTimeout(finish, KEYS_WAIT_MS);
+      const stop = store.subscribe(() => isNamed() && finish());
+    });
+  }
+
+  async function shareKey(group: GroupRecord): Promise<void> {
+    await untilNamed(group);
+    await sharing.shareSenderKeyToMembers(group);
+  }
+
+  const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
+    const { notify, mentionedDids = [] } = options;
+    const { session } = services;
+    if (!session) throw new Error('Not connected');
+    await readLog(groupId);
+    for (let tries = 0; tries < MOST_TRIES; tries++) {
+      const group = sharing.openGroup(groupId);
+      if (!group) throw new ErrorForUser('sendErr.notInGroup');
+      // Whoever writes there wants to belong to it.
+      if (group.standing) await services.groupLogs.learn(groupId, { standing: undefined });
+      await inTime(shareKey(group), KEYS_WAIT_MS);
+
+      const sk = await session.crypto.groupEncrypt(groupId, text);
+      const present = sharing.openGroup(groupId);
+      if (!present) continue;
+      if (Number(sk.epoch) < present.epoch) {
+        // Somebody has gone meanwhile.
+        await sharing.rotateGroupSenderKey(present);
+        continue;
+      }
+      const recipients = sharing.othersIn(present);
+      // Another tab has made a new key.
+      if (!(await sharing.owe(present, String(sk.chain_id), recipients))) continue;
+      const fanout = {
+        type: 'GROUP_FANOUT' as const,
+        id: sk.id,
+        sender_did: session.identity.did,
+        group_id: present.id,
+        sk,
+        timestamp: now(),
+        suite_id: 'SENDER_KEYS_V1',
+        // Whoever has not read so far reads on before they judge it.
+        seq: services.groupLogs.seqOf(groupId),
+        ...(notify === false && { notify }),
+        ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
+      };
+      return { recipients, fanout };
+    }
+    throw new Error('The key of the group keeps changing');
+  };
+
+  return { readLog, buildGroupFanout };
+}

@@ -1,0 +1,164 @@
+/**
+ * Messages to groups that came before their key. Each waits with a row that says so; its sender is asked for the key, and once that
+ * is there the message takes its place as if it came now, but by the time at which the gateway took it.
+ */
+import type { GroupCiphertext } from '../../crypto/actions';
+import { sameDid } from '../../foundation/did';
+import { senderDisplayName } from '../../foundation/displayNames';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import type { Arrival } from '../../messaging/arrival';
+import { messagesOf, updateMessages } from '../../messaging/conversations';
+import { findMessage, freeMessageId } from '../../messaging/messageReducers';
+import { placeRows } from '../../messaging/placeMessages';
+import { clockTimeLabel } from '../../messaging/wording/timeLabels';
+import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
+import { skRequestPayload } from '../../protocol/groups/groupPayloads';
+import type { GroupDeps } from '../createGroups';
+import { loadTexts } from '../loadTexts';
+import type { Opened } from './groupTexts';
+import type { Letters } from './letters';
+import { createWaitingTexts, type GroupRetryEntry } from './waitingTexts';
+
+/** A key that is just being handed over comes by itself. */
+const ASK_AFTER_MS = 3_000;
+
+type Parts = {
+  letters: Letters;
+  open(sk: GroupCiphertext): Promise<Opened>;
+  take(text: string, arrival: Arrival): Promise<void>;
+};
+
+export function createLateTexts(
+  { store, services, kv, now, nextMessageId }: GroupDeps,
+  { letters, open, take }: Parts,
+) {
+  const waiting = createWaitingTexts(kv, now);
+  /** Who was asked for a key and has not sent one since, and for which messages: an answer that did not help helps no second time. */
+  const asked = new Set<string>();
+  /** Shown by now, but not stored yet. */
+  const settling = new Set<MessageId>();
+
+  function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
+    const [sender, message] = [`${groupId} ${senderDid}`, String(sk.id)];
+    if (fromMe || text !== undefined || asked.has(message)) return;
+    asked.add(message);
+    if (asked.has(sender)) return;
+    asked.add(sender);
+    const more = { chainId: String(sk.chain_id), seq: services.groupLogs.seqOf(groupId) };
+    setTimeout(() => {
+      if (asked.has(sender)) void letters.tell(senderDid, skRequestPayload(groupId, more));
+    }, delayMs);
+  }
+
+  function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
+    const { contacts, conversations, myIdentity } = store.get();
+    const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
+    return {
+      // Those of one sender differ in nothing else.
+      id: freeMessageId(taken, relayedAt),
+      sender: senderDisplayName(senderDid, contacts, myIdentity),
+      senderDid,
+      text: encodeDecryptFailControl('group', true),
+      time: clockTimeLabel(relayedAt),
+      isSelf: fromMe,
+      canSyncGroup: true,
+      groupId,
+    };
+  }
+
+  const entryOf = (sk: GroupCiphertext, arrival: Arrival, msgLocalId = nextMessageId()): GroupRetryEntry => {
+    const { senderDid, relayedAt: receivedAt, fromMe } = arrival;
+    return { senderDid, sk, msgLocalId, receivedAt, fromMe };
+  };
+
+  const changeRow = (groupId: GroupId, id: MessageId, change: (row: ChatMessage) => ChatMessage[]) =>
+    store.set('conversations', (all) =>
+      updateMessages(all, groupId, (rows) =>
+        rows.flatMap((row) => (row.id === id && row.canSyncGroup ? change(row) : [row])),
+      ),
+    );
+
+  async function settle(groupId: GroupId, entry: GroupRetryEntry, opened: Opened | 'expired'): Promise<void> {
+    const { senderDid, sk, msgLocalId, receivedAt: relayedAt, fromMe } = entry;
+    if (opened === 'expired') {
+      await loadTexts();
+      const text = translate('groupErr.keyExpired');
+      return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, canSyncGroup: undefined }]);
+    }
+    changeRow(groupId, msgLocalId, () => []);
+    if (typeof opened === 'string') return;
+    const delivery = { envelope: { type: 'GROUP_FANOUT', sender_did: senderDid, sk }, relayed_at: relayedAt } as const;
+    await take(opened.text, { delivery, senderDid, threadDid: groupId, relayedAt, fromMe });
+  }
+
+  /** First their rows are stored, then they wait no longer, then nobody need keep their texts. */
+  function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
+    const ids = entries.map(({ msgLocalId }) => msgLocalId);
+    if (!ids.length) return;
+    for (const id of ids) settling.add(id);
+    services.stateSaver.onSaved(async () => {
+      await waiting.remove(groupId, ids);
+      for (const id of ids) settling.delete(id);
+      await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
+    });
+  }
+
+  /** A reaction or change whose message is not there, while some cannot be read yet. */
+  function isAhead(text: string, groupId: GroupId): boolean {
+    const control = parsePeerControl(text);
+    if (!control || !('msgId' in control)) return false;
+    services.inboundMessages.flush();
+    const thread = messagesOf(store.get().conversations, groupId);
+    return !findMessage(thread, control.msgId) && thread.some(({ canSyncGroup }) => canSyncGroup);
+  }
+
+  async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
+    if (waiting.isExpired(entry)) return 'expired';
+    return entry.text === undefined ? open(entry.sk) : { text: entry.text };
+  }
+
+  return {
+    isAhead,
+
+    /** Shown when this returns, stored when it resolves. Only what wakes its readers is a message, whose place is kept. */
+    keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable'): Promise<void> {
+      const groupId = arrival.threadDid;
+      const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
+      if (row) {
+        placeRows(store, [{ threadDid: groupId, message: row }]);
+        services.otherTabs.post(groupId, row);
+      }
+      const entry = entryOf(sk, arrival, row?.id);
+      ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS : 0);
+      return waiting.enqueue(groupId, entry);
+    },
+
+    keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
+      waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
+
+    async drain(groupId: GroupId, senderDid?: Did): Promise<{ waiting: number; left: number }> {
+      const isTried = (entry: GroupRetryEntry) =>
+        !settling.has(entry.msgLocalId) &&
+        (!senderDid || entry.text !== undefined || sameDid(entry.senderDid, senderDid));
+      const entries = (await waiting.list(groupId)).filter(isTried).sort((a, b) => a.receivedAt - b.receivedAt);
+      const opened = await Promise.all(entries.map(openLate));
+      const settled: GroupRetryEntry[] = [];
+      for (const [i, entry] of entries.entries()) {
+        const late = opened[i]!;
+        if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
+        else if (entry.text === undefined || !isAhead(entry.text, groupId)) {
+          await settle(groupId, entry, late);
+          settled.push(entry);
+        }
+      }
+      services.inboundMessages.flush();
+      finish(groupId, settled);
+      return { waiting: entries.length, left: entries.length - settled.length };
+    },
+
+    groupIds: waiting.listGroupIdsWithPending,
+    answered: (groupId: GroupId, senderDid: Did): void => void asked.delete(`${groupId} ${senderDid}`),
+    beginAnew: (): void => asked.clear(),
+  };
+}

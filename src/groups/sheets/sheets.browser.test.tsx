@@ -1,0 +1,190 @@
+/** The sheets of groups over the app's own store and screens. What they set off is written down. */
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import type { Did, GroupRecord } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
+import { setLocale } from '../../foundation/translate';
+import { createLiveThread, LiveThreadScreen } from '../../thread/testing/LiveThread';
+import { BEA, CAL, GROUP, ME, message } from '../../thread/testing/ThreadFixture';
+import { accessibilityFaults } from '../../ui/testing/accessibilityFaults';
+
+let root: Root;
+beforeEach(() => {
+  setLocale('en');
+  localStorage.clear();
+  const element = document.createElement('div');
+  element.id = 'root';
+  root = createRoot(document.body.appendChild(element));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+const DEE = `did:quor:${'d5'.repeat(16)}`;
+const OTHER: Did = `did:quor:group:${'e6'.repeat(8)}`;
+const lab = {
+  id: GROUP,
+  name: 'Lab',
+  members: [ME, BEA, CAL, DEE],
+  createdBy: ME,
+  createdAt: 1,
+  bannedDids: [],
+  protocolVersion: 1,
+  epoch: 1,
+  muteAll: false,
+} satisfies GroupRecord;
+
+/** `answer` is what becomes of everything that the user does; at first it works. */
+function start(record: Partial<GroupRecord> = {}) {
+  const group = { ...lab, ...record };
+  const live = createLiveThread({
+    contacts: [
+      { did: BEA, name: 'Bea' },
+      { did: CAL, name: 'Cal' },
+      { did: GROUP, name: 'Lab', isGroup: true, memberDids: group.members },
+      { did: OTHER, name: 'Club', isGroup: true, memberDids: [ME, BEA] },
+      { did: `did:quor:channel:${'f7'.repeat(8)}`, name: 'News', isChannel: true },
+      { did: `did:quor:${'a8'.repeat(16)}`, name: 'Stranger', unconfirmed: true },
+    ],
+    groups: [group, { ...lab, id: OTHER, name: 'Club', members: [ME, BEA] }],
+    nicknames: { [DEE]: 'Dee' },
+  });
+  const { store, services } = live;
+  const calls: unknown[][] = [];
+  const answers: (() => Promise<unknown>)[] = [];
+  const record_ =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      return answers.shift()?.();
+    };
+  const names = ['handleCreateGroup', 'handleRenameGroup', 'handleSetGroupAdmins', 'dissolveGroup'];
+  Object.assign(services.groupActions, Object.fromEntries(names.map((name) => [name, record_(name)])));
+  services.groupKeys.pendingKeys = async () => 0;
+  root.render(<LiveThreadScreen thread={live} />);
+  const change = (fields: Partial<GroupRecord>) =>
+    store.set('groups', (all) => all.map((one) => (one.id === GROUP ? { ...one, ...fields } : one)));
+  return { store, services, calls, answers, change };
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const info = page.getByRole('dialog', { name: 'Group info' });
+
+test('what is being typed survives what others change, and a refusal; the Enter that ends composing saves nothing', async () => {
+  const { store, calls, answers, change } = start({ createdBy: BEA });
+  openSheet(store, 'groupInfo', { groupId: GROUP });
+  await info.getByRole('button', { name: /^Group name/ }).click();
+  const field = info.getByRole('textbox', { name: 'Group name' });
+  await field.fill('Mine');
+  change({ name: 'Lab 2', notice: { text: 'At six', updatedAt: 5, updatedBy: BEA } });
+  await expect.element(info.getByText('At six')).toBeVisible();
+  await expect.element(field).toHaveValue('Mine');
+
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }));
+  expect(calls).toEqual([]);
+  answers.push(async () => {
+    throw new ErrorForUser('groupErr.notAdmin');
+  });
+  await userEvent.keyboard('{Enter}');
+  await expect.element(info.getByRole('alert')).toHaveTextContent('Only group owner or admins can perform this action');
+  await expect.element(field).toHaveValue('Mine');
+  // Escape leaves the field, and not the sheet.
+  await userEvent.keyboard('{Escape}');
+  await expect.element(info.getByRole('button', { name: /^Group name/ })).toHaveFocus();
+  expect(calls).toEqual([['handleRenameGroup', GROUP, 'Mine']]);
+});
+
+test('a sheet keeps its group when another conversation opens beneath it', async () => {
+  const { store, services, calls } = start();
+  services.threads.openThread(GROUP);
+  openSheet(store, 'groupInfo', { groupId: GROUP });
+  await expect.element(info).toBeVisible();
+  services.threads.openThread(OTHER);
+  await info.getByRole('button', { name: 'Dissolve group' }).click();
+  await expect.element(info).not.toBeInTheDocument();
+  expect(calls).toEqual([['dissolveGroup', GROUP]]);
+});
+
+test('what can be done follows what the user is in the group, while the sheet is open', async () => {
+  const { store, change } = start({ createdBy: BEA });
+  openSheet(store, 'groupInfo', { groupId: GROUP });
+  const manageable = () => info.getByRole('button', { name: /^More: / });
+  // In no contact list: named as they call themselves, and marked.
+  await expect.element(info.getByRole('button', { name: /^~Dee/ })).toBeVisible();
+  expect(manageable().elements()).toHaveLength(0);
+  await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();
+
+  change({ admins: [ME, CAL] });
+  await expect.element(button('More: ~Dee')).toBeVisible();
+  expect(manageable().elements()).toHaveLength(1);
+  change({ createdBy: ME });
+  await expect.element(info.getByRole('button', { name: 'Dissolve group' })).toBeVisible();
+  expect(manageable().elements()).toHaveLength(3);
+
+  store.set('contacts', (all) =>
+    all.map((contact) => (contact.did === GROUP ? { ...contact, removedFromGroup: true } : contact)),
+  );
+  await expect.element(info.getByText('3 members (you left)')).toBeVisible();
+  expect(manageable().elements()).toHaveLength(0);
+  await expect.element(info.getByRole('button', { name: /^(Group name|Dissolve|Leave)/ })).not.toBeInTheDocument();
+});
+
+test('friends alone can be picked; a second press makes no second group, and a failure loses nothing', async () => {
+  const { store, calls, answers } = start();
+  openSheet(store, 'newGroup', {});
+  const sheet = page.getByRole('dialog', { name: 'New group' });
+  await expect.element(sheet.getByRole('checkbox', { name: /^Cal/ })).toBeVisible();
+  expect(sheet.getByRole('checkbox').elements()).toHaveLength(2);
+  const create = sheet.getByRole('button', { name: 'Create group' });
+  await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
+  await expect.element(create).toBeDisabled();
+  await sheet.getByRole('textbox', { name: 'Group name' }).fill(' Lab ');
+  answers.push(async () => {
+    throw new ErrorForUser('groupErr.tooManyMembers', { n: 200 });
+  });
+  await create.click();
+  await expect.element(sheet.getByRole('alert')).toHaveTextContent('A group can have up to 200 members');
+
+  let finish = () => {};
+  answers.push(() => new Promise<void>((done) => (finish = done)));
+  await create.dblClick();
+  await expect.element(sheet.getByRole('button', { name: 'Creating…' })).toBeVisible();
+  finish();
+  await expect.element(sheet).not.toBeInTheDocument();
+  expect(calls).toEqual(Array(2).fill(['handleCreateGroup', 'Lab', [CAL]]));
+});
+
+test('a reader who has left counts neither under the message nor in its list', async () => {
+  const { store, services } = start();
+  const text = message(Date.now(), 'who reads?', { isSelf: true, readByDids: [BEA, `did:quor:${'99'.repeat(16)}`] });
+  store.set('conversations', { [GROUP]: [text] });
+  services.threads.openThread(GROUP);
+  await button('Read by 1').click();
+  const sheet = page.getByRole('dialog', { name: 'Message Read Receipts' });
+  await expect.element(sheet.getByText('Bea')).toBeVisible();
+  await sheet.getByRole('tab', { name: /^Unread/ }).click();
+  await expect.element(sheet.getByText('~Dee')).toBeVisible();
+  expect(sheet.getByRole('listitem').elements()).toHaveLength(2);
+});
+
+test.each([
+  ['groupInfo', 'Group info'],
+  ['newGroup', 'New group'],
+  ['addMembers', 'Add members'],
+  ['groupLink', 'Group QR code'],
+  ['muteMember', /^Mute for how long/],
+  ['groupSecurity', 'Group security'],
+  ['groupNotice', 'Announcement'],
+] as const)('the sheet %s passes the rules of WCAG in both themes', async (sheet, name) => {
+  const { store } = start({ notice: { text: 'At six', updatedAt: 5, updatedBy: BEA }, mutedMembers: { [CAL]: 0 } });
+  openSheet(store, sheet, { groupId: GROUP, did: BEA });
+  await expect.element(page.getByRole('dialog', { name })).toBeVisible();
+  if (sheet === 'groupInfo') await button('More: Bea').click();
+  for (const theme of ['dark', 'light']) {
+    document.documentElement.dataset.theme = theme;
+    expect(await accessibilityFaults(), theme).toEqual([]);
+  }
+});

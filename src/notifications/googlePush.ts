@@ -1,0 +1,101 @@
+/** Push through Google's service, which wakes a phone whose own background service was stopped. A setting of the build. */
+import { readLocal, removeLocal, writeLocal } from '../device/localStore';
+import type { NativeBridge } from '../device/nativeBridge';
+import { readText } from '../foundation/readers';
+import { translate } from '../foundation/translate';
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
+
+const TOKEN_KEY = 'halvex_native_push_token_v1';
+/** The login that proves the account may still be under way. */
+const RETRY_MS = 3_000;
+const MOST_TRIES = 4;
+
+type Permission = { receive: string };
+declare module '../device/nativeBridge' {
+  interface NativePlugins {
+    PushNotifications: {
+      checkPermissions(): Promise<Permission>;
+      requestPermissions(): Promise<Permission>;
+      register(): Promise<void>;
+    };
+  }
+}
+
+const endpointOf = (token: string) => `fcm://${token}`;
+
+export function createGooglePush(account: () => Account | null, native: NativeBridge) {
+  let isListening = false;
+  let status = '';
+
+  async function subscribeToken(token: string, triesLeft = MOST_TRIES): Promise<void> {
+    const current = account();
+    if (!current) return;
+    const subscription = { endpoint: endpointOf(token), keys: { p256dh: 'fcm', auth: token } };
+    const answer = await postSubscription(current, subscription).catch(() => null);
+    if (answer?.ok) {
+      status = translate('push.fcmSynced');
+      console.info('[NativePush] FCM token subscribed to gateway successfully');
+    } else if (answer?.status === 401 && triesLeft > 1)
+      setTimeout(() => void subscribeToken(token, triesLeft - 1), RETRY_MS);
+  }
+
+  /** Whether it was received or tapped: there is something to fetch. */
+  function wake(data: unknown) {
+    const w = readText((data as { w?: unknown } | undefined)?.w);
+    dispatchWindowEvent('halvex:native-wake', w ? { w } : {});
+  }
+
+  function listen() {
+    if (isListening) return;
+    isListening = true;
+    native.listen<{ value: string }>('PushNotifications', 'registration', ({ value: token }) => {
+      writeLocal(TOKEN_KEY, token);
+      status = translate('push.fcmRegistered');
+      void subscribeToken(token);
+    });
+    native.listen('PushNotifications', 'registrationError', (error) => {
+      console.warn('[NativePush] FCM registration not available:', error);
+      status = translate('push.fcmUnavailable');
+    });
+    native.listen<{ data?: unknown }>('PushNotifications', 'pushNotificationReceived', ({ data }) => wake(data));
+    native.listen<{ notification?: { data?: unknown } }>(
+      'PushNotifications',
+      'pushNotificationActionPerformed',
+      ({ notification }) => wake(notification?.data),
+    );
+  }
+
+  const isGranted = (operation: 'checkPermissions' | 'requestPermissions') =>
+    native.call('PushNotifications', operation).then(
+      ({ receive }) => receive === 'granted',
+      () => false,
+    );
+
+  return {
+    /** What the user reads about it. */
+    status: () => (readLocal(TOKEN_KEY) ? translate('push.fcmSynced') : status),
+
+    isAllowed: () => isGranted('checkPermissions'),
+    askPermission: () => isGranted('requestPermissions'),
+
+    async register(): Promise<void> {
+      const token = readLocal(TOKEN_KEY);
+      if (token) void subscribeToken(token);
+      try {
+        listen();
+        await native.call('PushNotifications', 'register');
+      } catch (error) {
+        console.warn('[NativePush] tryRegisterFcmInBackground error:', error);
+        status = translate('push.fcmError');
+      }
+    },
+
+    async forget(): Promise<void> {
+      const [token, current] = [readLocal(TOKEN_KEY), account()];
+      removeLocal(TOKEN_KEY);
+      status = '';
+      if (token && current) await postUnsubscribe(current, endpointOf(token));
+    },
+  };
+}

@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createKeepAliveBridge } from '../device/keepAliveBridge';
+import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
+import { stubPage } from '../device/testing/stubPage';
+import { addTexts } from '../foundation/texts/catalogs';
+import { createPhonePush } from './phonePush';
+import { pushTexts } from './texts';
+
+beforeEach(() => {
+  stubPage();
+  localStorage.setItem('halvex_locale_v1', 'en');
+  addTexts({ push: pushTexts });
+  vi.stubGlobal(
+    'fetch',
+    vi.fn(async () => new Response()),
+  );
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('a phone gets two channels and its background service, shows a message once, and silences no other device', async () => {
+  const phone = createFakeNativeBridge({
+    'LocalNotifications.checkPermissions': { display: 'prompt' },
+    'LocalNotifications.requestPermissions': { display: 'granted' },
+  });
+  const account = () => ({ httpBase: 'https://halvex.example', did: 'did:quor:a' });
+  const push = createPhonePush(account, phone, createKeepAliveBridge(phone));
+  const asked = (name: string) => phone.calls.flatMap(([operation, ...args]) => (operation === name ? args : []));
+
+  expect(await push.enable()).toEqual({ ok: true, status: 'On' });
+  phone.answers['LocalNotifications.checkPermissions'] = { display: 'granted' };
+  expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
+  expect(asked('LocalNotifications.createChannel')).toMatchObject([
+    { id: 'quor_messages_v2', name: 'Message Notifications', importance: 5 },
+    { id: 'quor_incoming_calls', name: 'Incoming Calls', importance: 5 },
+  ]);
+  expect(phone.calls.map(([operation]) => operation)).toContain('KeepAlive.start');
+
+  expect(await push.showNotification({ id: 7, title: 'Tillwick', body: 'New', threadId: 'did:quor:b' })).toBe(7);
+  expect(asked('LocalNotifications.schedule')).toMatchObject([
+    { notifications: [{ id: 7, channelId: 'quor_messages_v2', extra: { threadId: 'did:quor:b' } }] },
+  ]);
+  expect(asked('LocalNotifications.createChannel')).toHaveLength(2);
+
+  await push.disable();
+  expect(await push.getStatus()).toEqual({ enabled: false, label: 'Off' });
+  expect(await push.showNotification({ title: 'Tillwick', body: 'New' })).toBeUndefined();
+  expect(phone.calls.map(([operation]) => operation)).toContain('KeepAlive.stop');
+  expect(fetch).not.toHaveBeenCalled();
+});
+
+test('who refuses hears why, and may try again', async () => {
+  const phone = createFakeNativeBridge({
+    'LocalNotifications.checkPermissions': { display: 'denied' },
+    'LocalNotifications.requestPermissions': { display: 'denied' },
+  });
+  const push = createPhonePush(() => null, phone, createKeepAliveBridge(phone));
+  expect(await push.enable()).toMatchObject({ ok: false, status: expect.stringContaining('system settings') });
+  expect(await push.getStatus()).toMatchObject({ enabled: false, isBlocked: true });
+});

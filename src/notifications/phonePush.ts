@@ -1,0 +1,154 @@
+/** The phone shows notifications itself, and its background service keeps the line to the gateway. */
+import { buildSettings } from '../device/buildSettings';
+import { KeepAliveBridge } from '../device/keepAliveBridge';
+import { readLocal, removeLocal, writeLocal } from '../device/localStore';
+import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
+import { closeCallNotifications } from '../device/serviceWorker';
+import { errorMessageFor } from '../foundation/errorMessageFor';
+import { translate } from '../foundation/translate';
+import type { Account } from './gatewayPush';
+import { createGooglePush } from './googlePush';
+import type { NotificationRequest, PushForm, PushStatus } from './pushForm';
+
+const ENABLED_KEY = 'halvex_native_push_enabled_v1';
+const USER_DISABLED_KEY = 'halvex_native_push_user_disabled_v1';
+
+const MESSAGES_CHANNEL = 'quor_messages_v2';
+/** Of earlier versions. */
+const FORMER_CHANNEL = 'messages';
+/** Of the service's own notification about a call. */
+const CALL_NOTIFICATION_ID = 8_848;
+const look = { smallIcon: 'ic_stat_notify', iconColor: '#10B981' };
+
+const channels = () => [
+  {
+    id: MESSAGES_CHANNEL,
+    name: translate('push.channelMessages'),
+    description: 'Tillwick Message Notifications',
+    lightColor: '#10b981',
+  },
+  {
+    id: 'quor_incoming_calls',
+    name: translate('push.channelCalls'),
+    description: 'Halvex Incoming Call Notifications',
+    lightColor: '#3b82f6',
+  },
+];
+
+const warn = (operation: string) => (error: unknown) => {
+  console.warn(`[NativePush] ${operation} error:`, error);
+  return undefined;
+};
+
+type KeepAlive = Pick<KeepAliveBridge, 'start' | 'stop' | 'resumeIfEnabled' | 'openNotificationSettings'>;
+
+export function createPhonePush(
+  account: () => Account | null,
+  native: NativeBridge = nativeBridge,
+  keepAlive: KeepAlive = KeepAliveBridge,
+): PushForm {
+  const google = buildSettings.enableFcm ? createGooglePush(account, native) : null;
+  let hasChannels = false;
+
+  const isUserDisabled = () => readLocal(USER_DISABLED_KEY) === '1';
+  const permission = async () => (await native.call('LocalNotifications', 'checkPermissions')).display;
+  const askPermission = async () =>
+    (await permission()) === 'granted'
+      ? 'granted'
+      : (await native.call('LocalNotifications', 'requestPermissions')).display;
+
+  async function ensureChannels(): Promise<void> {
+    if (hasChannels) return;
+    try {
+      await native.call('LocalNotifications', 'deleteChannel', { id: FORMER_CHANNEL }).catch(() => undefined);
+      const alike = { importance: 5, visibility: 1, vibration: true, lights: true } as const;
+      for (const channel of channels())
+        await native.call('LocalNotifications', 'createChannel', { ...channel, ...alike });
+      hasChannels = true;
+    } catch (error) {
+      warn('ensureNotificationChannel')(error);
+    }
+  }
+
+  async function schedule({ id, title, body, channelId, ongoing, threadId }: NotificationRequest) {
+    await ensureChannels();
+    const given = id ?? 1 + Math.floor(Math.random() * 2_147_483_640);
+    const about = { channelId: channelId ?? MESSAGES_CHANNEL, ongoing: ongoing ?? false, ...look };
+    const notification = { id: given, title, body, ...about, ...(threadId && { extra: { threadId } }) };
+    await native.call('LocalNotifications', 'schedule', { notifications: [notification] });
+    return given;
+  }
+
+  const removeDelivered = () =>
+    native.call('LocalNotifications', 'removeAllDeliveredNotifications').catch(() => undefined);
+  const cancelNotification = (id: number) =>
+    native.call('LocalNotifications', 'cancel', { notifications: [{ id }] }).catch(warn('cancelNotification'));
+
+  async function getStatus(): Promise<PushStatus> {
+    const answer = await permission().catch(() => 'prompt');
+    if (answer === 'denied') return { enabled: false, label: translate('push.systemOff'), isBlocked: true };
+    const isOn = !isUserDisabled() && (answer === 'granted' || (await google?.isAllowed()));
+    if (!isOn) return { enabled: false, label: translate('push.off') };
+    const more = google?.status();
+    return { enabled: true, label: translate('push.on') + (more ? ` (${more})` : '') };
+  }
+
+  return {
+    async enable() {
+      removeLocal(USER_DISABLED_KEY);
+      try {
+        const answer = await askPermission();
+        // Both are asked for: each plugin has a permission of its own.
+        const mayPush = await google?.askPermission();
+        if (answer !== 'granted' && !mayPush)
+          return { ok: false, status: translate(answer === 'denied' ? 'push.permDenied' : 'push.permMissing') };
+        await ensureChannels();
+        writeLocal(ENABLED_KEY, '1');
+        void google?.register();
+        void keepAlive.start();
+        return { ok: true, status: translate('push.on') };
+      } catch (error) {
+        return { ok: false, status: errorMessageFor(error, 'push.enableFail') };
+      }
+    },
+
+    getStatus,
+
+    async disable() {
+      writeLocal(USER_DISABLED_KEY, '1');
+      removeLocal(ENABLED_KEY);
+      void keepAlive.stop();
+      void google?.forget();
+      await removeDelivered();
+    },
+
+    async resyncIfGranted() {
+      if (!account() || !(await getStatus()).enabled) return;
+      await ensureChannels();
+      void google?.register();
+      await keepAlive.resumeIfEnabled();
+    },
+
+    async showNotification(request) {
+      if (isUserDisabled()) return undefined;
+      try {
+        return (await askPermission()) === 'granted' ? await schedule(request) : undefined;
+      } catch (error) {
+        return warn('showLocalNotification')(error);
+      }
+    },
+
+    async sendTestNotification() {
+      const request = { title: 'Tillwick', body: translate('push.sampleBody') };
+      await schedule(request).catch(warn('showSampleNotification'));
+    },
+
+    cancelNotification,
+    async cancelCallNotifications() {
+      await cancelNotification(CALL_NOTIFICATION_ID);
+      await closeCallNotifications();
+    },
+    clearChatNotifications: removeDelivered,
+    openNotificationSettings: keepAlive.openNotificationSettings,
+  };
+}

@@ -1,0 +1,69 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AppState } from '../../foundation/app';
+import { markRead } from '../../messaging/conversations';
+import { BEA, CAL, GROUP, message, person, T } from '../../messaging/testing/fixtures';
+import { shellStore } from '../testing/shellStore';
+import { createIncoming } from './incoming';
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: T });
+  return () => vi.useRealTimers();
+});
+
+function start(state: Partial<AppState> = {}) {
+  const store = shellStore({ isCryptoLeader: true, contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')], ...state });
+  const shown: { threadId?: string; body: string }[] = [];
+  const platformPush = { showNotification: async (request: never) => void shown.push(request) };
+  const playSound = vi.fn();
+  const incoming = createIncoming({ store, services: { platformPush }, playSound, now: Date.now } as never);
+  /** A message that nobody has read. */
+  const arrive = (did: string, id = Date.now(), isMentioned = false) => {
+    const row = { ...message(id), isUnread: true } as const;
+    store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), row] }));
+    incoming.arrived(did, { id, isMentioned });
+  };
+  return { store, shown, playSound, incoming, arrive };
+}
+
+test('a night’s mail of 20 people is one sound and a notification for each, and what comes next another', () => {
+  const { shown, playSound, arrive } = start();
+  const night = Date.now() - 8 * 3_600_000;
+  for (let i = 0; i < 200; i++) {
+    arrive(`did:quor:${i % 20}`, night + i);
+    vi.advanceTimersByTime(20);
+  }
+  vi.advanceTimersByTime(500);
+  expect([new Set(shown.map(({ threadId }) => threadId)).size, shown.length]).toEqual([20, 20]);
+  expect(playSound.mock.calls.length).toBeLessThan(5);
+  arrive('did:quor:3');
+  vi.advanceTimersByTime(500);
+  expect(shown.length).toBe(21);
+});
+
+test.each([
+  ['an ordinary one', {}, BEA, false, 1],
+  ['in a tab that does not lead', { isCryptoLeader: false }, BEA, false, 0],
+  ['of somebody muted', { contacts: [person(BEA, 'Bea', { muted: true })] }, BEA, false, 0],
+  ['in a muted group', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, false, 0],
+  ['in a muted group, to the user', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, true, 1],
+])('%s', (_what, state, did, isMentioned, count) => {
+  const { shown, playSound, arrive } = start(state);
+  arrive(did, T, isMentioned);
+  vi.advanceTimersByTime(499);
+  expect(shown).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect([shown.length, playSound.mock.calls.length]).toEqual([count, count]);
+  if (isMentioned) expect(shown[0]!.body).toContain('@');
+});
+
+test('what is read in another tab meanwhile stays silent, and so does everything after signing out', () => {
+  const { store, shown, playSound, incoming, arrive } = start();
+  const stop = incoming.start();
+  arrive(BEA);
+  store.set('conversations', (all) => markRead(all, BEA));
+  vi.advanceTimersByTime(600);
+  arrive(CAL);
+  stop();
+  vi.advanceTimersByTime(600);
+  expect([shown, playSound.mock.calls]).toEqual([[], []]);
+});

@@ -1,0 +1,110 @@
+/**
+ * The one place that alerts the user: by a sound, a tap of the phone and a notification. Only the leading tab does, and a moment
+ * late, since the message may be under somebody's eyes in another one.
+ */
+import { playMessageSound } from '../../device/messageSound';
+import type { Services, Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import type { Did, MessageId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { findContact } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+
+const PAUSE_MS = 500;
+/** The phone's own limit. */
+const MOST_ID = 2_147_483_647;
+
+const notificationId = (id: MessageId): number => Math.abs(id) % MOST_ID;
+
+type News = { id: MessageId; isMentioned?: boolean };
+export type Incoming = ReturnType<typeof createIncoming>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    incoming: Incoming;
+  }
+}
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'platformPush'>;
+  playSound?(): void;
+  now?(): number;
+};
+
+export function createIncoming({ store, services, playSound = playMessageSound, now = sharedNow }: Deps) {
+  /** What came in since the last look, by normalised DID. */
+  const waiting = new Map<Did, News[]>();
+  const alertedAt = new Map<Did, number>();
+  /** Messages with a notification of their own. */
+  const shown = new Map<MessageId, Did>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const ignore = () => undefined;
+
+  function notify(did: Did, { id, isMentioned }: News) {
+    const news = translate('chats.newMsgNotif');
+    const body = isMentioned ? `${translate('chats.atMe').trim()} ${news}` : news;
+    shown.set(id, did);
+    services.platformPush
+      .showNotification({ title: 'Tillwick', body, threadId: did, id: notificationId(id) })
+      .catch(ignore);
+  }
+
+  function alert() {
+    timer = undefined;
+    const { conversations } = store.get();
+    const news = [...waiting].flatMap(([did, messages]) => {
+      const unread = new Set(messagesOf(conversations, did).flatMap(({ id, isUnread }) => (isUnread ? id : [])));
+      const rest = messages.filter(({ id }) => unread.has(id));
+      const latest = rest.at(-1);
+      return latest ? [{ did, id: latest.id, isMentioned: rest.some(({ isMentioned }) => isMentioned) }] : [];
+    });
+    waiting.clear();
+    if (!news.length) return;
+    playSound();
+    for (const { did, ...latest } of news) {
+      alertedAt.set(did, now());
+      notify(did, latest);
+    }
+  }
+
+  let checked = store.get().conversations;
+  function takeBackUnsent() {
+    const { conversations } = store.get();
+    if (conversations === checked) return;
+    checked = conversations;
+    for (const [id, did] of shown) {
+      const message = messagesOf(conversations, did).find((one) => one.id === id);
+      if (message?.isUnread && !message.recalled) continue;
+      shown.delete(id);
+      if (message?.recalled) services.platformPush.cancelNotification(notificationId(id)).catch(ignore);
+    }
+  }
+
+  return {
+    /** Returns the undo, after which nothing is heard of this account. */
+    start(): () => void {
+      const stop = store.subscribe(takeBackUnsent);
+      return () => {
+        stop();
+        clearTimeout(timer);
+        timer = undefined;
+        for (const map of [waiting, alertedAt, shown]) map.clear();
+      };
+    },
+
+    /** `did` is normalised. Muted people and groups stay silent, unless they mean the user. */
+    arrived(did: Did, news: News): void {
+      const { isCryptoLeader, contacts } = store.get();
+      if (!isCryptoLeader || (findContact(contacts, did)?.muted && !news.isMentioned)) return;
+      // Of everything that waited while the user was away, the first word was enough.
+      if (news.id <= (alertedAt.get(did) ?? 0)) return;
+      waiting.set(did, [...(waiting.get(did) ?? []), news]);
+      timer ??= setTimeout(alert, PAUSE_MS);
+    },
+
+    /** The conversation was read: nothing that was shown about it is news any more. */
+    seen: (did: Did): void => void services.platformPush.clearChatNotifications(did).catch(ignore),
+  };
+}

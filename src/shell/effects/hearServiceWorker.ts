@@ -1,0 +1,41 @@
+/** What the service worker tells the page: which notification was tapped, and what came by push while no page was open. */
+import type { FromWorker, PushPayload } from '../../device/workerMessages';
+import type { App } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import { readFields, readNumber, readText } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import type { InboundDelivery } from '../../gateway/wire';
+import { chatLink } from '../session/openingLink';
+
+/** Null without a message, and for one to somebody who used this browser before: trying to read it would upset their friends. */
+export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: number): InboundDelivery | null {
+  const fields = readFields(envelope);
+  const recipient = readText(fields?.recipient_did);
+  // Those to a group name nobody.
+  if (!fields || (recipient !== undefined && !sameDid(recipient, me))) return null;
+  return { envelope: fields as InboundDelivery['envelope'], relayed_at: readNumber(relayed_at) ?? now };
+}
+
+/** From the page's beginning: a tap is kept until the conversation can be opened. */
+export function hearServiceWorker({ store, services }: App): void {
+  function takeInbox(items: readonly PushPayload[]) {
+    const { session } = services;
+    if (!session) return;
+    for (const item of items) {
+      const delivery = deliveryOf(item, session.identity.did, Date.now());
+      if (delivery) session.gateway.injectIncoming(delivery);
+    }
+    const wakeId = items.map(({ w }) => readText(w)).find(Boolean);
+    if (wakeId) dispatchWindowEvent('halvex:native-wake', { w: wakeId });
+  }
+
+  globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }: MessageEvent<FromWorker | null>) => {
+    if (data?.type === 'OPEN_CHAT') store.set('openingLink', (now) => chatLink(data.chatWith) ?? now);
+    else if (data?.type === 'DECLINE_CALL') services.calls?.rejectIncoming(data.chatWith);
+    else if (data?.type === 'INBOX_DRAINED') takeInbox(data.items);
+    // The gateway found this page silent, though somebody looks at it.
+    else if (data?.type === 'PUSH_WAKE_SYNC')
+      dispatchWindowEvent('halvex:native-wake', { w: data.wakeId ?? undefined });
+  });
+}

@@ -1,0 +1,132 @@
+import { expect, test, vi } from 'vitest';
+import type { FromWorker, PushPayload } from '../device/workerMessages';
+import { createNotifications, type NotificationsDeps } from './notifications';
+
+const ANN = `did:quor:${'a'.repeat(32)}`;
+
+type Options = Partial<NotificationsDeps> & { wake?: object; muted?: string[]; locale?: 'en' | 'zh' };
+
+function start({
+  wake = { sender_did: ANN, is_call: false, call_mode: '' },
+  muted = [],
+  locale = 'en',
+  ...rest
+}: Options = {}) {
+  type Shown = { title: string; tag: string; body?: string; close(): void };
+  let shown: Shown[] = [];
+  const remove = (one: Shown) => {
+    shown = shown.filter((other) => other !== one);
+  };
+  const kept: PushPayload[] = [];
+  const asked: string[] = [];
+  const worker = createNotifications({
+    async show(title, { tag = '', body }) {
+      const one = { title, tag, body, close: () => remove(one) };
+      shown = [...shown.filter((other) => other.tag !== tag), one];
+    },
+    shown: async () => shown,
+    windows: async () => [],
+    openWindow: async (address) => void asked.push(address),
+    fetch: async (address) => {
+      asked.push(String(address));
+      return Response.json(wake);
+    },
+    setBadge: () => undefined,
+    contacts: { lookupLocale: async () => locale, isMutedDid: async (did) => muted.includes(did) },
+    inbox: { add: async (payload) => void kept.push(payload) },
+    ...rest,
+  });
+  const push = (payload: unknown) => worker.push(typeof payload === 'string' ? payload : JSON.stringify(payload));
+  return {
+    worker,
+    push,
+    kept,
+    asked,
+    tags: () => shown.map(({ tag }) => tag),
+    texts: () => shown.map(({ body }) => body),
+  };
+}
+
+const appWindow = (told: FromWorker[], url = 'https://halvex.example/?source=pwa', focused = false) => ({
+  url,
+  focused,
+  visibilityState: 'visible',
+  focus: async () => {
+    throw new Error('refused');
+  },
+  postMessage: (message: FromWorker) => void told.push(message),
+});
+
+test.each<[what: string, payload: unknown, options: Options, tag: string, body: string]>([
+  ['a message', { w: 'w1', p: 0 }, {}, `halvex-msg-${ANN}`, 'You have a new message'],
+  ['a message to Chinese ears', { w: 'w1' }, { locale: 'zh' }, `halvex-msg-${ANN}`, '你有一条新消息'],
+  ['nothing readable', 'x', {}, 'halvex-msg', 'You have a new message'],
+  ['a wake id that is none', { w: 'a.b' }, {}, 'halvex-msg', 'You have a new message'],
+  ['a call', { w: 'w1', c: true, m: 'video' }, {}, `halvex-call-${ANN}`, '📹 Incoming video call...'],
+  ['a call of somebody unknown', { c: true }, {}, 'halvex-call-active', '📞 Incoming voice call...'],
+  [
+    'a gateway that fails',
+    { w: 'w1' },
+    { fetch: async () => Promise.reject(new TypeError()) },
+    'halvex-msg',
+    'You have a new message',
+  ],
+  [
+    'a host’s own words',
+    { w: 'w1' },
+    { buildCopy: () => ({ title: 'Tillwick', body: 'Post!' }) },
+    `halvex-msg-${ANN}`,
+    'Post!',
+  ],
+])('%s', async (_what, payload, options, tag, body) => {
+  const { push, tags, texts } = start(options);
+  await push(payload);
+  expect([tags(), texts()]).toEqual([[tag], [body]]);
+});
+
+test('the same push shows once, a call rings on, and the page finds each event once', async () => {
+  const show = vi.fn(async () => {});
+  const { push, kept } = start({ show });
+  for (const p of [0, 0, 1, 2, 2]) await push({ w: 'w1', c: true, p });
+  expect([show.mock.calls.length, kept]).toEqual([3, [{ w: 'w1', c: true, p: 0 }]]);
+  for (let i = 0; i < 120; i++) await push({ w: `other${i}` });
+  await push({ w: 'w1' });
+  expect(show).toHaveBeenCalledTimes(124);
+});
+
+test('a muted friend and a page in front stay silent, but the page hears of it', async () => {
+  const muted = start({ muted: [ANN] });
+  await muted.push({ w: 'w1' });
+  expect([muted.tags(), muted.kept.length]).toEqual([[], 1]);
+
+  const told: FromWorker[] = [];
+  const open = start({ windows: async () => [appWindow(told, undefined, true)] });
+  await open.push({ w: 'w1' });
+  expect([open.tags(), told]).toEqual([[], [{ type: 'PUSH_WAKE_SYNC', wakeId: 'w1' }]]);
+});
+
+test('reading a chat clears its notification alone, and no call', async () => {
+  const { push, worker, tags } = start();
+  await push({ w: 'w1' });
+  await push({ w: 'w2', c: true });
+  await push({});
+  await worker.closeMessages(ANN.toUpperCase());
+  expect(tags()).toEqual([`halvex-call-${ANN}`, 'halvex-msg']);
+  await worker.closeMessages('');
+  expect(tags()).toEqual([`halvex-call-${ANN}`]);
+});
+
+test('a tap reaches a page of the app, though the browser refuses to bring it to the front, or opens one', async () => {
+  const told: FromWorker[] = [];
+  const windows = [appWindow(told, 'https://halvex.example/security.html'), appWindow(told)];
+  const data = { chatWith: ANN, isCall: false };
+  const close = vi.fn();
+  await start({ windows: async () => windows }).worker.tap({ data, close }, '');
+  expect([told, close.mock.calls.length]).toEqual([[{ type: 'OPEN_CHAT', chatWith: ANN }], 1]);
+
+  const { worker, asked } = start({ windows: async () => windows.slice(0, 1) });
+  await worker.tap({ data, close }, '');
+  await worker.tap({ data: { isCall: true }, close }, 'accept');
+  await worker.tap({ data: null, close }, '');
+  expect(asked).toEqual([`/?source=pwa&chatWith=${encodeURIComponent(ANN)}`, '/?source=pwa&call=1', '/?source=pwa']);
+});
