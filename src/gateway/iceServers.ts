@@ -12,7 +12,9 @@ let iceServersCache: { base: string; at: number; servers: readonly RTCIceServer[
 
 function readServer(value: unknown): RTCIceServer | undefined {
   const fields = readFields(value);
-  const urls = readList([fields?.urls].flat(), MOST_SERVERS, readText)?.filter((url) => /^(stun|turn)s?:./.test(url));
+  const urls = readList([fields?.urls].flat(), MOST_SERVERS, (url) => readText(url))?.filter((url) =>
+    /^(stun|turn)s?:./.test(url),
+  );
   if (!fields || !urls?.length) return undefined;
   const [username, credential] = [readText(fields.username), readText(fields.credential)];
   if (username && credential) return { urls, username, credential };

@@ -34,7 +34,8 @@ export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPe
       iceTransportPolicy: 'all',
       bundlePolicy: 'max-bundle',
       rtcpMuxPolicy: 'require',
-      iceCandidatePoolSize: 2,
+      // One transport carries all. Chromium takes credentials that are left over for the next search, which then finds nothing new.
+      iceCandidatePoolSize: 1,
     });
   } catch {
     return new RTCPeerConnection(servers);
