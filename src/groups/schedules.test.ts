@@ -177,11 +177,11 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   }
   for (const user of users) goOnline(user);
 
-  // Who has read the most knows best.
-  const seqs = () => users.map((user) => user.services.groupLogs.seqOf(lab));
-  const witness = () => users[seqs().indexOf(Math.max(...seqs()))]!;
   await eventually(() => {
-    const truth = viewOf(witness(), lab)!;
+    // Who has read the most knows best; whoever was removed is shown nobody any more.
+    const witnesses = users.filter((user) => groupOf(user, lab)?.members.length);
+    const seqs = witnesses.map((user) => user.services.groupLogs.seqOf(lab));
+    const truth = viewOf(witnesses[seqs.indexOf(Math.max(...seqs))]!, lab)!;
     for (const user of users) {
       const belongs = !truth.isClosed && truth.members.includes(user.did);
       expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);

@@ -112,6 +112,9 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     timer = setTimeout(next, postman.pauseFor([...unfinished.values()].flat()));
   }
 
+  const finishSoon = (groupId: GroupId) =>
+    void finish([groupId]).catch((error) => console.warn('[Groups] keys not shared yet', error));
+
   /** The chain in use, noted as due for all of these. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     const { id } = await currentChain(group);
@@ -140,7 +143,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
       const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
       if (known.some(({ id }) => id === chainId)) {
-        void finish([groupId]).catch(() => undefined);
+        finishSoon(groupId);
         return true;
       }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
@@ -166,7 +169,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
         await rotateGroupSenderKey(group);
       } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
-      await finish([group.id]);
+      finishSoon(group.id);
     },
 
     /** How many members still lack a key. */
