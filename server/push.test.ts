@@ -61,6 +61,18 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
   expect(wake).toEqual({ sender_did: ann.did, is_call: false, call_mode: '' });
 });
 
+test('pushes about one person replace one another, and push services cannot tell that it is one person', async () => {
+  const { service, ann, bob, pushedTo } = await start();
+  await bob.close();
+  for (let i = 0; i < 2; i++) ann.relay(testEnvelope(ann.did, bob.did));
+  await pushedTo('bob');
+  const topicsOf = (name: string) => service.pushes.filter(({ to }) => to === name).map(({ topic }) => topic);
+  const [first, second] = topicsOf('bob');
+  expect(first).toMatch(/^[\w-]{32}$/);
+  expect(second).toBe(first);
+  expect(topicsOf('last')).not.toContain(first);
+});
+
 test('a message to a group is filed under the group, if its writer belongs to it', async () => {
   const { gateway, ann, bob, pushedTo } = await start();
   await bob.close();

@@ -82,8 +82,9 @@ export function createPush({ store, settings, publicOrigin, allowLoopback, now, 
       vapidDetails: { subject, ...keys },
       TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
       urgency: body.c ? 'high' : 'normal',
-      // A newer push about the same person or call replaces one that the device has not fetched yet.
-      topic: sha256(topic).digest('base64url').slice(0, 32),
+      // A newer push about the same person or call replaces one that the device has not fetched yet. Push services read the
+      // topic: it is another one for each recipient, and nobody else can work out who is behind it.
+      topic: sha256(`${keys.privateKey} ${did} ${topic}`).digest('base64url').slice(0, 32),
     });
     const status = await new Promise<number>((resolve, reject) => {
       const ask = endpoint.startsWith('http:') ? requestHttp : requestHttps;

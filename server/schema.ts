@@ -186,4 +186,8 @@ export const schema: readonly string[] = [
     PRIMARY KEY (group_id, seq)
   ) STRICT;
   `,
+  `
+  -- They last for weeks, and old ones are looked for every few minutes.
+  CREATE INDEX wakes_by_time ON wakes (at);
+  `,
 ];

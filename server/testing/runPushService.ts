@@ -6,8 +6,11 @@ import { createECDH, createPublicKey, randomBytes, verify } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** `key` is the one that signed the push: browsers take no other than the one that was subscribed with. */
-type Push = { to: string; text: string; body: Record<string, unknown>; key: string };
+/**
+ * `key` is the one that signed the push: browsers take no other than the one that was subscribed with. `topic` is all that the
+ * service reads of what it is about.
+ */
+type Push = { to: string; text: string; body: Record<string, unknown>; key: string; topic: string | undefined };
 
 /** What stands before the point of a P-256 key in its usual form. */
 const SPKI_START = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
@@ -39,7 +42,8 @@ export async function runPushService(onPush: (push: Push) => void = () => {}) {
     const key = signer(request.headers.authorization, origin);
     if (!key) return void response.writeHead(403).end();
     const text = ece.decrypt(sealed, { version: 'aes128gcm', privateKey: keys, authSecret: auth }).toString();
-    const push = { to: request.url!.slice(1), text, body: JSON.parse(text), key };
+    const topic = [request.headers.topic].flat()[0];
+    const push = { to: request.url!.slice(1), text, body: JSON.parse(text), key, topic };
     pushes.push(push);
     response.writeHead(gone.has(push.to) ? 410 : 201).end();
     onPush(push);
