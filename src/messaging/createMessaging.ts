@@ -1,4 +1,7 @@
-/** All services of messaging, put together once: for the app, and for the people of the tests. */
+/**
+ * The services of messaging, put together once: for the app, and for the people of the tests. Those of the way in come with the
+ * session, by `receiving/createReceiving`.
+ */
 import type { Kv } from '../device/kv';
 import { privateFiles } from '../device/privateFiles';
 import { StorageQuota } from '../device/storageQuota';
@@ -12,14 +15,6 @@ import { createMediaCache } from './media/mediaCache';
 import { createMediaFiles } from './media/mediaFiles';
 import { createMediaOutbox } from './media/mediaOutbox';
 import { createProfilePhoto } from './media/profilePhoto';
-import { createInboundControls } from './receiving/inboundControls';
-import { createInboundDispatcher } from './receiving/inboundDispatcher';
-import { createInboundMessages } from './receiving/inboundMessages';
-import { createOtherTabs } from './receiving/otherTabs';
-import { createPeerSignals } from './receiving/peerSignals';
-import { createReceipts } from './receiving/receipts';
-import { createSessionRecovery } from './receiving/sessionRecovery';
-import { createUnread } from './receiving/unread';
 import { createMessageOutbox } from './sending/messageOutbox';
 import { createMessageSender } from './sending/messageSender';
 import { createNetworkWatchdog, type NetworkDeps } from './sending/networkWatchdog';
@@ -81,17 +76,7 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     attachments: createAttachments({ ...common, prepare: async (file) => (await drawing()).prepareFile(file) }),
     profilePhoto: createProfilePhoto({ ...common, kv, prepare: async (file) => (await drawing()).prepareAvatar(file) }),
 
-    // The way in.
-    sessionRecovery: createSessionRecovery(common),
-    otherTabs: createOtherTabs(common),
-    inboundDispatcher: createInboundDispatcher(common),
-    inboundControls: createInboundControls(common),
-    inboundMessages: createInboundMessages(common),
-    unread: createUnread(common),
-    receipts: createReceipts(common),
-
     // People.
     quorIdService: createQuorIdService({ fetch }),
-    peerSignals: createPeerSignals(common),
   };
 }

@@ -6,6 +6,7 @@ import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
 import { install } from '../install';
+import { receiving } from '../messaging/receiving';
 import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
@@ -15,6 +16,7 @@ import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 
 const list = [
+  receiving,
   conversation,
   chatMenu,
   friends,

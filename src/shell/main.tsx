@@ -8,7 +8,7 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
 import { BootErrorBoundary } from './BootErrorBoundary';
 import { installBootReloadGuard } from './bootReloadGuard';
-import { startEffects } from './effects/startEffects';
+import { hearServiceWorker } from './effects/hearServiceWorker';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
 import { followScreenProtection } from './screenProtection';
 import { createServices } from './services';
@@ -36,7 +36,7 @@ function begin() {
     store.set('leaving', 'clearing');
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }
-  startEffects({ store, services });
+  hearServiceWorker({ store, services });
 
   root.render(
     <LocaleProvider key={++starts}>

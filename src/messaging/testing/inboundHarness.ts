@@ -10,6 +10,7 @@ import type { CipherEnvelope, Did, PrekeyBundle } from '../../foundation/records
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
+import { createReceiving } from '../receiving/createReceiving';
 import type { Delivery } from '../sending/messageOutbox';
 import { knownClock, messagingStore, T } from './fixtures';
 
@@ -52,16 +53,16 @@ function createTab(state: Partial<AppState>) {
     return { outcome: world.isOnline ? 'sent' : 'failed' };
   };
   const services = {} as Services;
-  const messaging = createMessaging({
-    store,
-    services,
-    kv,
-    now,
-    clock: knownClock,
-    nextMessageId,
-    fetch: async () => new Response(null, { status: 503 }),
-    network: { isOnline: () => world.isOnline, page: new EventTarget() },
-  });
+  const common = { store, services, now, clock: knownClock, nextMessageId };
+  const messaging = {
+    ...createReceiving(common),
+    ...createMessaging({
+      ...common,
+      kv,
+      fetch: async () => new Response(null, { status: 503 }),
+      network: { isOnline: () => world.isOnline, page: new EventTarget() },
+    }),
+  };
   Object.assign(services, messaging, {
     session: {
       crypto: {

@@ -20,6 +20,7 @@ import { groupRooms } from '../../groups/groupRooms';
 import { createConversationActions } from '../../shell/actions/conversationActions';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
+import { createReceiving } from '../receiving/createReceiving';
 import { knownClock, messagingStore } from './fixtures';
 
 export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
@@ -92,14 +93,12 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   const toasts: string[] = [];
 
   const services = {} as Services;
+  const common = { store, services, now, clock: knownClock, nextMessageId };
   Object.assign(services, {
+    ...createReceiving(common),
     ...createMessaging({
-      store,
-      services,
+      ...common,
       kv,
-      now,
-      clock: knownClock,
-      nextMessageId,
       fetch: fetchWithTimeout,
       network: { isOnline: () => true, page: new EventTarget() },
     }),

@@ -1,11 +1,13 @@
-/** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
+/**
+ * What runs beside the screens from the first session on. Each is a small subscriber in a file of its own, which comes with the
+ * session's script.
+ */
 import type { App } from '../../foundation/app';
 import { askForNewPassword } from './askForNewPassword';
 import { carryCalls } from './carryCalls';
 import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
-import { hearServiceWorker } from './hearServiceWorker';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
@@ -47,9 +49,8 @@ const whileRunning = [
   sweepExpired,
 ];
 
-/** Most begin once stored state is there, so that none of them writes an empty list over a full one. */
+/** They begin once stored state is there, so that none of them writes an empty list over a full one. */
 export function startEffects(app: App): void {
-  hearServiceWorker(app);
   let undo: (() => void)[] = [];
   watch(
     app.store,

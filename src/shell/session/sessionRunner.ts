@@ -11,8 +11,12 @@ import { addSessionServices, features } from '../features';
 /** Needed only once an account is open. */
 export const sessionScript = {
   async preload() {
-    const [script] = await Promise.all([import('./startSession'), ...features.map((one) => one.sessionServices?.())]);
-    return script;
+    const [session, effects] = await Promise.all([
+      import('./startSession'),
+      import('../effects/startEffects'),
+      ...features.map((one) => one.sessionServices?.()),
+    ]);
+    return { ...session, ...effects };
   },
 };
 
@@ -28,6 +32,7 @@ export function createSessionRunner(app: App) {
   const { store, services } = app;
   let running: AbortController | null = null;
   let added: Promise<void> | null = null;
+  let hasEffects = false;
 
   /** What features bring along for sessions. */
   function addServices(): Promise<void> {
@@ -59,8 +64,11 @@ export function createSessionRunner(app: App) {
     const current = new AbortController();
     running = current;
     const run = async () => {
-      const [{ startSession }] = await Promise.all([sessionScript.preload(), addServices()]);
-      if (!current.signal.aborted) await startSession(app, wsUrl, current.signal);
+      const [{ startSession, startEffects }] = await Promise.all([sessionScript.preload(), addServices()]);
+      if (current.signal.aborted) return;
+      if (!hasEffects) startEffects(app);
+      hasEffects = true;
+      await startSession(app, wsUrl, current.signal);
     };
     run().catch((error: unknown) => {
       if (current.signal.aborted) return;
