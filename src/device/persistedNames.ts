@@ -64,7 +64,7 @@ export const LOCAL_KEYS = {
   halvex_push_enabled_v1: ['notifications: this browser is woken by pushes', 'keep'],
   halvex_push_prompt_done: ['notifications: the user was asked', 'keep'],
   halvex_native_push_enabled_v1: ['notifications: on in the phone', 'keep'],
-  halvex_native_push_user_disabled_v1: ['notifications: the user switched them off in the phone', 'keep'],
+  halvex_native_push_user_disabled_v1: ['notifications: the user switched them off', 'keep'],
   halvex_native_push_token_v1: ['notifications: by which Google’s service finds the phone', 'keep'],
   halvex_gemini_api_key: ['older versions', 'clear'],
   halvex_admin_secret_token_v1: ['shell: administrator token', 'clear'],

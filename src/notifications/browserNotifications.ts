@@ -3,10 +3,11 @@ import { closeCallNotifications, readyWorker, tellWorker } from '../device/servi
 import { callTag, messageTag } from '../device/workerMessages';
 import { translate } from '../foundation/translate';
 import { isCallRequest, type NotificationRequest, type PushForm } from './pushForm';
+import { isSwitchedOff } from './switchedOff';
 
 const ICON = '/icon-192.png';
 
-const mayShow = () => 'Notification' in globalThis && Notification.permission === 'granted';
+const mayShow = () => !isSwitchedOff() && 'Notification' in globalThis && Notification.permission === 'granted';
 
 /** False in phones' browsers, which leave it to the service worker. */
 function showByPage({ title, body, tag, threadId, onClick }: NotificationRequest): boolean {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import { addTexts } from '../foundation/texts/catalogs';
+import { browserNotifications } from './browserNotifications';
 import { createBrowserPush } from './browserPush';
 import { pushTexts } from './texts';
 
@@ -90,7 +91,12 @@ test('a subscription lasts as long as the gateway’s key, and is taken back for
   expect((await enable({ subscribedWith: KEY })).subscribe).not.toHaveBeenCalled();
   const { push, posted, subscribe } = await enable({ subscribedWith: 'BAEC' });
   expect(subscribe).toHaveBeenCalledTimes(1);
+  vi.stubGlobal('Notification', Object.assign(class {}, { permission: 'granted' }));
+  const show = () => browserNotifications.showNotification({ id: 7, title: 'Tillwick', body: 'New', onClick() {} });
+  expect(await show()).toBe(7);
   await push.disable();
+  // An open page stays silent, too, though the browser would still allow it.
+  expect(await show()).toBeUndefined();
   const [, off] = posted;
   expect(off).toEqual({ path: '/push/unsubscribe', body: { did: 'did:quor:a', endpoint: 'https://push.example/1' } });
   await push.disable();

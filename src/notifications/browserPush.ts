@@ -10,6 +10,7 @@ import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 import type { PushEnableResult, PushForm } from './pushForm';
+import { switchOff, switchOn } from './switchedOff';
 import { withTimeout } from './withTimeout';
 
 const ENABLED_KEY = 'halvex_push_enabled_v1';
@@ -97,6 +98,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
 }
 
 async function enable(account: Account | null): Promise<PushEnableResult> {
+  switchOn();
   if (!isSupported()) return refuse('push.unsupported');
   if (isIosDevice() && !isStandaloneDisplay()) return refuse('push.iosHome');
   // The user may think about it for as long as they like.
@@ -128,6 +130,7 @@ export const createBrowserPush = (account: () => Account | null): Part => ({
   },
 
   async disable() {
+    switchOff();
     const gone = await subscriptions();
     await Promise.all(gone.map((subscription) => subscription.unsubscribe().catch(() => false)));
     removeLocal(ENABLED_KEY);

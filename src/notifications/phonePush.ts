@@ -1,7 +1,7 @@
 /** The phone shows notifications itself, and its background service keeps the line to the gateway. */
 import { buildSettings } from '../device/buildSettings';
 import { KeepAliveBridge } from '../device/keepAliveBridge';
-import { readLocal, removeLocal, writeLocal } from '../device/localStore';
+import { removeLocal, writeLocal } from '../device/localStore';
 import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
 import { closeCallNotifications } from '../device/serviceWorker';
 import { errorMessageFor } from '../foundation/errorMessageFor';
@@ -9,9 +9,9 @@ import { translate } from '../foundation/translate';
 import type { Account } from './gatewayPush';
 import { createGooglePush } from './googlePush';
 import type { NotificationRequest, PushForm, PushStatus } from './pushForm';
+import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 
 const ENABLED_KEY = 'halvex_native_push_enabled_v1';
-const USER_DISABLED_KEY = 'halvex_native_push_user_disabled_v1';
 
 const MESSAGES_CHANNEL = 'quor_messages_v2';
 /** Of earlier versions. */
@@ -50,7 +50,6 @@ export function createPhonePush(
   const google = buildSettings.enableFcm ? createGooglePush(account, native) : null;
   let hasChannels = false;
 
-  const isUserDisabled = () => readLocal(USER_DISABLED_KEY) === '1';
   const permission = async () => (await native.call('LocalNotifications', 'checkPermissions')).display;
   const askPermission = async () =>
     (await permission()) === 'granted'
@@ -87,7 +86,7 @@ export function createPhonePush(
   async function getStatus(): Promise<PushStatus> {
     const answer = await permission().catch(() => 'prompt');
     if (answer === 'denied') return { enabled: false, label: translate('push.systemOff'), isBlocked: true };
-    const isOn = !isUserDisabled() && (answer === 'granted' || (await google?.isAllowed()));
+    const isOn = !isSwitchedOff() && (answer === 'granted' || (await google?.isAllowed()));
     if (!isOn) return { enabled: false, label: translate('push.off') };
     const more = google?.status();
     return { enabled: true, label: translate('push.on') + (more ? ` (${more})` : '') };
@@ -95,7 +94,7 @@ export function createPhonePush(
 
   return {
     async enable() {
-      removeLocal(USER_DISABLED_KEY);
+      switchOn();
       try {
         const answer = await askPermission();
         // Both are asked for: each plugin has a permission of its own.
@@ -115,7 +114,7 @@ export function createPhonePush(
     getStatus,
 
     async disable() {
-      writeLocal(USER_DISABLED_KEY, '1');
+      switchOff();
       removeLocal(ENABLED_KEY);
       void keepAlive.stop();
       void google?.forget();
@@ -130,7 +129,7 @@ export function createPhonePush(
     },
 
     async showNotification(request) {
-      if (isUserDisabled()) return undefined;
+      if (isSwitchedOff()) return undefined;
       try {
         return (await askPermission()) === 'granted' ? await schedule(request) : undefined;
       } catch (error) {

@@ -12,8 +12,12 @@ beforeEach(() => {
 
 function start(state: Partial<AppState> = {}) {
   const store = shellStore({ isCryptoLeader: true, contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')], ...state });
-  const shown: { threadId?: string; body: string }[] = [];
-  const platformPush = { showNotification: async (request: never) => void shown.push(request) };
+  const shown: { id: number; threadId?: string; body: string }[] = [];
+  const takenBack: number[] = [];
+  const platformPush = {
+    showNotification: async (request: never) => void shown.push(request),
+    cancelNotification: async (id: number) => void takenBack.push(id),
+  };
   const playSound = vi.fn();
   const incoming = createIncoming({ store, services: { platformPush }, playSound, now: Date.now } as never);
   /** A message that nobody has read. */
@@ -22,7 +26,7 @@ function start(state: Partial<AppState> = {}) {
     store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), row] }));
     incoming.arrived(did, { id, isMentioned });
   };
-  return { store, shown, playSound, incoming, arrive };
+  return { store, shown, takenBack, playSound, incoming, arrive };
 }
 
 test('a night’s mail of 20 people is one sound and a notification for each, and what comes next another', () => {
@@ -66,4 +70,21 @@ test('what is read in another tab meanwhile stays silent, and so does everything
   stop();
   vi.advanceTimersByTime(600);
   expect([shown, playSound.mock.calls]).toEqual([[], []]);
+});
+
+test('what is unsent takes its notification back, and no other', () => {
+  const { store, shown, takenBack, incoming, arrive } = start();
+  const stop = incoming.start();
+  for (const did of [BEA, BEA, CAL]) {
+    vi.advanceTimersByTime(1_000);
+    arrive(did);
+  }
+  vi.advanceTimersByTime(600);
+  store.set('conversations', (all) => ({
+    ...all,
+    [BEA]: all[BEA]!.map((row, i) => (i ? row : { ...row, recalled: true })),
+  }));
+  store.set('conversations', (all) => markRead(all, BEA));
+  expect([shown.length, takenBack]).toEqual([3, [shown[0]!.id]]);
+  stop();
 });

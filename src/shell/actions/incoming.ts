@@ -36,8 +36,8 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   /** What came in since the last look, by normalised DID. */
   const waiting = new Map<Did, News[]>();
   const alertedAt = new Map<Did, number>();
-  /** Messages with a notification of their own. */
-  const shown = new Map<MessageId, Did>();
+  /** Messages with a notification of their own, by normalised DID. */
+  const shown = new Map<Did, Set<MessageId>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const ignore = () => undefined;
@@ -45,7 +45,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   function notify(did: Did, { id, isMentioned }: News) {
     const news = translate('chats.newMsgNotif');
     const body = isMentioned ? `${translate('chats.atMe').trim()} ${news}` : news;
-    shown.set(id, did);
+    shown.set(did, (shown.get(did) ?? new Set()).add(id));
     services.platformPush
       .showNotification({ title: 'Tillwick', body, threadId: did, id: notificationId(id) })
       .catch(ignore);
@@ -73,12 +73,18 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   function takeBackUnsent() {
     const { conversations } = store.get();
     if (conversations === checked) return;
+    const before = checked;
     checked = conversations;
-    for (const [id, did] of shown) {
-      const message = messagesOf(conversations, did).find((one) => one.id === id);
-      if (message?.isUnread && !message.recalled) continue;
-      shown.delete(id);
-      if (message?.recalled) services.platformPush.cancelNotification(notificationId(id)).catch(ignore);
+    for (const [did, ids] of shown) {
+      const messages = messagesOf(conversations, did);
+      if (messages === messagesOf(before, did)) continue;
+      const unread = new Set<MessageId>();
+      for (const { id, isUnread, recalled } of messages) {
+        if (isUnread && !recalled) unread.add(id);
+        else if (recalled && ids.has(id)) services.platformPush.cancelNotification(notificationId(id)).catch(ignore);
+      }
+      for (const id of ids) if (!unread.has(id)) ids.delete(id);
+      if (!ids.size) shown.delete(did);
     }
   }
 
