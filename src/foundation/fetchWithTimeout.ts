@@ -9,6 +9,9 @@ export function fetchWithTimeout(url: string, options: RequestInit = {}, limitMs
   AbortSignal.timeout(limitMs).addEventListener('abort', () =>
     controller.abort(new DOMException(`The request was aborted after ${limitMs} ms`, 'AbortError')),
   );
-  const signal = options.signal ? AbortSignal.any([options.signal, controller.signal]) : controller.signal;
-  return fetch(url, { ...options, signal });
+  const { signal } = options;
+  const stop = () => controller.abort(signal?.reason);
+  if (signal?.aborted) stop();
+  signal?.addEventListener('abort', stop);
+  return fetch(url, { ...options, signal: controller.signal });
 }

@@ -28,6 +28,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
   let giveUp = new AbortController();
+  let patience: ReturnType<typeof setTimeout> | undefined;
 
   const find = (path: string) => caches.match(path, { ignoreVary: true });
 
@@ -44,9 +45,14 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   };
 
   async function store(): Promise<boolean> {
-    giveUp = new AbortController();
-    const fetchFile = (path: string, cache: RequestCache) =>
-      fetch(path, { cache, signal: AbortSignal.any([giveUp.signal, AbortSignal.timeout(FILE_MS)]) });
+    const stopping = new AbortController();
+    giveUp = stopping;
+    /** One after the other, each until the next or the end of all. */
+    const fetchFile = (path: string, cache: RequestCache) => {
+      clearTimeout(patience);
+      patience = setTimeout(() => stopping.abort(), FILE_MS);
+      return fetch(path, { cache, signal: stopping.signal });
+    };
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
@@ -134,6 +140,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       storing ??= store()
         .catch(() => false)
         .finally(() => {
+          clearTimeout(patience);
           storing = null;
         });
       return storing;
