@@ -149,3 +149,12 @@ test('who was removed comes in by no link, on no device, and is told so', async 
   expect(await write(again, lab, 'Let me in')).toBe('refused');
   expect(groupOf(ann, lab)?.members).not.toContain(cal.did);
 });
+
+test('a group takes in two hundred people, the user included', async () => {
+  const [ann] = await people.friends('Ann');
+  const dids = Array.from({ length: 200 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
+  const create = (members: string[]) => ann.services.groupActions.handleCreateGroup('Everybody', members);
+  await expect(create(dids)).rejects.toThrow('200');
+  await create(dids.slice(1));
+  expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
+});
