@@ -3,7 +3,7 @@ import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { signUp } from '../e2e/steps';
 import { buildAll } from '../scripts/build.mjs';
 import { launchOptions } from '../scripts/chromium.mjs';
-import { startGateway } from '../server/gateway';
+import { type Gateway, startGateway } from '../server/gateway';
 import { busyMs } from './busyMs';
 import type { ChatsBenchPage } from './page/chats';
 import { servePage } from './servePage';
@@ -40,7 +40,9 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
 }
 
 /** Someone with 100 friends taps the icon, and then what the screen offers. */
-async function measureColdStart(browser: Browser, origin: string, report: Report) {
+async function measureColdStart(browser: Browser, gateway: Gateway, report: Report) {
+  // The service worker is at work there, as at a real host.
+  const origin = `http://[::1]:${gateway.port}`;
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);
   await signUp(page, 'ada_l');
@@ -61,17 +63,26 @@ async function measureColdStart(browser: Browser, origin: string, report: Report
     await new Promise((done) => records.addEventListener('complete', done));
   }, FRIENDS);
 
-  const starts: number[] = [];
-  for (let i = 0; i < STARTS; i++) {
-    await page.reload();
-    starts.push(
-      await page.evaluate(async () => {
-        while (!document.querySelector('[role=main] li')) await new Promise(requestAnimationFrame);
-        return performance.now();
-      }),
-    );
-  }
-  report(`from the tap to a list of ${FRIENDS} chats`, Math.min(...starts), 'ms', '< 1000');
+  const start = async () => {
+    const starts: number[] = [];
+    for (let i = 0; i < STARTS; i++) {
+      await page.reload();
+      starts.push(
+        await page.evaluate(async () => {
+          while (!document.querySelector('[role=main] li')) await new Promise(requestAnimationFrame);
+          return performance.now();
+        }),
+      );
+    }
+    return Math.min(...starts);
+  };
+  while (!(await page.evaluate(async () => Boolean(await caches.match('/kept-build'))))) await page.waitForTimeout(100);
+  const ms = await start();
+  report(`from the tap to a list of ${FRIENDS} chats`, ms, 'ms', '< 1000');
+  gateway.switches.isAway = true;
+  gateway.cut();
+  report('the same without a gateway', (await start()) / ms, 'times as long', '< 1.2');
+  gateway.switches.isAway = false;
   await measureFirstTaps(page, report);
   await page.close();
 }
@@ -133,13 +144,13 @@ async function measureFirstTaps(page: Page, report: Report) {
 
 export default async function bench(report: Report): Promise<void> {
   await buildAll();
-  const gateway = await startGateway({ host: '127.0.0.1', packBest: true });
+  const gateway = await startGateway({ host: '::', packBest: true });
   const browser = await chromium.launch(launchOptions());
   const { server, url } = await servePage('chats');
   try {
     const origin = `http://localhost:${gateway.port}`;
     await measureFirstLoad(browser, origin, report);
-    await measureColdStart(browser, origin, report);
+    await measureColdStart(browser, gateway, report);
 
     const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
     await page.goto(url);

@@ -44,9 +44,28 @@ export default async function bench(report: Report): Promise<void> {
     }
     report('open a thread of 1000 messages', median(openings), unit, '< 100');
 
-    await page.getByRole('textbox').click();
-    const typing = await busyMs(page, () => page.keyboard.type(KEYS, { delay: 20 }));
-    report('one key in its composer', typing / KEYS.length, unit, '< 16');
+    const type = async () => {
+      await page.getByRole('textbox').click();
+      return (await busyMs(page, () => page.keyboard.type(KEYS, { delay: 20 }))) / KEYS.length;
+    };
+    report('one key in its composer', await type(), unit, '< 16');
+
+    const inGroup: number[] = [];
+    for (let i = 0; i < OPENINGS; i++) {
+      await page.evaluate(() => threadBench.leave());
+      inGroup.push(await busyMs(page, () => page.evaluate(() => threadBench.openGroup())));
+    }
+    const target = `< ${Math.round(1.5 * median(openings))}`;
+    report('open one in a group of 200', median(inGroup), unit, target);
+    report('one key in its composer', await type(), unit, '< 16');
+    const sheets: number[] = [];
+    for (let i = 0; i < OPENINGS; i++) {
+      sheets.push(await page.evaluate(() => threadBench.openGroupInfo()));
+      await page.evaluate(() => threadBench.closeSheets());
+      await page.getByRole('dialog').waitFor({ state: 'detached' });
+    }
+    report('until the info of that group is there', median(sheets), 'ms', '< 150');
+    await page.evaluate(() => threadBench.open());
 
     const before = await page.evaluate(() => threadBench.frames());
     const scrolling = await busyMs(page, () => scrollUp(page));

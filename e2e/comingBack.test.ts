@@ -209,15 +209,16 @@ test('a page that keeps a database open is asked to be closed, and then all goes
   await isIn;
 });
 
-/** Two words in the wrong order that are a phrase all the same: one swap in sixteen is. */
-function swapped(words: string): string {
+/** Two or three words in the wrong order that are a phrase all the same: one order in sixteen is. */
+function disordered(words: string): string {
   const list = words.split(' ');
   for (let i = 0; i < 12; i++)
-    for (let j = 0; j < i; j++) {
-      const other = list.with(i, list[j]!).with(j, list[i]!).join(' ');
-      if (other !== words && isValidMnemonic(other)) return other;
-    }
-  throw new Error('None of 66 swaps passes the checksum');
+    for (let j = 0; j < i; j++)
+      for (let k = j; k >= 0; k--) {
+        const other = list.with(i, list[j]!).with(j, list[k]!).with(k, list[i]!).join(' ');
+        if (other !== words && isValidMnemonic(other)) return other;
+      }
+  throw new Error('None of 286 orders passes the checksum');
 }
 
 test("words of somebody else's account ask before they take the place of one's own", async () => {
@@ -226,7 +227,7 @@ test("words of somebody else's account ask before they take the place of one's o
   await signOut(page);
   const before = await page.evaluate(() => localStorage.halvex_vault_v2);
   await page.getByRole('button', { name: 'Switch account or restore' }).click();
-  await restoreByWords(page, swapped(words));
+  await restoreByWords(page, disordered(words));
   const question = page.getByRole('alertdialog', { name: /^Replace @fay_w with @u_[0-9a-f]{8}\?$/ });
   await question.getByRole('button', { name: 'Cancel' }).click();
   await question.waitFor({ state: 'detached' });

@@ -20,13 +20,18 @@ export async function passWelcome(page: Page): Promise<void> {
   await field.waitFor();
 }
 
-export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+/** Ends where the address leads to: the chats, or the group that somebody was invited to. */
+export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
+}
+
+export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+  await register(page, quorId, password);
   // Of whoever came by an invite link, a sheet asks already.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
 }

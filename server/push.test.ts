@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { groupIdOf } from '../src/protocol/groups/groupId';
+import { commit, founding } from './testing/groupCommits';
 import { runGateway } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
@@ -62,10 +64,8 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
 test('a message to a group is filed under the group, if its writer belongs to it', async () => {
   const { gateway, ann, bob, pushedTo } = await start();
   await bob.close();
-  const group = 'did:quor:group:0123456789abcdef';
-  const groupId = { groupId: group, members: [ann.did, bob.did], createdBy: ann.did };
-  const payload_hex = Buffer.from(JSON.stringify(groupId)).toString('hex');
-  ann.send({ action: 'GroupCommit', data: { group_id: group, epoch: 1, payload_hex } });
+  const group = groupIdOf(ann.did, 'r');
+  await commit(ann, group, founding([bob.did]));
   for (const group_id of [group, 'did:quor:group:ffffffffffffffff'])
     ann.send({
       action: 'RelayFanout',

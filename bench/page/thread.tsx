@@ -1,9 +1,10 @@
 /** Runs in a page: conversations of 1,000 messages that can be opened and left. */
 import { createRoot } from 'react-dom/client';
-import type { ChatMessage } from '../../src/foundation/records';
+import type { ChatMessage, GroupRecord } from '../../src/foundation/records';
+import { openSheet } from '../../src/foundation/sheets';
 import { serializeMediaDescriptor } from '../../src/protocol/media';
 import { createLiveThread, LiveThreadScreen } from '../../src/thread/testing/LiveThread';
-import { BEA, CAL, message } from '../../src/thread/testing/ThreadFixture';
+import { BEA, CAL, GROUP, ME, message } from '../../src/thread/testing/ThreadFixture';
 import { painted } from './painted';
 
 const DEE = `did:quor:${'d4'.repeat(16)}`;
@@ -33,13 +34,34 @@ const photoThread = messages.map((row, i) => {
   return photo ? { ...row, text: serializeMediaDescriptor(photo) } : row;
 });
 
+/** As large as groups can be. Every fifth member is a friend, and everybody has read what the user wrote. */
+const members = Array.from({ length: 199 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
+const groupThread = messages.map((row, i) =>
+  row.isSelf ? { ...row, readByDids: members } : { ...row, senderDid: members[(i * 13) % members.length]! },
+);
+const everybody: GroupRecord = {
+  id: GROUP,
+  name: 'Everybody',
+  members: [ME, ...members],
+  createdBy: ME,
+  createdAt: FIRST_ID,
+  bannedDids: [],
+  protocolVersion: 1,
+  epoch: 1,
+  muteAll: false,
+};
+
 const thread = createLiveThread({
   contacts: [
     { did: BEA, name: 'Beatrice' },
     { did: CAL, name: 'Cal' },
     { did: DEE, name: 'Dee' },
+    { did: GROUP, name: 'Everybody', isGroup: true, memberDids: everybody.members },
+    ...members.filter((_, i) => i % 5 === 0).map((did, i) => ({ did, name: `Friend ${i}` })),
   ],
-  conversations: { [BEA]: messages, [DEE]: photoThread },
+  groups: [everybody],
+  nicknames: Object.fromEntries(members.map((did, i) => [did, `Member ${i}`])),
+  conversations: { [BEA]: messages, [DEE]: photoThread, [GROUP]: groupThread },
 });
 const { openThread } = thread.services.threads;
 
@@ -76,6 +98,19 @@ const page = {
     openThread(BEA, { focusMsgId });
     await painted();
   },
+  async openGroup() {
+    openThread(GROUP);
+    await painted();
+  },
+  /** Answers how many milliseconds later its first members could be seen. */
+  async openGroupInfo(): Promise<number> {
+    const openedAt = performance.now();
+    openSheet(thread.store, 'groupInfo', { groupId: GROUP });
+    while (!document.querySelector('[role=dialog] li')) await painted();
+    await painted();
+    return performance.now() - openedAt;
+  },
+  closeSheets: () => thread.store.set('openSheets', []),
   /** All photos of the other conversation are on this device afterwards. */
   async keepPhotos() {
     const content = await takePhoto();

@@ -9,6 +9,8 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 
 /** "ready" never comes where no worker is installed. */
 const READY_MS = 3_000;
+/** Meanwhile the app starts, and needs line and processor for itself. */
+const START_MS = 2_000;
 /** All files of a build, over a slow line. */
 const STORE_MS = 120_000;
 
@@ -68,7 +70,7 @@ export function setupServiceWorker(): void {
     return;
   }
   // The first worker takes over this page, and each new one. It then has everything that a start without a network needs.
-  const keepBuild = () => tellWorker({ type: 'STORE_BUILD' });
+  const keepBuild = () => setTimeout(tellWorker, START_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
   container.addEventListener('controllerchange', keepBuild);
   const install = () => {
     keepBuild();

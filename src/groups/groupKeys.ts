@@ -90,7 +90,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     async flushSenderKeys(receiverDid) {
       // A text has just reached them, so keys will, too.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      await Promise.all([letters.flush(), sharing.finish()]);
+      // Other texts need not wait for that.
+      void Promise.all([letters.flush(), sharing.finish()]).catch(report);
     },
 
     async sendGroupMeta(groupId, text) {

@@ -46,12 +46,12 @@ export function NotificationsRow() {
     <SettingsRow
       icon={status?.enabled ? <Bell size={20} /> : <BellOff size={20} />}
       title={t('profile.notifications')}
-      text={isOpen && t('profile.notifyIntro')}
-      value={status?.label}
+      text={status?.label}
       onPress={() => setOpen(!isOpen)}
     >
       {isOpen && (
         <div className={styles.body}>
+          <p>{t('profile.notifyIntro')}</p>
           {error && <p role="alert">{error}</p>}
           {status?.enabled ? (
             <>

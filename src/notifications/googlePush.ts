@@ -66,15 +66,18 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
     );
   }
 
+  const isGranted = (operation: 'checkPermissions' | 'requestPermissions') =>
+    native.call('PushNotifications', operation).then(
+      ({ receive }) => receive === 'granted',
+      () => false,
+    );
+
   return {
     /** What the user reads about it. */
     status: () => (readLocal(TOKEN_KEY) ? translate('push.fcmSynced') : status),
 
-    isAllowed: () =>
-      native.call('PushNotifications', 'requestPermissions').then(
-        ({ receive }) => receive === 'granted',
-        () => false,
-      ),
+    isAllowed: () => isGranted('checkPermissions'),
+    askPermission: () => isGranted('requestPermissions'),
 
     async register(): Promise<void> {
       const token = readLocal(TOKEN_KEY);

@@ -98,7 +98,9 @@ export function createPhonePush(
       removeLocal(USER_DISABLED_KEY);
       try {
         const answer = await askPermission();
-        if (answer !== 'granted' && !(await google?.isAllowed()))
+        // Both are asked for: each plugin has a permission of its own.
+        const mayPush = await google?.askPermission();
+        if (answer !== 'granted' && !mayPush)
           return { ok: false, status: translate(answer === 'denied' ? 'push.permDenied' : 'push.permMissing') };
         await ensureChannels();
         writeLocal(ENABLED_KEY, '1');

@@ -90,7 +90,7 @@ const Gate = lazyScreen(async () => {
 }, Waiting);
 
 const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost, QrScannerModal];
-const AFTER_WELCOME = [Gate, QrScannerModal];
+const AFTER_WELCOME = [Gate];
 /** Needed after signing out, which may be where no network is. */
 const WAY_OUT = [Gate, accountScripts];
 

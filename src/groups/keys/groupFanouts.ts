@@ -61,9 +61,14 @@ export function createGroupFanouts({ store, services, now }: GroupDeps, sharing:
 
       const sk = await session.crypto.groupEncrypt(groupId, text);
       const present = sharing.openGroup(groupId);
-      // Somebody has gone meanwhile, or another tab has made a new key.
-      if (!present || Number(sk.epoch) < present.epoch) continue;
+      if (!present) continue;
+      if (Number(sk.epoch) < present.epoch) {
+        // Somebody has gone meanwhile.
+        await sharing.rotateGroupSenderKey(present);
+        continue;
+      }
       const recipients = sharing.othersIn(present);
+      // Another tab has made a new key.
       if (!(await sharing.owe(present, String(sk.chain_id), recipients))) continue;
       const fanout = {
         type: 'GROUP_FANOUT' as const,

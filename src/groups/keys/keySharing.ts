@@ -17,10 +17,10 @@ import {
   type OwnChain,
   SENDER_KEY_OUTBOX_KEY,
   waitingFor,
-  withAnswered,
   withChain,
   withDue,
   withHanded,
+  withLost,
 } from './ownChains';
 import type { Postman } from './postman';
 
@@ -72,6 +72,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
    * the keys of what they wrote there.
    */
   async function handOver(groupId: GroupId): Promise<void> {
+    if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
     const group = findGroup(store.get().groups, groupId);
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
@@ -127,6 +128,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     openGroup,
     othersIn,
     finish,
+    rotateGroupSenderKey,
 
     /** To those who have not had it. Whoever could not be reached before is not waited for. */
     async shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
@@ -152,24 +154,17 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
      */
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<void> {
       const asker = normalizeDid(did);
-      const { id } = await prepare(group, [asker]);
-      const known = await chains.read(group.id);
-      const current = known.find((chain) => chain.id === id);
-      const isUseless = (chainId ?? id) === id && current?.answered.includes(asker);
+      const { id, answered } = await prepare(group, [asker]);
+      // What they have not got yet comes anyway.
+      const theirs = (await chains.read(group.id)).filter(
+        (chain) => chain.holders[asker] === 'has' && (chain.id === id || chain.id === chainId),
+      );
+      const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
-      } else {
-        // An older one only if it was meant for them.
-        const theirs = known.filter((chain) => chain.id === id || (chain.id === chainId && asker in chain.holders));
-        await chains.update(group.id, (all) =>
-          theirs.reduce(
-            (next, one) => withAnswered(withDue(next, one.id, [asker], { isLost: true }), one.id, asker),
-            all,
-          ),
-        );
-      }
+      } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       await finish([group.id]);
     },

@@ -49,15 +49,10 @@ function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => Own
   return next.some((chain, i) => chain !== chains[i]) ? next : chains;
 }
 
-/** Notes who has to get a chain. Whoever has it already needs it again only if it is lost there. */
-export const withDue = (
-  chains: OwnChains,
-  id: string,
-  dids: readonly Did[],
-  { isOwed = false, isLost = false } = {},
-): OwnChains => {
+/** Notes who has to get a chain and has not got it yet. */
+export const withDue = (chains: OwnChains, id: string, dids: readonly Did[], { isOwed = false } = {}): OwnChains => {
   const holder = isOwed ? 'owed' : 'due';
-  const isNews = (old?: Holder) => !old || (isOwed && old === 'due') || (isLost && old === 'has');
+  const isNews = (old?: Holder) => !old || (isOwed && old === 'due');
   return changed(chains, id, (chain) => {
     const news = dids.map(normalizeDid).filter((did) => isNews(chain.holders[did]));
     if (!news.length) return chain;
@@ -71,8 +66,13 @@ export const withHanded = (chains: OwnChains, id: string, dids: readonly Did[]):
     holders: { ...chain.holders, ...Object.fromEntries(dids.map((did) => [did, 'has' as const])) },
   }));
 
-export const withAnswered = (chains: OwnChains, id: string, did: Did): OwnChains =>
-  changed(chains, id, (chain) => ({ ...chain, answered: [...new Set([...chain.answered, did])] }));
+/** Somebody has it, and asks for it all the same. */
+export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
+  changed(chains, id, (chain) => ({
+    ...chain,
+    holders: { ...chain.holders, [did]: 'due' },
+    answered: [...new Set([...chain.answered, did])],
+  }));
 
 /** Nobody gets a key who does not belong to the group. */
 export function among(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {

@@ -242,8 +242,11 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   return hasLeft || isOutside(record, me) ? goneEntry(next, seq) : withEpoch(entry, next, me);
 }
 
-/** A link with its token. Whichever of them the log names is shown. */
-export const withLink = (entry: GroupEntry, link: InviteLink): GroupEntry =>
-  entry.links.some(({ token }) => token === link.token)
-    ? entry
-    : { ...entry, links: [...entry.links, link].slice(-MOST_LINKS) };
+/** A link with its token. Whichever of them the log names is shown, and no other pushes it out. */
+export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
+  const { links } = entry;
+  if (links.some(({ token }) => token === link.token)) return entry;
+  const named = entry.log.record?.link?.hash;
+  const surplus = links.length < MOST_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
+  return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
+}

@@ -98,15 +98,18 @@ export function createReceipts({ store, services }: Deps) {
     timer = setTimeout(send, ms);
   }
 
+  /** The user has read these people's messages, each up to the one named. */
+  function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
+    const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
+    if (!read.length) return;
+    stored.raiseAll('read', Object.fromEntries(read.map(([did, upTo]) => [receiptKey(did, groupId), upTo])));
+    sendIn(READ_PAUSE_MS);
+  }
+
   return {
     send,
-
-    /** The user has read a person's messages up to this one. */
-    read(peerDid: Did, upTo: MessageId, groupId?: GroupId): void {
-      if (!takesSignals(store.get().contacts, peerDid)) return;
-      stored.raise('read', receiptKey(peerDid, groupId), upTo);
-      sendIn(READ_PAUSE_MS);
-    },
+    readAll,
+    read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
     wasRead: (did: Did, id: MessageId): boolean => !missing.has(did) && id <= (stored.load('read')[did] ?? 0),

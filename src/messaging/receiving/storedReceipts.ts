@@ -49,14 +49,17 @@ export function createStoredReceipts() {
     unwritten[name] = writeLocalJson(NAMES[name], map) ? undefined : map;
   }
 
+  /** Receipts cover everything before, so none goes back. */
+  function raiseAll(name: keyof typeof NAMES, receipts: ReceiptMap): void {
+    const map = load(name);
+    const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
+    if (news.length) save(name, { ...map, ...Object.fromEntries(news) });
+  }
+
   return {
     load,
-
-    /** Receipts cover everything before, so none goes back. */
-    raise(name: keyof typeof NAMES, key: string, upTo: MessageId): void {
-      const map = load(name);
-      if (upTo > (map[key] ?? 0)) save(name, { ...map, [key]: upTo });
-    },
+    raiseAll,
+    raise: (name: keyof typeof NAMES, key: string, upTo: MessageId): void => raiseAll(name, { [key]: upTo }),
 
     /** Unless it has been raised meanwhile. */
     settle(name: keyof typeof NAMES, key: string, upTo: MessageId): void {

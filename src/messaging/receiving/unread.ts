@@ -119,7 +119,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         if (message.isSelf || message.isSystem || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
         if (!messageContent(message).control) newest.set(sender, id);
       }
-      for (const [sender, upTo] of newest) services.receipts.read(sender, upTo, isGroup ? did : undefined);
+      services.receipts.readAll(newest, isGroup ? did : undefined);
     },
   };
 }

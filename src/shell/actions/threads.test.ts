@@ -17,7 +17,10 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
   const receipts: unknown[][] = [];
   const services = {
     peerSignals: { maybeExchangeProfile: () => {} },
-    receipts: { read: (...receipt: unknown[]) => void receipts.push(receipt) },
+    receipts: {
+      readAll: (read: ReadonlyMap<string, number>, groupId?: string) =>
+        void receipts.push(...[...read].map((receipt) => [...receipt, groupId])),
+    },
     otherTabs: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
     incoming: { arrived: () => {}, seen: () => {} },

@@ -16,6 +16,7 @@ import { ScanButton } from '../friends/ScanButton';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
+import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
 
 /** By all that the row shows, and by the name that a remark hides. */
@@ -118,11 +119,7 @@ function NewGroupRow({ people }: { people: readonly Contact[] }) {
   const friends = people.filter((contact) => isPersonDid(contact.did) && !contact.isChannel).length;
   return (
     <ListRow
-      avatar={
-        <span className={styles.icon}>
-          <UsersRound size={22} aria-hidden="true" />
-        </span>
-      }
+      avatar={<RowIcon icon={UsersRound} />}
       title={t('contacts.startGroup')}
       second={t(friends > 1 ? 'contacts.groupPick' : friends ? 'contacts.groupNeedMore' : 'contacts.groupNeedFriends')}
       onPress={() => newGroup(store)}

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest';
+import { createFakeNativeBridge } from '../../device/testing/fakeNativeBridge';
 import { buildGroupInviteUrl, buildInviteUrl } from '../../foundation/contactInput';
-import { BEA, GROUP } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP, ME } from '../../messaging/testing/fixtures';
+import { deliveryOf } from '../effects/hearServiceWorker';
+import { listenForDeepLinks } from '../effects/listenForDeepLinks';
+import { shellStore } from '../testing/shellStore';
 import { type OpeningLink, withoutOpeningLink } from './openingLink';
 import { parseDeepLink } from './parseDeepLink';
 
@@ -34,4 +38,23 @@ test.each<[string, OpeningLink | null]>([
 test('a link that was followed leaves the address, and nothing else does', () => {
   expect(withoutOpeningLink(`${buildInviteUrl(web, BEA, 'Bea', 'bea')}&tab=2#top`)).toBe('/?tab=2#top');
   expect(withoutOpeningLink(toGroup)).toBe('/');
+});
+
+test('a tapped notification of the phone opens its chat, as a link does', () => {
+  const store = shellStore();
+  const phone = createFakeNativeBridge();
+  const stop = listenForDeepLinks({ store } as never, phone);
+  phone.emit('LocalNotifications.localNotificationActionPerformed', { notification: { extra: { threadId: BEA } } });
+  expect(store.get().openingLink).toEqual(chat);
+  phone.emit('App.appUrlOpen', { url: `halvex://invite/${code}` });
+  phone.emit('LocalNotifications.localNotificationActionPerformed', { notification: {} });
+  expect(store.get().openingLink).toEqual(befriend);
+  stop();
+});
+
+test('what came by push for somebody who used this browser before is dropped', () => {
+  const envelope = { type: 'MESSAGE', sender_did: BEA, recipient_did: ME };
+  expect(deliveryOf({ envelope, relayed_at: 5 }, ME, 9)).toEqual({ envelope, relayed_at: 5 });
+  expect(deliveryOf({ envelope: { ...envelope, recipient_did: CAL } }, ME, 9)).toBeNull();
+  expect(deliveryOf({ w: 'only a wake' }, ME, 9)).toBeNull();
 });

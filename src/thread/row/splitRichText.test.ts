@@ -3,7 +3,7 @@ import { setLocale } from '../../foundation/translate';
 import { firstHttpLink, linkDisplayParts, readableLink, splitLinks } from './splitLinks';
 import { isOnlyEmoji, mentionRules, type RichToken, splitRichText } from './splitRichText';
 
-const noMentions = mentionRules([], null, '');
+const noMentions = mentionRules(() => [], null, '');
 /** Links in [], mentions in {} with the first letter of whom they mean, code in <>. */
 const show = (tokens: readonly RichToken[]) =>
   tokens
@@ -40,7 +40,13 @@ test('a mention is an exact name after "@", and the longest one that fits', () =
   setLocale('en');
   const me = { did: 'did:quor:abcdef0123', nickname: 'Lin', createdAt: 0 };
   const names = ['所有人', 'all', 'All', 'Bea', '', 'Bea (work)', 'a.c', 'Lin'];
-  const draw = (text: string) => show(splitRichText(text, mentionRules(names, me, 'Me')));
+  const draw = (text: string) =>
+    show(
+      splitRichText(
+        text,
+        mentionRules(() => names, me, 'Me'),
+      ),
+    );
   expect(draw('@Bea (work) and @Bea, not @bea')).toBe('{o:@Bea (work)} and {o:@Bea}, not @bea');
   expect(draw('@allright @所有人 @Lin @abc @a.c')).toBe('{e:@all}right {e:@所有人} {m:@Lin} @abc {o:@a.c}');
   expect(show(splitRichText('@all @Bea', noMentions))).toBe('@all @Bea');

@@ -12,24 +12,34 @@ export type RichToken =
 
 const EVERYONE: readonly string[] = ['所有人', 'all', 'All', 'everyone'];
 
-export type MentionRules = { pattern: RegExp | null; myNames: readonly string[] };
+export type MentionRules = { readonly pattern: RegExp | null; myNames: readonly string[] };
 
 const escapePattern = (name: string) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
-/** `names` may follow an "@". The longest one that fits counts. */
-export function mentionRules(names: readonly string[], me: Identity | null, meLabel: string): MentionRules {
+function patternOf(names: readonly string[]): RegExp | null {
   const filled = [...new Set(names)].filter(Boolean).sort((a, b) => b.length - a.length);
+  return filled.length ? new RegExp(`(@(?:${filled.map(escapePattern).join('|')}))`) : null;
+}
+
+/** `names` may follow an "@". The longest one that fits counts. A large group has hundreds: they wait for the first "@". */
+export function mentionRules(names: () => readonly string[], me: Identity | null, meLabel: string): MentionRules {
+  let pattern: RegExp | null | undefined;
   const mine = me
     ? [displayNickname(me.nickname), me.nickname, me.did, didShortCode(me.did).slice(0, 6), meLabel].filter(Boolean)
     : [];
   return {
-    pattern: filled.length ? new RegExp(`(@(?:${filled.map(escapePattern).join('|')}))`) : null,
+    get pattern() {
+      if (pattern === undefined) pattern = patternOf(names());
+      return pattern;
+    },
     myNames: mine.map((name) => name.toLowerCase()),
   };
 }
 
-function splitMentions(text: string, { pattern, myNames }: MentionRules): RichToken[] {
-  if (!pattern || !text.includes('@')) return splitLinks(text);
+function splitMentions(text: string, rules: MentionRules): RichToken[] {
+  const { myNames } = rules;
+  const pattern = text.includes('@') && rules.pattern;
+  if (!pattern) return splitLinks(text);
   // Every second part is a mention.
   return text.split(pattern).flatMap((value, index): RichToken[] => {
     if (index % 2 === 0) return value ? splitLinks(value) : [];

@@ -93,7 +93,7 @@ export function useNewThreadScene(did: Did, actions: RowActions): ThreadScene {
   const myAvatarPhoto = useApp((state) => state.myAvatarPhoto);
   return useMemo(() => {
     const contact = findContact(contacts, did) ?? { did: normalizeDid(did), name: didFallbackName(did) };
-    const names = contact.isGroup ? mentionNames(contact, contacts, me, t) : [];
+    const names = () => (contact.isGroup ? mentionNames(contact, contacts, me, t) : []);
     const mentions = mentionRules(names, me, t('common.me'));
     return { did, contact, contacts, me, myAvatarPhoto, mentions, actions };
   }, [did, contacts, me, myAvatarPhoto, actions, t]);

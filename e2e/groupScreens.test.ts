@@ -1,0 +1,100 @@
+/** A group from its first tap to its last, by everybody's screens. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { acceptFriend, askToBeFriend, leaveThread, message, openThread, register, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let cal: Person;
+/** Ben and Cal know Ada, and not each other. */
+beforeAll(async () => {
+  app = await startTestApp();
+  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  await askToBeFriend(ada.page, cal.name);
+  await acceptFriend(cal.page, ada.name);
+  await leaveThread(cal.page);
+});
+afterAll(() => app?.stop());
+
+const info = ({ page }: Person) => page.getByRole('dialog', { name: 'Group info' });
+const button = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true });
+const agree = ({ page }: Person, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click();
+const notice = ({ page }: Person, text: string) => page.getByRole('log').getByText(text).waitFor();
+
+async function openInfo(person: Person) {
+  await person.page.getByTitle('Group info').click();
+  await info(person).waitFor();
+}
+
+test('friends and a name make a group, in which strangers talk and call one another', async () => {
+  await button(ada, 'New group').click();
+  const sheet = ada.page.getByRole('dialog', { name: 'New group' });
+  await sheet.getByLabel('Group name').fill('Lab 组');
+  for (const { name } of [ben, cal]) await sheet.getByRole('checkbox', { name }).click();
+  await button(ada, 'Create group').click();
+  await write(ada.page, 'welcome');
+
+  for (const person of [ben, cal]) {
+    await openThread(person.page, 'Lab 组');
+    await notice(person, 'ada_l invited you to join “Lab 组”');
+    await message(person.page, 'welcome').waitFor();
+  }
+  await write(ben.page, 'hi all');
+  // As they call themselves, with a mark: no friend's name looks like that.
+  await cal.page.getByRole('button', { name: '~ben_k', exact: true }).click();
+  expect(await cal.page.getByLabel('Message…').inputValue()).toBe('@ben_k ');
+  await leaveThread(ben.page);
+  await cal.page.getByLabel('Message…').fill('@ben_k hello');
+  await cal.page.keyboard.press('Enter');
+  await ben.page.getByRole('main').getByText('[@Mentioned]').waitFor();
+  await openThread(ben.page, 'Lab 组');
+});
+
+test('whoever is made admin gets the buttons at once, and whom they mute cannot write', async () => {
+  await openInfo(ben);
+  await openInfo(ada);
+  await button(ada, 'More: ben_k').click();
+  await button(ada, 'Make admin').click();
+  await button(ben, 'More: ~cal_m').click();
+  await button(ben, 'Mute').click();
+  await button(ben, '1 hour').click();
+  await cal.page.getByLabel('You cannot send messages right now').waitFor();
+  await button(ben, 'Unmute').click();
+  await cal.page.getByLabel('Message…').waitFor();
+});
+
+test('who opens the copied link without an account is in the group after signing up', async () => {
+  await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await button(ada, 'Share group').click();
+  await button(ada, 'Copy invite link').click();
+  await button(ada, 'Copied').waitFor();
+  const link = await ada.page.evaluate(() => navigator.clipboard.readText());
+  await ada.page.keyboard.press('Escape');
+
+  const dan = await app.newDevice('dan_q', link);
+  await register(dan.page, dan.name);
+  await write(dan.page, 'hello from dan');
+  await message(cal.page, 'hello from dan').waitFor();
+  // Nobody finds the secret of the link in the address, and no reload asks again.
+  expect(dan.page.url()).toBe(`${app.origin}/`);
+});
+
+test('who is removed while typing keeps the text as a draft, and an owner who leaves hands the group on', async () => {
+  await cal.page.getByLabel('Message…').fill('I was about to say');
+  await button(ada, 'More: cal_m').click();
+  await button(ada, 'Remove cal_m').click();
+  await agree(ada, 'Remove cal_m');
+  await cal.page.getByText('You are no longer in this group — you cannot send messages').waitFor();
+  await leaveThread(cal.page);
+  await cal.page.getByRole('main').getByText('I was about to say').waitFor();
+
+  await ada.page.keyboard.press('Escape');
+  await info(ada).waitFor({ state: 'detached' });
+  await button(ada, 'More').click();
+  await button(ada, 'Leave group').click();
+  await agree(ada, 'Leave group');
+  await button(ben, 'Dissolve group').click();
+  await agree(ben, 'Dissolve group');
+  await ben.page.getByText('This group was dissolved — you cannot send messages').waitFor();
+});

@@ -1,0 +1,37 @@
+/** Changes of groups as apps sign and send them. */
+import { sign } from 'node:crypto';
+import type { Did } from '../../src/foundation/records';
+import type { GroupChange } from '../../src/protocol/groups/groupChange';
+import { encodeCommitBody } from '../../src/protocol/groups/groupCommit';
+import type { TestClient } from './testClient';
+
+export const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+const numbers = new Map<Did, number>();
+
+/** What the app of `by` sends; `as` signs it. */
+export async function commit(by: TestClient, groupId: string, change: GroupChange, { as = by, number = 0 } = {}) {
+  const next = number || (numbers.get(by.did) ?? 0) + 1;
+  numbers.set(by.did, next);
+  const body = {
+    kind: 'sk_dist_v1' as const,
+    protocolVersion: 1,
+    groupId,
+    groupName: '',
+    members: [],
+    createdBy: by.did,
+    createdAt: 1,
+    change,
+    proof: { id: String(Math.random()), number: next, identityKey: as.identity.identityKey },
+  };
+  const payload_hex = await encodeCommitBody(body, async (text) => {
+    const fields = ['halvex/group-commit/1', text].flatMap((field) => {
+      const length = Buffer.alloc(4);
+      length.writeUInt32BE(Buffer.byteLength(field));
+      return [length, Buffer.from(field)];
+    });
+    return sign(null, Buffer.concat(fields), as.identity.privateKey).toString('hex');
+  });
+  by.send({ action: 'GroupCommit', data: { group_id: groupId, epoch: 1, payload_hex } });
+  return payload_hex;
+}
+export const founding = (dids: Did[]): GroupChange => ({ kind: 'create', random: 'r', name: 'Ferns', dids, link });

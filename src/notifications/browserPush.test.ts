@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
+import { addTexts } from '../foundation/texts/catalogs';
+import { createBrowserPush } from './browserPush';
+import { pushTexts } from './texts';
+
+const KEY = 'BAECAw';
+const account = { httpBase: 'https://halvex.example', did: 'did:quor:A' };
+
+/** A browser in which the user says `answer` to its question after `thinkingMs`. */
+function stubBrowser({
+  answer = 'granted',
+  thinkingMs = 0,
+  status = 200,
+  body = {} as object,
+  subscribedWith = '',
+} = {}) {
+  const posted: { path: string; body: unknown }[] = [];
+  const subscribe = vi.fn(async ({ applicationServerKey }: { applicationServerKey: Uint8Array }) => {
+    current = subscription(applicationServerKey);
+    return current;
+  });
+  const subscription = (key: Uint8Array) => ({
+    endpoint: 'https://push.example/1',
+    options: { applicationServerKey: key.buffer },
+    toJSON: () => ({ endpoint: 'https://push.example/1' }),
+    unsubscribe: async () => {
+      current = null;
+      return true;
+    },
+  });
+  let current: ReturnType<typeof subscription> | null = null;
+  if (subscribedWith) current = subscription(Uint8Array.from(Buffer.from(subscribedWith, 'base64url')));
+  const registration = { active: {}, pushManager: { getSubscription: async () => current, subscribe } };
+  const requestPermission = async () => {
+    await new Promise((resolve) => setTimeout(resolve, thinkingMs));
+    Notification.permission = answer;
+    return answer;
+  };
+  const Notification = { permission: 'default', requestPermission };
+  vi.stubGlobal('Notification', Notification);
+  vi.stubGlobal('PushManager', class {});
+  vi.stubGlobal('navigator', {
+    userAgent: 'Firefox',
+    platform: 'Linux',
+    serviceWorker: { getRegistrations: async () => [registration], register: async () => registration },
+  });
+  vi.stubGlobal('fetch', async (url: string, options: RequestInit) => {
+    if (url.endsWith('/push/vapid-public-key')) return Response.json({ publicKey: KEY });
+    posted.push({ path: new URL(url).pathname, body: JSON.parse(String(options.body)) });
+    return Response.json(body, { status });
+  });
+  return { posted, subscribe };
+}
+
+beforeEach(() => {
+  stubPage();
+  localStorage.setItem('halvex_locale_v1', 'en');
+  addTexts({ push: pushTexts });
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function enable(browser: Parameters<typeof stubBrowser>[0]) {
+  const { posted, subscribe } = stubBrowser(browser);
+  const push = createBrowserPush(() => account);
+  const enabling = push.enable();
+  await vi.advanceTimersByTimeAsync(60_000);
+  return { push, posted, subscribe, result: await enabling };
+}
+
+test.each<[what: string, browser: Parameters<typeof stubBrowser>[0], status: string]>([
+  ['a user who thinks for half a minute', { thinkingMs: 30_000 }, 'On'],
+  ['a user who refuses', { answer: 'denied' }, 'Notification permission denied — enable it in system settings'],
+  ['a gateway that knows nobody', { status: 401 }, 'Connect to the network before enabling notifications'],
+  ['one that is asked too often', { status: 429 }, 'Push registration is rate-limited — try again shortly'],
+  ['one with a hint', { status: 500, body: { hint: 'full' } }, 'Subscription failed: full'],
+  ['one without', { status: 500 }, 'Subscription failed'],
+])('%s', async (_what, browser, status) => {
+  const { push, result } = await enable(browser);
+  expect(result).toEqual({ ok: status === 'On', status });
+  expect(localStorage.getItem('halvex_push_enabled_v1')).toBe(status === 'On' ? '1' : null);
+  if (status === 'On') expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
+});
+
+test('a subscription lasts as long as the gateway’s key, and is taken back for this browser alone', async () => {
+  expect((await enable({ subscribedWith: KEY })).subscribe).not.toHaveBeenCalled();
+  const { push, posted, subscribe } = await enable({ subscribedWith: 'BAEC' });
+  expect(subscribe).toHaveBeenCalledTimes(1);
+  await push.disable();
+  const [, off] = posted;
+  expect(off).toEqual({ path: '/push/unsubscribe', body: { did: 'did:quor:a', endpoint: 'https://push.example/1' } });
+  await push.disable();
+  expect(posted).toHaveLength(2);
+});
