@@ -1,6 +1,6 @@
 /**
- * The services of messaging, put together once: for the app, and for the people of the tests. Those of the way in come with the
- * session, by `receiving/createReceiving`.
+ * The services of messaging, put together once: for the app, and for the people of the tests. Features bring along what
+ * only a session needs: `receiving` and `schedule`.
  */
 import type { Kv } from '../device/kv';
 import { privateFiles } from '../device/privateFiles';
@@ -19,7 +19,6 @@ import { createMessageOutbox } from './sending/messageOutbox';
 import { createMessageSender } from './sending/messageSender';
 import { createNetworkWatchdog, type NetworkDeps } from './sending/networkWatchdog';
 import { createOutboxSync } from './sending/outboxSync';
-import { createScheduledMessages } from './sending/scheduledMessages';
 import { createSendControl } from './sending/sendControl';
 import { createSendRateLimiter } from './sending/sendRateLimiter';
 import { createContactStore } from './stored/contactStore';
@@ -59,7 +58,6 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     sendRateLimiter: createSendRateLimiter(),
     networkWatchdog: createNetworkWatchdog({ ...network, now }),
     messageOutbox: createMessageOutbox({ ...common, kv, locks }),
-    scheduledMessages: createScheduledMessages({ ...common, kv, locks }),
     outboxSync: createOutboxSync(common),
     sendControl: createSendControl(common),
     messageSender: createMessageSender({

@@ -1,5 +1,9 @@
+import { kv } from '../device/kv';
+import type { App } from '../foundation/app';
+import { sharedNow as now } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import type { Did } from '../foundation/records';
+import { nextMessageId } from '../messaging/messageClock';
 import type { scheduleSendTexts } from './texts';
 
 declare module '../foundation/sheets' {
@@ -19,6 +23,12 @@ declare module '../foundation/texts/catalogs' {
 /** Writing now what is sent later. */
 export const schedule = {
   texts: () => import('./texts').then(({ scheduleSendTexts }) => ({ scheduleSend: scheduleSendTexts })),
+  sessionServices: async () => {
+    const { createScheduledMessages } = await import('../messaging/sending/scheduledMessages');
+    return (app: App) => ({
+      scheduledMessages: createScheduledMessages({ ...app, kv, now, nextMessageId, locks: navigator.locks }),
+    });
+  },
   sheets: {
     scheduleSend: () => import('./ScheduleSendSheet').then((module) => module.ScheduleSendSheet),
     scheduledQueue: () => import('./ScheduledQueueSheet').then((module) => module.ScheduledQueueSheet),

@@ -20,10 +20,11 @@ import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 import { createRenumbering } from './renumbering';
-import { SCHEDULED_MESSAGES_KEY } from './scheduledMessages';
 import { withWaiting } from './waitingRows';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
+/** Where texts wait that leave at a chosen time. */
+export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 /** The wait after so many attempts. */

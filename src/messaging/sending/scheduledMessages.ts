@@ -12,10 +12,9 @@ import { messagesOf } from '../conversations';
 import { inTurn } from '../inTurn';
 import { freeMessageId } from '../messageReducers';
 import { mayPost } from './mayPost';
+import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from './persistentQueue';
-
-export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 
 /** `isLeaving`: its id is that of its message from now on. */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };

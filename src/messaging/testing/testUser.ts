@@ -21,6 +21,7 @@ import { createConversationActions } from '../../shell/actions/conversationActio
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
+import { createScheduledMessages } from '../sending/scheduledMessages';
 import { knownClock, messagingStore } from './fixtures';
 
 export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
@@ -96,6 +97,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   const common = { store, services, now, clock: knownClock, nextMessageId };
   Object.assign(services, {
     ...createReceiving(common),
+    scheduledMessages: createScheduledMessages({ ...common, kv }),
     ...createMessaging({
       ...common,
       kv,
