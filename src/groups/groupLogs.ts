@@ -32,6 +32,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
   });
 
+  function hasRead(groupId: GroupId): boolean {
+    const id = normalizeDid(groupId);
+    return reader.hasRead(id) || !entries.get(id);
+  }
+
   async function hear(told: Told) {
     if ('changed' in told) {
       await entries.reread(told.changed);
@@ -136,10 +141,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       say({ changed: id });
     },
 
-    whenRead(groupId) {
-      const id = normalizeDid(groupId);
-      return reader.hasRead(id) || !entries.get(id) ? Promise.resolve() : reader.nextReading(id);
-    },
+    hasRead,
+    whenRead: (groupId) => (hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId))),
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);

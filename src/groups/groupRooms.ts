@@ -4,6 +4,7 @@ import type { Rooms } from '../foundation/features';
 /** What groups add to sending and receiving. */
 export const groupRooms = ({ services }: Pick<App, 'services'>): Pick<Rooms, 'outbound' | 'inbound'> => ({
   outbound: {
+    knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),
     groups: {
       buildGroupFanout: (...text) => services.groupKeys.buildGroupFanout(...text),
       flushSenderKeys: (did) => services.groupKeys.flushSenderKeys(did),

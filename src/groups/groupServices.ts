@@ -31,7 +31,9 @@ export type GroupLogs = {
    * group; `standing: undefined` ends that.
    */
   learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing'>): Promise<void>;
-  /** Resolves once the log was read on this connection. */
+  /** Whether the log was read since the last login. */
+  hasRead(groupId: GroupId): boolean;
+  /** Resolves once it was. */
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;

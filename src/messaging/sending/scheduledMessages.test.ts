@@ -98,6 +98,15 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   ann.store.set('contacts', [person(GROUP, 'Hikers', { isGroup: true, memberDids: [] })]);
   ann.store.set('groups', [group]);
   await scheduledMessages.schedule(GROUP, 'good morning', Date.now() - 1);
+  // The app was closed until now, and does not know yet what the group has decided.
+  const { outbound } = ann.services.features;
+  const { knowsGroup } = outbound;
+  outbound.knowsGroup = () => false;
+  ann.store.set('groups', [{ ...group, muteAll: false }]);
+  await scheduledMessages.checkAndDispatch();
+  expect(listed(ann)).toEqual([['good morning', undefined]]);
+  outbound.knowsGroup = knowsGroup;
+  ann.store.set('groups', [group]);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toEqual([['good morning', expect.stringMatching(/muted/i)]]);
   expect(ann.thread(GROUP)).toEqual([]);

@@ -5,6 +5,7 @@
  */
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
+import type { Rooms } from '../../foundation/features';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { findContact } from '../contactList';
@@ -21,7 +22,11 @@ type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
 
 type Deps = QueueDeps & {
   store: Store;
-  services: { session: object | null; messageSender: Pick<MessageSender, 'send'> };
+  services: {
+    session: object | null;
+    messageSender: Pick<MessageSender, 'send'>;
+    features: Pick<Rooms, 'outbound'>;
+  };
   nextMessageId(): MessageId;
   deviceNow?(): number;
 };
@@ -46,10 +51,12 @@ export function createScheduledMessages({
     dispatchWindowEvent('halvex:scheduled_changed', { count: waiting.length });
   }
 
-  async function send({ id, conversationId: did }: Job): Promise<SendOutcome> {
+  async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations } = store.get();
     const thread = findContact(contacts, did);
     if (!me || !services.session) return 'refused';
+    // What fell due while the app was closed: the group may have muted its writer meanwhile.
+    if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
     const leaving = await queue.update((jobs) => {

@@ -20,6 +20,11 @@ export type Assistant = { hear(thread: Contact, body: string): void };
 
 declare module '../../foundation/features' {
   interface Rooms {
-    outbound: { groups?: GroupSending; assistant?: Assistant };
+    outbound: {
+      groups?: GroupSending;
+      /** Whether its rules are known as they are now, and not only as they were when the app was last open. */
+      knowsGroup?(groupId: GroupId): boolean;
+      assistant?: Assistant;
+    };
   }
 }
