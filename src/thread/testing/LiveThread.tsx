@@ -2,11 +2,13 @@
 
 import { kv } from '../../device/kv';
 import { AppContext, type AppState, type Services, type Store, useApp } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
+import { sharedClock, sharedNow } from '../../foundation/clock';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { createGroups } from '../../groups/createGroups';
 import { nextMessageId } from '../../messaging/messageClock';
+import { createReceiving } from '../../messaging/receiving/createReceiving';
+import { createScheduledMessages } from '../../messaging/sending/scheduledMessages';
 import { SheetHost } from '../../shell/SheetHost';
 import { createServices } from '../../shell/services';
 import { createAppStore } from '../../shell/state/createAppStore';
@@ -24,7 +26,11 @@ export function createLiveThread(state: Partial<AppState>) {
   const initial = { myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 }, gatewayStatus: 'ok' as const, ...state };
   for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
   const services = createServices(store);
-  Object.assign(services, createGroups({ store, services, kv, now: sharedNow, nextMessageId }));
+  // What a session brings along.
+  const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId };
+  Object.assign(services, createReceiving(common), createGroups(common), {
+    scheduledMessages: createScheduledMessages(common),
+  });
   services.session = {
     identity: initial.myIdentity,
     crypto: { encrypt: async (did: Did, text: string) => ({ did, text }) },
