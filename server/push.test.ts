@@ -83,8 +83,9 @@ test('a message to a group is filed under the group, if its writer belongs to it
       action: 'RelayFanout',
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
+  ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
-  expect((await Promise.all(wakes)).map(({ sender_did }) => sender_did)).toEqual([group, ann.did]);
+  expect((await Promise.all(wakes)).map(({ sender_did }) => sender_did)).toEqual([group, ann.did, group]);
 });
 
 test('a phone belongs to the last who subscribed it, until it is gone', async () => {

@@ -90,7 +90,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
-    const group = envelope.type === 'GROUP_FANOUT' ? groups.withMember(from.did, envelope.group_id) : undefined;
+    // Texts to a group name it, and so do invitations.
+    const group = groups.withMember(from.did, envelope.group_id);
 
     const quiet = envelope.notify === false || data.notify === false;
     // Keys of groups and invitations: without them the texts behind them are of no use.

@@ -177,6 +177,22 @@ test('what came before its key takes its place once the key is there, and what o
   );
 });
 
+test('whoever has lost a key gets one that opens what was sent with it', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const { crypto } = bob.services.session!;
+  const { groupAcceptDistribution } = crypto;
+  let isLost = false;
+  crypto.groupAcceptDistribution = async () => {
+    isLost = true;
+    return true;
+  };
+  const lab = await found(ann, 'Lab', [bob]);
+  await eventually(() => expect(isLost).toBe(true));
+  crypto.groupAcceptDistribution = groupAcceptDistribution;
+  for (const body of ['one', 'two']) await write(ann, lab, body);
+  for (const body of ['one', 'two']) await reads(bob, lab, body);
+});
+
 test('a group of strangers gets neither a key nor a receipt before the user writes there', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const [eve] = await people.friends('Eve');

@@ -44,14 +44,14 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   }
 
   /** First the log names somebody, then they hear of it. Of a new link it knows a hash alone. */
-  async function tellOwn({ groupId, change, seq }: Committed): Promise<void> {
+  async function tellOwn({ groupId, change, seq, at }: Committed): Promise<void> {
     // Whoever adds somebody and leaves at once still invites them.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
     if (change.kind === 'create' || change.kind === 'add') {
       const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
-      await letters.tell(invited, invitePayload(group, { seq, inviteLink }), { notify: true, groupId });
+      await letters.tell(invited, invitePayload(group, { seq, inviteLink, at }), { notify: true, groupId });
     }
     if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
       const text = JSON.stringify({ kind: 'group_link', groupId, inviteLink });

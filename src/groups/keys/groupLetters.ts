@@ -17,6 +17,7 @@ import {
   readInviteLink,
 } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
+import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../createGroups';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
 import { type GroupTexts, standingWith } from './groupTexts';
@@ -33,7 +34,7 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
-    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq = 0 } = payload;
+    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq = 0, at } = payload;
     const { senderDid, relayedAt } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
@@ -53,7 +54,9 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
       );
     const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
     if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
-    const row = { ...systemRow(senderDid, relayedAt, text), groupId };
+    // The first texts may have come before.
+    const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
+    const row = { ...systemRow(senderDid, rowId, text), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);
     services.otherTabs.post(groupId, row);
   }

@@ -34,11 +34,11 @@ export function createLetters({ store, nextMessageId, ...queueDeps }: GroupDeps,
   }
 
   async function send(letter: Letter): Promise<void> {
-    const { id, text, notify } = letter;
+    const { id, text, notify, groupId } = letter;
     if (underWay.has(id)) return;
     underWay.add(id);
     try {
-      const reached = new Set(await postman.deliverToEach(readersOf(letter), text, notify));
+      const reached = new Set(await postman.deliverToEach(readersOf(letter), text, notify ? groupId : undefined));
       await queue.update((letters) => {
         const stored = letters[id];
         if (!stored) return;

@@ -3,7 +3,7 @@
  * reached is tried again with growing pauses, and never given up.
  */
 import { normalizeDid } from '../../foundation/did';
-import type { Did } from '../../foundation/records';
+import type { Did, GroupId } from '../../foundation/records';
 import { isConnected } from '../../messaging/session';
 import type { GroupDeps } from '../createGroups';
 
@@ -19,11 +19,12 @@ export function createPostman({ store, services }: Pick<GroupDeps, 'store' | 'se
   const isReady = () => isConnected(store.get(), services.session);
   const pauseFor = (did: Did) => Math.max(0, (failures.get(did)?.until ?? 0) - performance.now());
 
-  async function deliver(did: Did, text: string, notify: boolean): Promise<boolean> {
+  async function deliver(did: Did, text: string, group_id?: GroupId): Promise<boolean> {
     const { session } = services;
     if (!session || !isReady()) return false;
     try {
-      const envelope = { ...(await session.crypto.encrypt(did, text)), notify, service: true as const };
+      const wakes = group_id ? { notify: true, group_id } : { notify: false };
+      const envelope = { ...(await session.crypto.encrypt(did, text)), ...wakes, service: true as const };
       if (await session.gateway.deliverEnvelope(envelope)) {
         failures.delete(did);
         return true;
@@ -44,13 +45,13 @@ export function createPostman({ store, services }: Pick<GroupDeps, 'store' | 'se
   return {
     isReady,
 
-    /** Answers who got it. Those who could not be reached a moment ago are left out. */
-    async deliverToEach(dids: readonly Did[], text: string, notify = false): Promise<Did[]> {
+    /** Answers who got it. Those who could not be reached a moment ago are left out. It wakes people for `groupId` alone. */
+    async deliverToEach(dids: readonly Did[], text: string, groupId?: GroupId): Promise<Did[]> {
       const waiting = dids.filter((did) => !pauseFor(did));
       const reached: Did[] = [];
       const deliverNext = async () => {
         for (let did = waiting.shift(); did; did = waiting.shift())
-          if (await deliver(did, text, notify)) reached.push(did);
+          if (await deliver(did, text, groupId)) reached.push(did);
       };
       await Promise.all(Array.from({ length: AT_ONCE }, deliverNext));
       return reached;

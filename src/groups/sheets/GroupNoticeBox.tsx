@@ -1,7 +1,8 @@
 import { type KeyboardEvent, useId } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useServices } from '../../foundation/app';
+import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { Button, TextArea } from '../../ui';
 import styles from './GroupNoticeBox.module.css';
 import { useChange } from './GroupSheet';
@@ -11,9 +12,10 @@ import type { GroupInfo } from './useGroupInfo';
 
 const MAX_NOTICE_LENGTH = 1_000;
 
-/** The notice of a group, and the field in which it is written. */
+/** The beginning of a group's notice, which opens the whole, and the field in which it is written. */
 export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: GroupInfo }) {
   const t = useT();
+  const store = useStore();
   const { groupActions } = useServices();
   const [isBusy, change] = useChange('group.noticeFail');
   const { frame, text, setText, open, close } = useEditor(notice?.text ?? '');
@@ -74,9 +76,14 @@ export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: Gr
         </>
       ) : notice ? (
         <>
-          <p className={styles.text} dir="auto">
+          <button
+            type="button"
+            className={styles.text}
+            dir="auto"
+            onClick={() => openSheet(store, 'groupNotice', { groupId })}
+          >
             {notice.text}
-          </p>
+          </button>
           <NoticeByline notice={notice} />
         </>
       ) : (

@@ -28,7 +28,7 @@ export type InboxBroadcast = {
   threadId: Did;
   /** A row as it was added, or a signal as the text of a system row. */
   message: ChatMessage;
-  /** Who wrote, if that is a person: a contact by now. */
+  /** Who wrote to the user: a contact by now. */
   ensureContact?: { did: Did; name: string };
 };
 
@@ -91,8 +91,9 @@ export function createOtherTabs({ store, services, now }: Deps) {
 
   return {
     post(threadId: Did, message: ChatMessage): void {
-      const { senderDid: did, isSelf, groupId } = message;
-      const isFromPerson = !isSelf && !groupId && !isGroupDid(threadId) && isPersonDid(did);
+      const { senderDid: did, isSelf, isSystem, groupId } = message;
+      // Signals come from members of groups, too, who never wrote to the user.
+      const isFromPerson = !isSelf && !isSystem && !groupId && !isGroupDid(threadId) && isPersonDid(did);
       const name = findContact(store.get().contacts, did)?.name;
       const ensureContact = isFromPerson ? { did, name: name ?? didFallbackName(did) } : undefined;
       channel?.postMessage({ type: 'inbox_msg', threadId, message, ensureContact } satisfies InboxBroadcast);

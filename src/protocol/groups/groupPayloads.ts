@@ -23,7 +23,11 @@ const cut = (name: string) => name.slice(0, NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
-export const invitePayload = (group: GroupRecord, { seq, inviteLink }: KnownSoFar = {}): string => {
+/** `at`: when the user let them in, and so before whatever they wrote there since. */
+export const invitePayload = (
+  group: GroupRecord,
+  { seq, inviteLink, at }: KnownSoFar & { at?: number } = {},
+): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
   return payload('group_invite', {
     protocolVersion,
@@ -41,6 +45,7 @@ export const invitePayload = (group: GroupRecord, { seq, inviteLink }: KnownSoFa
     admins: group.admins ?? [],
     seq,
     inviteLink,
+    at,
   });
 };
 

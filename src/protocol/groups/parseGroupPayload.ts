@@ -71,6 +71,7 @@ const READERS = {
       bannedDids: dids(fields.bannedDids),
       muteAll: readBoolean(fields.muteAll),
       admins: dids(fields.admins, MAX_GROUP_MEMBERS),
+      at: readNumber(fields.at),
       ...soFar(fields),
     };
   },

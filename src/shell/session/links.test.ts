@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFakeNativeBridge } from '../../device/testing/fakeNativeBridge';
 import { buildGroupInviteUrl, buildInviteUrl } from '../../foundation/contactInput';
-import { BEA, CAL, GROUP, ME } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
 import { deliveryOf } from '../effects/hearServiceWorker';
 import { listenForDeepLinks } from '../effects/listenForDeepLinks';
 import { shellStore } from '../testing/shellStore';
-import { type OpeningLink, withoutOpeningLink } from './openingLink';
+import { followOpeningLink, type OpeningLink, withoutOpeningLink } from './openingLink';
 import { parseDeepLink } from './parseDeepLink';
 
 const web = 'https://halvex.example';
@@ -24,6 +24,7 @@ test.each<[string, OpeningLink | null]>([
   [`${web}/chat/${encodeURIComponent(BEA)}`, chat],
   [`${web}/?source=pwa&chatWith=${BEA}&focusMsgId=7`, { ...chat, focusMsgId: 7 }],
   [`${web}/?chatWith=${GROUP}&msgId=7`, { kind: 'chat', did: GROUP, focusMsgId: 7 }],
+  [`${web}/?source=pwa&chatWith=${GROUP}`, { kind: 'chat', did: GROUP }],
   [toGroup, { kind: 'group', invitation: toGroup }],
   [`${web}/?did=${BEA}`, chat],
   [buildInviteUrl(web, BEA, 'Bea', 'bea'), { ...befriend, name: 'Bea' }],
@@ -38,6 +39,20 @@ test.each<[string, OpeningLink | null]>([
 test('a link that was followed leaves the address, and nothing else does', () => {
   expect(withoutOpeningLink(`${buildInviteUrl(web, BEA, 'Bea', 'bea')}&tab=2#top`)).toBe('/?tab=2#top');
   expect(withoutOpeningLink(toGroup)).toBe('/');
+});
+
+test('a tapped notification opens a new group as soon as its invitation was read', () => {
+  vi.stubGlobal('location', { href: `${web}/` });
+  vi.stubGlobal('history', { replaceState() {} });
+  const store = shellStore();
+  const openThread = vi.fn();
+  followOpeningLink({ store, services: { threads: { openThread } } } as never, { kind: 'chat', did: GROUP });
+  store.set('contacts', [person(BEA, 'Bea')]);
+  expect(openThread).not.toHaveBeenCalled();
+  store.set('contacts', (all) => [...all, person(GROUP, 'Lab', { isGroup: true })]);
+  store.set('contacts', (all) => [...all]);
+  expect(openThread.mock.calls).toEqual([[GROUP, { fromDeepLink: true }]]);
+  vi.unstubAllGlobals();
 });
 
 test('a tapped notification of the phone opens its chat, as a link does', () => {

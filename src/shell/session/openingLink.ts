@@ -15,6 +15,8 @@ export type OpeningLink =
   | { kind: 'group'; invitation: string }
   | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 
+const GROUP_WAIT_MS = 30_000;
+
 /** Whom a link is about; only `chatWith` is written today. */
 const SUBJECTS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
@@ -51,7 +53,9 @@ export function readOpeningLink(address: string): OpeningLink | null {
   }
   const chatWith = SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
-  if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId) return { kind: 'group', invitation: address };
+  // A notification is no invitation.
+  const isTapped = searchParams.get('source') === 'pwa';
+  if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId && !isTapped) return { kind: 'group', invitation: address };
   return chatLink(chatWith, focusMsgId);
 }
 
@@ -74,4 +78,21 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   const hasAsked = friendReqs.some((request) => awaitsAnswer(request) && sameDid(request.did, link.did));
   if (hasAsked || (!contact && isPersonDid(link.did))) openSheet(store, 'friendRequests', {});
   else if (contact) services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
+  else openOnceThere({ store, services }, link.did);
+}
+
+/** Whoever was just added to a group taps the notification before this page has read the invitation. */
+function openOnceThere({ store, services }: App, did: Did): void {
+  const stop = store.subscribe(() => {
+    const { contacts, inThread } = store.get();
+    const isThere = findContact(contacts, did) !== undefined;
+    if (!isThere && !inThread) return;
+    end();
+    if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
+  });
+  const timer = setTimeout(() => end(), GROUP_WAIT_MS);
+  function end() {
+    clearTimeout(timer);
+    stop();
+  }
 }
