@@ -57,12 +57,11 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       const next = Math.max(epoch, chainOf(old).epoch);
       const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
       postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(all, distribution))).at(-1)!;
+      return (await chains.update(id, (all) => withChain(withChain(all, old), distribution))).at(-1)!;
     });
 
-  /** Who is owed nothing need not be able to open much of what was sent before. */
-  async function distributionFor({ id, distribution, holders }: OwnChain): Promise<SenderKeyDistribution> {
-    if (Object.values(holders).includes('owed')) return distribution;
+  /** As it is now: it opens no more than the last messages, of which a new member need not know many. */
+  async function distributionOf({ id, distribution }: OwnChain): Promise<SenderKeyDistribution> {
     const fresh = await services.session!.crypto.groupSenderDistribution(distribution.group_id);
     return chainOf(fresh).id === id ? fresh : distribution;
   }
@@ -81,7 +80,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     for (const chain of known) {
       const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
       if (!waiting.length) continue;
-      const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionFor(chain), told));
+      const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionOf(chain), told));
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
     if (!group && !(await pending(groupId)).length) await chains.forget(groupId);
