@@ -1,6 +1,7 @@
 /** Calls between two people: one at a time, in the tab that holds the connection. */
 import type { KeepAliveBridge, NotificationAction } from '../device/keepAliveBridge';
 import type { Services, Store } from '../foundation/app';
+import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
 import { closeSheet, openSheet } from '../foundation/sheets';
@@ -38,6 +39,7 @@ export type CallsDeps = {
   phone: Pick<KeepAliveBridge, 'cancelCallNotification' | 'setCallAudioRouting'>;
   getIceServers(base: string): Promise<readonly RTCIceServer[]>;
   now(): number;
+  clock: Pick<SharedClock, 'isKnown' | 'whenKnown'>;
   nextMessageId(): MessageId;
 };
 
@@ -49,7 +51,7 @@ declare module '../foundation/app' {
   }
 }
 
-export function createCalls({ store, services, phone, getIceServers, now, nextMessageId }: CallsDeps) {
+export function createCalls({ store, services, phone, getIceServers, now, clock, nextMessageId }: CallsDeps) {
   const tombstones = createCallTombstones(now);
   const accepts = createPendingCallAccept(now);
   const notices = createCallNotices(services, phone);
@@ -273,9 +275,8 @@ export function createCalls({ store, services, phone, getIceServers, now, nextMe
     change(call, { note: undefined });
   }
 
-  /** Returns at once: what comes next may be the word that it is over. */
-  function takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>) {
-    if (fromMe || !store.get().isCryptoLeader) return;
+  function act(signal: CallSignal, senderDid: Did) {
+    if (!store.get().isCryptoLeader) return;
     const { action, callId, sdp, candidate } = signal;
     if (action === 'invite') return takeInvite(senderDid, signal);
     const call = current;
@@ -302,7 +303,13 @@ export function createCalls({ store, services, phone, getIceServers, now, nextMe
   }
 
   return {
-    takeSignal,
+    /** Returns at once: what comes next may be the word that it is over. */
+    takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
+      if (fromMe) return;
+      // After a login old invitations may come before the time by which they are old.
+      if (clock.isKnown()) act(signal, senderDid);
+      else void clock.whenKnown().then(() => act(signal, senderDid));
+    },
     startOutgoing,
     acceptIncoming,
     hangup,

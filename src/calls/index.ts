@@ -1,6 +1,6 @@
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import type { App } from '../foundation/app';
-import { sharedNow } from '../foundation/clock';
+import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import { addTexts } from '../foundation/texts/catalogs';
 import { getIceServers } from '../gateway/iceServers';
@@ -31,7 +31,14 @@ export const calls = {
     // It speaks to the user before its screen is there.
     addTexts(texts);
     return (app: App) => ({
-      calls: createCalls({ ...app, phone: KeepAliveBridge, getIceServers, now: sharedNow, nextMessageId }),
+      calls: createCalls({
+        ...app,
+        phone: KeepAliveBridge,
+        getIceServers,
+        now: sharedNow,
+        clock: sharedClock,
+        nextMessageId,
+      }),
     });
   },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },

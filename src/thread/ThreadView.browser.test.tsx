@@ -217,7 +217,7 @@ test('selected messages are forwarded in their order, and deleted', async () => 
   };
   await select('text 3', 'text 1');
   await userEvent.click(button('Forward'));
-  await userEvent.click(page.getByRole('button', { name: 'Cal' }));
+  await userEvent.click(page.getByRole('dialog').getByRole('button', { name: 'Cal' }));
   await expect.element(page.getByText('Messages forwarded')).toBeVisible();
   expect(bodies(CAL)).toEqual(['text 1', 'text 3']);
   expect(said()).toEqual([

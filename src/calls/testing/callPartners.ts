@@ -3,7 +3,7 @@ import { type AppState, createStore, type Store } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { messagesOf } from '../../messaging/conversations';
 import { emptyMessagingState } from '../../messaging/state';
-import { person } from '../../messaging/testing/fixtures';
+import { knownClock, person } from '../../messaging/testing/fixtures';
 import { callLogText } from '../../messaging/wording/callLogText';
 import { parseControlMessage, parsePeerControl } from '../../protocol/controlMessage';
 import type { CallSignal } from '../../protocol/controls/callSignal';
@@ -65,6 +65,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
         return [];
       },
       now: () => world.now(),
+      clock: knownClock,
       nextMessageId: () => ++lastId,
     });
     all.set(did, partner as Partner);

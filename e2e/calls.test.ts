@@ -1,0 +1,149 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { leaveThread, message, openThread, write } from './steps';
+import { startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await startTestApp();
+});
+afterEach(() => app?.stop());
+
+declare global {
+  interface Window {
+    connections: RTCPeerConnection[];
+  }
+}
+
+/** Of every connection that the page makes from here on. */
+const watchConnections = (page: Page) =>
+  page.evaluate(() => {
+    window.connections = [];
+    const Native = RTCPeerConnection;
+    window.RTCPeerConnection = class extends Native {
+      constructor(config?: RTCConfiguration) {
+        super(config);
+        window.connections.push(this);
+      }
+    };
+  });
+
+/** The names under which the two ends find each other now. */
+const wayOf = (page: Page) =>
+  page.evaluate(() => {
+    const nameIn = (text?: string) => /a=ice-ufrag:(\S+)/.exec(text ?? '')?.[1];
+    const { localDescription, remoteDescription } = window.connections[0]!;
+    return [nameIn(localDescription?.sdp), nameIn(remoteDescription?.sdp)];
+  });
+
+/** What has arrived of the other side's voice. */
+const heardBy = (page: Page) =>
+  page.evaluate(async () => {
+    let energy = 0;
+    (await window.connections[0]!.getStats()).forEach((entry) => {
+      if (entry.type === 'inbound-rtp' && entry.kind === 'audio') energy = entry.totalAudioEnergy;
+    });
+    return energy;
+  });
+async function hearsMore(page: Page) {
+  const before = await heardBy(page);
+  await expect.poll(() => heardBy(page)).toBeGreaterThan(before);
+}
+
+const callOf = async (page: Page) =>
+  (await appIn(page)).evaluate(({ store }) => {
+    const { connectedAt, note, securityMetrics } = store.get().callUi ?? {};
+    return { connectedAt, note, code: securityMetrics?.shortVerificationCode };
+  });
+
+test('two friends see and hear each other, also after a change of network, and the gateway learns nothing of it', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const pages = [ada.page, ben.page];
+  await Promise.all(pages.map(watchConnections));
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+  await ada.page.getByRole('button', { name: 'Video call' }).click();
+  const ringing = ben.page.getByRole('dialog', { name: ada.name });
+  await ringing.getByText('Incoming video call').waitFor();
+  // Whoever was typing answers nothing by it.
+  await ben.page.keyboard.press('Space');
+  await ben.page.keyboard.press('Escape');
+  await ringing.getByRole('button', { name: 'Accept' }).focus();
+  await ben.page.keyboard.press('Enter');
+
+  for (const page of pages) {
+    await page.getByText(/^00:\d\d$/).waitFor();
+    await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('.ms-call-remote-video')!.videoWidth > 0);
+    await hearsMore(page);
+  }
+  await expect.poll(async () => (await callOf(ada.page)).code).toMatch(/^\d{3} \d{3}$/);
+  expect((await callOf(ben.page)).code).toBe((await callOf(ada.page)).code);
+
+  // The same sound goes on while the user writes.
+  const sound = await ada.page.evaluateHandle(() => document.querySelector('audio'));
+  await ada.page.keyboard.press('Escape');
+  await write(ada.page, 'look at this');
+  await message(ada.page, 'look at this').waitFor();
+  expect(await sound.evaluate((one) => one?.isConnected && !one.paused)).toBe(true);
+  await hearsMore(ada.page);
+  await ada.page.getByRole('button', { name: 'Full screen' }).click();
+
+  const [way, since] = [await wayOf(ada.page), (await callOf(ada.page)).connectedAt];
+  app.gateway.cut();
+  for (const page of pages) await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect.poll(async () => (await wayOf(ada.page)).some((name) => way.includes(name))).toBe(false);
+  await expect.poll(async () => wayOf(ben.page)).toEqual((await wayOf(ada.page)).reverse());
+  for (const page of pages) await hearsMore(page);
+  expect((await callOf(ada.page)).connectedAt).toBe(since);
+
+  await ben.page.getByRole('button', { name: 'End' }).click();
+  for (const page of pages) {
+    await page
+      .getByRole('log')
+      .getByText(/^Video call ended · 00:\d\d$/)
+      .waitFor();
+    expect(
+      await page.evaluate(
+        () => [...document.querySelectorAll<HTMLMediaElement>('audio, video')].filter((one) => one.srcObject).length,
+      ),
+    ).toBe(0);
+    expect(
+      await page.evaluate(() =>
+        window.connections.flatMap((pc) => pc.getSenders()).some(({ track }) => track?.readyState === 'live'),
+      ),
+    ).toBe(false);
+  }
+
+  const { frames, settings } = app.gateway;
+  const seen = readdirSync(settings.dataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+    .concat(frames.map((frame) => JSON.stringify(frame)))
+    .join('\n');
+  expect(seen).toContain('"call_action":"invite"');
+  expect(seen).not.toMatch(/a=fingerprint|candidate:/);
+  await Promise.all(pages.map(leaveThread));
+});
+
+test('whoever was away finds a missed call, and their friend no word of a message', async () => {
+  const [ada, ben] = await app.twoUsers();
+  await ben.page.goto(`${app.origin}/security.html`);
+  await openThread(ada.page, ben.name);
+  await ada.page.getByRole('button', { name: 'Voice call' }).click();
+  await ada.page.getByText('Calling…').waitFor();
+  await ada.page.getByRole('button', { name: 'End' }).click();
+  app.gateway.advance(180_000);
+  await ben.page.goto(app.origin);
+  await openThread(ben.page, ada.name);
+  await ben.page.getByRole('log').getByText('Missed Voice call (invite expired)').waitFor();
+  expect(await ben.page.getByText('Incoming voice call').count()).toBe(0);
+  expect(
+    await ada.page
+      .getByRole('log')
+      .getByText(/call|later/)
+      .allInnerTexts(),
+  ).toEqual(['Cancelled Voice call']);
+});
