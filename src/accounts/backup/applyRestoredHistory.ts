@@ -47,10 +47,12 @@ async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   if (app.store.get().storedStateLoaded) await stateSaver.save();
   const here = await contactStore.loadContacts();
   const news = contacts.filter((contact) => isNews(here, contact));
-  // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
-  // friends give way to whatever it says of them.
-  if (news.length) writeLocal(PEOPLE_DUE_KEY, '1');
-  await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+  if (news.length) {
+    // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
+    // friends give way to whatever it says of them.
+    writeLocal(PEOPLE_DUE_KEY, '1');
+    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+  }
   const known = (await contactStore.loadKnown())?.contacts ?? [];
   const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));
   return { added: news.filter(({ did }) => !deleted.has(did)).length, deleted };
