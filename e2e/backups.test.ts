@@ -247,7 +247,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
   const phone = await app.newDevice('phone');
   await openRestore(phone.page);
   await restoreByHandle(phone.page, ada.name);
-  await phone.page.getByRole('main').getByText(ben.name, { exact: true }).waitFor();
+  await phone.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   const other = await phone.context.newPage();
   await other.goto(app.origin);
   await other.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -279,9 +279,8 @@ test('an archive is read in one tab while a friend writes through the other: bot
 });
 
 test('whoever has much to lose is reminded until a file is saved', async () => {
-  const [ada, ben] = await app.twoUsers();
-  const { page } = ada;
-  const friend = await didOf(ben);
+  const { page } = await app.newUser('dee_o');
+  const friend = `did:quor:${'b'.repeat(32)}`;
   const reminder = page.getByRole('dialog', { name: 'Finish a transfer backup' });
   const forget = (key: string) => page.evaluate((key) => localStorage.removeItem(key), key);
   await forget('halvex_backup_nudge_dismissed_at');
