@@ -17,6 +17,7 @@ import { placeMessages } from '../../messaging/placeMessages';
 import type { RestoredHistory } from '../../messaging/stored/backupStore';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
+import { noteBackup } from './noteBackup';
 
 export type RestoreApp = {
   store: Store;
@@ -100,6 +101,8 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
 /** Works while a session runs, and before the first one of an account that has just arrived. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { store } = app;
+  // Whoever has just read a backup needs no word on making one.
+  noteBackup();
   const { added: contacts, deleted } = await addPeople(app, history.contacts);
   const messages = await addMessages(app, history.conversations, deleted);
   if (!store.get().storedStateLoaded) return { messages, contacts };
