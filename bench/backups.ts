@@ -1,4 +1,7 @@
 /** A long history leaves a phone and comes back on another one, as a file and by way of the gateway. */
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { openRestore, restoreByHandle } from '../e2e/steps';
@@ -68,7 +71,9 @@ export default async function bench(report: Report): Promise<void> {
       await files.getByRole('button', { name: 'Export chat backup' }).click();
       await files.getByText('Chat backup downloaded').waitFor();
     });
-    const file = await (await downloaded).path();
+    // The browser forgets its own copy with the device.
+    const file = join(mkdtempSync(join(tmpdir(), 'halvex-')), 'backup.json');
+    await (await downloaded).saveAs(file);
 
     const cloud = await openSheet(ada.page, 'cloudBackup');
     await cloud.getByLabel('Enter encryption password').fill(PASSWORD);
