@@ -5,26 +5,13 @@ import { openThread } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { median } from './median';
+import { longestHalt, watchTasks } from './watchTasks';
 import { withThreadPage } from './withThreadPage';
 
 const BYTES = 24_000_000;
 const OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
-declare const longest: { ms: number };
-
-/** Browsers report tasks of 50 ms and more. */
-const watchTasks = (page: Page) =>
-  page.evaluate(() => {
-    const seen = { ms: 0 };
-    Object.assign(globalThis, { longest: seen });
-    const from = performance.now();
-    new PerformanceObserver((list) => {
-      // The one before this may be told of late.
-      for (const { startTime, duration } of list.getEntries())
-        if (startTime >= from) seen.ms = Math.max(seen.ms, duration);
-    }).observe({ type: 'longtask' });
-  });
 
 /** Taken in turns, so that both meet the same machine. */
 async function openThreads(report: Report) {
@@ -103,7 +90,7 @@ export default async function bench(report: Report): Promise<void> {
     });
     report('24 MB to a friend, up and down', (performance.now() - startedAt) / 1_000, 's', '< 15');
     for (const [name, { page }] of Object.entries({ sends: ada, fetches: ben }))
-      report(`longest halt of the page that ${name}`, await page.evaluate(() => longest.ms), 'ms', '< 50, shown as 0');
+      report(`longest halt of the page that ${name}`, await longestHalt(page), 'ms', '< 50, shown as 0');
     report('a phone’s photo stands in the thread after', await choosePhoto(ada.page), 'ms', '< 1000');
   } finally {
     await app.stop();

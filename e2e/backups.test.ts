@@ -198,3 +198,127 @@ test('an older file adds what is missing and takes nothing away, and whatever is
   await openThread(ada.page, ben.name);
   await ada.page.getByRole('log').getByText('long ago', { exact: true }).waitFor();
 });
+
+/** As if they had been writing for a while. */
+const fill = async (page: Page, friend: Did, count: number) =>
+  (await appIn(page)).evaluate(
+    async ({ store, services }, { friend, count }) => {
+      const start = Date.now() - 86_400_000;
+      const rows = Array.from({ length: count }, (_, i) => ({
+        id: start + i,
+        sender: 'Ben',
+        senderDid: friend,
+        text: `old ${i + 1}`,
+        time: '08:00',
+        isSelf: false,
+      }));
+      store.set('conversations', (all) => ({ ...all, [friend]: rows }));
+      await services.stateSaver.save();
+    },
+    { friend, count },
+  );
+
+test('an archive is read in one tab while a friend writes through the other: both hold everything', async () => {
+  const [ada, ben] = await app.twoUsers(['gil_x', 'hal_y']);
+  const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
+  await fill(ada.page, friend, 300);
+  const openArchive = async (page: Page) => {
+    await (await appIn(page)).evaluate(({ store }) =>
+      store.set('openSheets', [{ id: 1, name: 'vaultArchive', about: {} }]),
+    );
+    return page.getByRole('dialog', { name: 'Encrypted Vault Archive' });
+  };
+  const sheet = await openArchive(ada.page);
+  await sheet.getByText('300 messages', { exact: true }).waitFor();
+  await sheet.getByText('1 contacts', { exact: true }).waitFor();
+  await sheet.getByRole('button', { name: 'Generate Random' }).click();
+  await expect.poll(() => sheet.getByLabel('Confirm Password').inputValue()).not.toBe('');
+  const password = await sheet.getByLabel('Set Encryption Password').inputValue();
+  const save = sheet.getByRole('button', { name: 'Generate Encrypted Archive' });
+  expect(await save.isDisabled()).toBe(true);
+  await sheet.getByLabel('I have saved this password in a secure password manager').check();
+  const downloaded = ada.page.waitForEvent('download');
+  await save.click();
+  const file = await downloaded;
+  expect(file.suggestedFilename()).toMatch(/^Halvex_.+_\d{8}\.hvvault$/);
+  const content = readFileSync(await file.path());
+  await ada.context.close();
+
+  const phone = await app.newDevice('phone');
+  await openRestore(phone.page);
+  await restoreByHandle(phone.page, ada.name);
+  await phone.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  const other = await phone.context.newPage();
+  await other.goto(app.origin);
+  await other.getByRole('heading', { name: /^Chats/ }).waitFor();
+  const archive = await openArchive(other);
+  await archive.getByRole('radio', { name: 'Import' }).click();
+  const choose = async (buffer: Buffer) => {
+    const chooser = other.waitForEvent('filechooser');
+    await archive.getByRole('button', { name: /Select Backup File|\.hvvault/ }).click();
+    await (await chooser).setFiles({ name: 'mine.hvvault', mimeType: 'application/json', buffer });
+  };
+  await choose(Buffer.from(content.toString().replace(/"ciphertext": "./, '"ciphertext": "-')));
+  await archive.getByRole('alert').getByText('Checksum mismatch').waitFor();
+  await choose(content);
+  await archive.getByText('SHA-256 Verified').waitFor();
+  await archive.getByText('300 messages, 1 contacts').waitFor();
+  await archive.getByLabel('Decryption Password').fill(password);
+  const written = write(ben.page, me, ...numbered('new', 10));
+  await archive.getByRole('button', { name: 'Decrypt & Import to Local' }).click();
+  await archive.getByText('Restored 300 messages').waitFor();
+  await written;
+
+  const whole = [...numbered('old', 300), ...numbered('new', 10)];
+  for (const page of [phone.page, other]) await expect.poll(() => textsOf(page, friend)).toEqual(whole);
+  for (const page of [phone.page, other]) {
+    await page.reload();
+    await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+    await expect.poll(() => textsOf(page, friend)).toEqual(whole);
+  }
+});
+
+test('whoever has much to lose is reminded until a file is saved', async () => {
+  const { page } = await app.newUser('dee_o');
+  const friend = `did:quor:${'b'.repeat(32)}`;
+  const reminder = page.getByRole('dialog', { name: 'Finish a transfer backup' });
+  const forget = (key: string) => page.evaluate((key) => localStorage.removeItem(key), key);
+  await forget('halvex_backup_nudge_dismissed_at');
+  await fill(page, friend, 100);
+  await reminder.getByText('You have about 100 messages.').waitFor();
+  await reminder.getByRole('button', { name: 'Remind me later' }).click();
+  await reminder.waitFor({ state: 'detached' });
+  await fill(page, friend, 101);
+  // As on the next day.
+  await forget('halvex_backup_nudge_dismissed_at');
+  await fill(page, friend, 102);
+  await reminder.getByText('You have about 102 messages.').waitFor();
+  await reminder.getByRole('button', { name: 'Back up now' }).click();
+
+  const sheet = page.getByRole('dialog', { name: 'Chat history backup' });
+  await sheet.getByLabel('Backup password').fill('long enough');
+  await sheet.getByLabel('I have saved this password somewhere safe').check();
+  // The phone's share sheet, which its user closes.
+  await page.evaluate(() => {
+    const { matchMedia } = window;
+    Object.assign(window, { matchMedia: (query: string) => matchMedia(query === '(pointer: coarse)' ? 'all' : query) });
+    const share = () => Promise.reject(new DOMException('', 'AbortError'));
+    Object.assign(navigator, { canShare: () => true, share });
+  });
+  const save = sheet.getByRole('button', { name: 'Export chat backup' });
+  await save.click();
+  await sheet.getByText('The backup was not saved').waitFor();
+  expect(await sheet.getByLabel('Backup password').inputValue()).toBe('long enough');
+  const dueInMs = () =>
+    page.evaluate(() => Number(localStorage.halvex_backup_nudge_dismissed_at) + 86_400_000 - Date.now());
+  expect(await dueInMs()).toBeLessThan(600_001);
+  await page.evaluate(() => Object.assign(navigator, { share: async () => undefined }));
+  await save.click();
+  await sheet.getByText('Chat backup downloaded (102 messages)').waitFor();
+  expect(await dueInMs()).toBeGreaterThan(86_000_000);
+  await close(sheet);
+  await forget('halvex_backup_nudge_dismissed_at');
+  await fill(page, friend, 103);
+  await fill(page, friend, 104);
+  expect(await reminder.count()).toBe(0);
+});

@@ -6,9 +6,9 @@ import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { BottomSheet, Button, PasswordField, SegmentedControl } from '../../ui';
 import styles from './backup.module.css';
-import { noteBackup } from './backupFile';
 import { type CloudBackupMeta, getLastBackupMeta } from './cloudBackupMeta';
 import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from './cloudBackupService';
+import { noteBackup } from './noteBackup';
 import { done, failed, Notice, type NoticeText } from './notice';
 import { whenText } from './whenText';
 

@@ -17,6 +17,7 @@ import { placeMessages } from '../../messaging/placeMessages';
 import type { RestoredHistory } from '../../messaging/stored/backupStore';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
+import { noteBackup } from './noteBackup';
 
 export type RestoreApp = {
   store: Store;
@@ -47,10 +48,12 @@ async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   if (app.store.get().storedStateLoaded) await stateSaver.save();
   const here = await contactStore.loadContacts();
   const news = contacts.filter((contact) => isNews(here, contact));
-  // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
-  // friends give way to whatever it says of them.
-  if (news.length) writeLocal(PEOPLE_DUE_KEY, '1');
-  await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+  if (news.length) {
+    // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
+    // friends give way to whatever it says of them.
+    writeLocal(PEOPLE_DUE_KEY, '1');
+    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+  }
   const known = (await contactStore.loadKnown())?.contacts ?? [];
   const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));
   return { added: news.filter(({ did }) => !deleted.has(did)).length, deleted };
@@ -98,6 +101,8 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
 /** Works while a session runs, and before the first one of an account that has just arrived. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { store } = app;
+  // Whoever has just read a backup needs no word on making one.
+  noteBackup();
   const { added: contacts, deleted } = await addPeople(app, history.contacts);
   const messages = await addMessages(app, history.conversations, deleted);
   if (!store.get().storedStateLoaded) return { messages, contacts };

@@ -1,5 +1,4 @@
 /** Backups that leave the device as files: sealed by the crypto worker with a password of the user's. */
-import { writeLocal } from '../../device/localStore';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { parseFields } from '../../foundation/readers';
@@ -7,6 +6,7 @@ import { saveFile } from '../../foundation/saveFile';
 import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMeta';
 import { buildBackupPayload, countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
+import { noteBackup } from './noteBackup';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
 export type OpenedBackup = Added | 'no backup' | 'wrong password' | 'another account';
@@ -32,9 +32,6 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   noteBackup();
   return meta;
 }
-
-/** There is one: nobody needs to be reminded today. */
-export const noteBackup = (): void => void writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now()));
 
 /** Reads what `sealHistory` made. Nothing is written unless it opens, and is this account's where `ownOnly` asks for that. */
 export async function restoreBackup(

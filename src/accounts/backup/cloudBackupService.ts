@@ -27,8 +27,11 @@ type Deps = { fetch?: typeof fetchWithTimeout; kv?: Pick<Kv, 'get' | 'put'>; now
 
 /** As gateways take them. */
 const MOST_BYTES = 100_000_000;
+/** How long a new login is waited for. */
+const [LOGIN_LOOKS, LOOK_EVERY_MS] = [40, 250];
+
 /** A slow line takes its time. */
-const limitFor = (bytes: number) => 30_000 + bytes / 30;
+const limitFor = (bytes: number) => 15_000 + bytes / 30;
 
 /** How the id of an upload begins; proxies write it in more than one way. */
 const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
@@ -39,11 +42,27 @@ export function createCloudBackupService(
 ) {
   const { store } = app;
   const me = () => store.get().myIdentity!;
-  const headers = () => ({ 'X-Quor-Did': normalizeDid(me().did), ...authHeadersForDid(me().did) });
+  const headers = (): Record<string, string> => ({
+    'X-Quor-Did': normalizeDid(me().did),
+    ...authHeadersForDid(me().did),
+  });
+
+  /** A gateway that was away knows nobody before they have logged in again. */
+  async function send(path: string, options: RequestInit, limitMs?: number): Promise<Response | null> {
+    const used = headers();
+    const attempt = (own: object) =>
+      fetch(`${store.get().httpBase}${path}`, { ...options, headers: { ...own, ...options.headers } }, limitMs);
+    const answer = await attempt(used).catch(() => null);
+    if (answer?.status !== 401) return answer;
+    for (let i = 0; i < LOGIN_LOOKS; i++) {
+      await new Promise((next) => setTimeout(next, LOOK_EVERY_MS));
+      if (headers().Authorization !== used.Authorization) return attempt(headers()).catch(() => null);
+    }
+    return answer;
+  }
 
   async function ask(path: string, options: RequestInit, limitMs?: number): Promise<Response | Problem | 'none'> {
-    const request = { ...options, headers: { ...headers(), ...options.headers } };
-    const answer = await fetch(`${store.get().httpBase}${path}`, request, limitMs).catch(() => null);
+    const answer = await send(path, options, limitMs);
     if (!answer) return 'unreachable';
     if (answer.status === 404) return 'none';
     return answer.ok ? answer : 'refused';

@@ -1,5 +1,5 @@
 import type { Feature } from '../../foundation/features';
-import { openSheet } from '../../foundation/sheets';
+import { openSheet, type SheetName } from '../../foundation/sheets';
 import { getBackupMeta } from '../../messaging/stored/backupMeta';
 import { getLastBackupMeta } from './cloudBackupMeta';
 import type { backupTexts, transferNudgeTexts, vaultArchiveTexts } from './texts';
@@ -19,6 +19,8 @@ declare module '../../foundation/texts/catalogs' {
     transferNudge: typeof transferNudgeTexts;
   }
 }
+
+const MAKING_ONE: ReadonlySet<SheetName> = new Set(['cloudBackup', 'localBackup', 'vaultArchive']);
 
 /** The history, kept where a lost phone does not take it along. */
 export const backup = {
@@ -42,6 +44,10 @@ export const backup = {
       const [file, cloud] = [await getBackupMeta(), getLastBackupMeta(store.get().myIdentity?.did ?? '')];
       return Math.max(file?.lastRunAt ?? 0, cloud?.lastBackupAt ?? 0);
     },
-    remind: (durableMsgCount) => openSheet(store, 'backupNudge', { durableMsgCount }),
+    remind(durableMsgCount) {
+      // Not to somebody who is about to make one.
+      if (!store.get().openSheets.some(({ name }) => MAKING_ONE.has(name)))
+        openSheet(store, 'backupNudge', { durableMsgCount });
+    },
   }),
 } satisfies Feature;

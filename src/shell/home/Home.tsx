@@ -8,6 +8,7 @@ import { features } from '../features';
 import { Preload } from '../Preload';
 import { SheetHost, sheetScreens } from '../SheetHost';
 import { selectTotalUnread } from '../state/selectTotalUnread';
+import { withTexts } from '../withTexts';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
 import { countRequests, hasNobody } from './friends';
@@ -23,7 +24,7 @@ const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((modu
 const ProfileTab = lazyScreen(async () => {
   const [{ profileTab }, rows] = await Promise.all([
     import('./ProfileTab'),
-    Promise.all(features.map(({ meRows }) => meRows?.())),
+    Promise.all(features.map((feature) => feature.meRows && withTexts(feature, feature.meRows))),
   ]);
   return profileTab(Object.assign({}, ...rows));
 }, Coming);

@@ -1,0 +1,116 @@
+/** A long history leaves a phone and comes back on another one, as a file and by way of the gateway. */
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright';
+import { appIn } from '../e2e/appInPage';
+import { openRestore, restoreByHandle } from '../e2e/steps';
+import { startTestApp } from '../e2e/testApp';
+import { buildAll } from '../scripts/build.mjs';
+import type { SheetName } from '../src/foundation/sheets';
+import { longestHalt, watchTasks } from './watchTasks';
+
+const CHATS = 100;
+const MESSAGES = 1_000;
+const PASSWORD = 'long enough';
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+
+const fill = async (page: Page) =>
+  (await appIn(page)).evaluate(
+    async ({ store, services }, [chats, messages]) => {
+      const start = Date.now() - 86_400_000 * 30;
+      const dids = Array.from({ length: chats! }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
+      const threads = dids.map((did, chat) => {
+        const rows = Array.from({ length: messages! }, (_, i) => ({
+          id: start + i * 1_000,
+          sender: `Friend ${chat}`,
+          senderDid: did,
+          text: `A message of the usual length, as people write them on a phone: ${i}`,
+          time: '08:00',
+          isSelf: false,
+        }));
+        return [did, rows];
+      });
+      // Nobody of them can be reached.
+      const contacts = dids.map((did, i) => ({ did, name: `Friend ${i}`, unconfirmed: true }));
+      store.set('contacts', (all) => [...all, ...contacts]);
+      store.set('conversations', (all) => ({ ...all, ...Object.fromEntries(threads) }));
+      await services.stateSaver.save();
+    },
+    [CHATS, MESSAGES],
+  );
+
+async function openSheet(page: Page, name: SheetName): Promise<Locator> {
+  await (await appIn(page)).evaluate(
+    ({ store }, name) => store.set('openSheets', [{ id: Date.now(), name, about: {} }]),
+    name,
+  );
+  return page.getByRole('dialog');
+}
+
+export default async function bench(report: Report): Promise<void> {
+  await buildAll();
+  const app = await startTestApp({ recordFrames: false });
+  const measured = async (what: string, page: Page, work: () => Promise<unknown>) => {
+    await watchTasks(page);
+    const startedAt = performance.now();
+    await work();
+    report(what, (performance.now() - startedAt) / 1_000, 's', '< 15');
+    report('  longest halt of the page meanwhile', await longestHalt(page), 'ms', '< 500');
+  };
+  try {
+    const ada = await app.newUser('ada_l');
+    await fill(ada.page);
+
+    const files = await openSheet(ada.page, 'localBackup');
+    await files.getByLabel('Backup password').fill(PASSWORD);
+    await files.getByLabel('I have saved this password somewhere safe').check();
+    const downloaded = ada.page.waitForEvent('download');
+    await measured(`${CHATS * MESSAGES} messages into a file`, ada.page, async () => {
+      await files.getByRole('button', { name: 'Export chat backup' }).click();
+      await files.getByText('Chat backup downloaded').waitFor();
+    });
+    // The browser forgets its own copy with the device.
+    const file = join(mkdtempSync(join(tmpdir(), 'halvex-')), 'backup.json');
+    await (await downloaded).saveAs(file);
+
+    const cloud = await openSheet(ada.page, 'cloudBackup');
+    await cloud.getByLabel('Enter encryption password').fill(PASSWORD);
+    await cloud.getByLabel('Confirm encryption password').fill(PASSWORD);
+    await measured('… to the gateway', ada.page, async () => {
+      await cloud.getByRole('button', { name: 'Create Encrypted Backup' }).click();
+      await cloud.getByText('Encrypted cloud backup completed').waitFor();
+    });
+    await ada.context.close();
+
+    const phone = async () => {
+      const device = await app.newDevice('phone');
+      await openRestore(device.page);
+      await restoreByHandle(device.page, ada.name);
+      await device.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+      return device;
+    };
+    const first = await phone();
+    const restoring = await openSheet(first.page, 'localBackup');
+    await restoring.getByLabel('Backup password').fill(PASSWORD);
+    await measured('… out of the file', first.page, async () => {
+      const chooser = first.page.waitForEvent('filechooser');
+      await restoring.getByRole('button', { name: 'Restore from file' }).click();
+      await (await chooser).setFiles(file);
+      await restoring.getByText('Chat history restored.').waitFor();
+    });
+    await first.context.close();
+
+    const second = await phone();
+    const fetching = await openSheet(second.page, 'cloudBackup');
+    await fetching.getByRole('radio', { name: /Restore/ }).click();
+    await fetching.getByLabel('Enter decryption password').fill(PASSWORD);
+    await measured('… back from the gateway', second.page, async () => {
+      await fetching.getByRole('button', { name: 'Decrypt & Restore' }).click();
+      await fetching.getByText('Chat history restored successfully').waitFor();
+    });
+  } finally {
+    await app.stop();
+  }
+}

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import type { Contact } from '../../foundation/records';
+import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
+import { toBackupContact } from './backupContact';
+import { readBackupPayload } from './backupStore';
+
+const photo = { type: 'media_v1', cid: 'c', mime: 'image/webp', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
+
+test('a contact is written by the names of the file, and read by these and by its own', () => {
+  const bea: Contact = {
+    ...person(BEA, 'Bea'),
+    avatarEmoji: '🦊',
+    avatarRef: photo,
+    pinned: false,
+    pinnedAt: 5,
+    remark: '',
+  };
+  const trip: Contact = { ...person(GROUP, 'Trip'), isGroup: true, memberDids: [BEA], expireAfterSec: 30, tags: ['x'] };
+  const written = [bea, trip].map(toBackupContact);
+  expect(written).toEqual([
+    { did: BEA, name: 'Bea', avatar_emoji: '🦊', avatar_ref: photo, pinned_at: 5 },
+    { did: GROUP, name: 'Trip', is_group: true, member_dids: [BEA], expire_after_sec: 30 },
+  ]);
+  const contacts = readBackupPayload({ contacts: written })?.contacts;
+  expect(contacts).toEqual(readBackupPayload({ contacts: [bea, trip] })?.contacts);
+  expect(contacts).toMatchObject([{ avatarRef: photo }, { avatarEmoji: '🛡️', memberDids: [BEA] }]);
+});
+
+test('whatever is no contact, group or message is left out, and the rest is whole', () => {
+  const good = message(T, 'good', { reactions: [{ emoji: '👍', dids: [BEA] }] });
+  const rows = [
+    null,
+    7,
+    { ...good, text: 7 },
+    { ...good, id: 'x' },
+    { ...good, id: -1 },
+    { ...good, id: T + 1, senderDid: undefined },
+    { ...good, id: T + 2, reactions: 'many', editHistory: [7], status: 'lost', causalEntry: {}, expireAt: 'soon' },
+    { ...good, id: T + 3, text: '{"type":"pending_media_v1","id":1,"name":"a.jpg"}' },
+    good,
+  ];
+  const history = readBackupPayload({
+    did: 7,
+    contacts: [
+      null,
+      { did: 7 },
+      { did: 'did:quor:agent:ruby' },
+      { did: CAL, name: 7, avatar_ref: 'photo', member_dids: 'all' },
+    ],
+    conversations: { [BEA]: rows, [CAL]: 'none', 'did:quor:agent:ruby': [good], constructor: [good] },
+    groups: [7, { id: BEA }, { id: GROUP, members: [BEA, 7] }],
+  });
+  expect(history).toMatchObject({
+    did: '',
+    contacts: [{ did: CAL, name: '' }],
+    groups: [{ id: GROUP, members: [BEA] }],
+  });
+  expect(history?.contacts).toHaveLength(1);
+  expect(Object.keys(history!.conversations)).toEqual([BEA]);
+  expect(history!.conversations[BEA]!.map(({ id, reactions }) => [id, reactions?.length])).toEqual([
+    [T, 1],
+    [T + 2, undefined],
+  ]);
+  for (const nothing of [null, 7, 'text', []]) expect(readBackupPayload(nothing)).toBe(null);
+});
