@@ -47,6 +47,8 @@ const allowed = {
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row'],
   'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
+  'src/calls/link': [...basics, 'src/messaging/inTurn'],
+  'src/calls': [...common, 'src/calls/link'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],

@@ -35,6 +35,7 @@ import { defaultSettings, projectRoot, type Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createStaticFiles } from './staticFiles';
 import { createStore } from './store';
+import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
 
@@ -98,7 +99,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     ...given
   } = options;
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
-  const settings: Settings = { ...defaultSettings(), port: 0, ...given, dataDir: given.dataDir ?? temporary! };
+  const settings: Settings = {
+    ...defaultSettings(),
+    port: 0,
+    stunPort: 0,
+    ...given,
+    dataDir: given.dataDir ?? temporary!,
+  };
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
   if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
 
@@ -216,6 +223,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }
     return readAddress(remoteAddress, forwardedFor);
   };
+  const stun = await startStun(settings.turnUrls.length ? 0 : settings.stunPort, say);
   const { handle, greet, letGo } = createHttp({
     routes: createRoutes({
       ...base,
@@ -230,6 +238,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       accountPeople: createAccountPeople(base),
       vaultCopies: createVaultCopies({ ...base, directory }),
       notice: () => notice,
+      stunPort: () => stun.port,
     }),
     otherwise: async (request, path) => {
       if (givenServer) return undefined;
@@ -278,6 +287,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       await once(server, 'listening');
     } catch (error) {
       chores.stop();
+      stun.stop();
       store.close();
       throw error;
     }
@@ -304,6 +314,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       chores.stop();
       server.off('upgrade', upgrade);
       switches.refuseConnections = true;
+      stun.stop();
       await sockets.close();
       if (!givenServer) {
         const closed = new Promise((resolve) => server.close(resolve));

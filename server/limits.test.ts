@@ -207,7 +207,8 @@ test('pings are answered, and a flood of them ends the connection', async () => 
 });
 
 test('settings come from the environment, and a wrong one stops the start', () => {
-  const settings = settingsFromEnvironment({ PORT: '0', HALVEX_MAILBOX_MB: '1.5', HALVEX_TURN_URL: 'turn:a, turn:b' });
+  const turn = { HALVEX_TURN_URL: 'turn:a, turn:b', HALVEX_TURN_SECRET: 'secret' };
+  const settings = settingsFromEnvironment({ PORT: '0', HALVEX_MAILBOX_MB: '1.5', ...turn });
   expect(settings).toMatchObject({ port: 0, mailboxBytes: 1_572_864, turnUrls: ['turn:a', 'turn:b'], host: undefined });
   expect(settings.appDir).toMatch(/build.app$/);
   const wrong = {
@@ -219,6 +220,7 @@ test('settings come from the environment, and a wrong one stops the start', () =
   };
   for (const [name, value] of Object.entries(wrong))
     expect(() => settingsFromEnvironment({ [name]: value }), name).toThrow(name);
+  expect(() => settingsFromEnvironment({ ...turn, HALVEX_TURN_SECRET: '' })).toThrow('HALVEX_TURN_SECRET');
   const said: string[] = [];
   settingsFromEnvironment({ HALVEX_MAILBOX_DAYS: '7', HALVEX_MAILBOXDAYS: '7' }, (line) => said.push(line));
   expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);

@@ -132,7 +132,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
         from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
       if (call) alerts.noteCall(from.did, recipient, call);
       if (quiet || !filed.stored) continue;
-      const tellSender = single && !isService;
+      // A call does not reach them later, as a message does.
+      const tellSender = single && !isService && !call;
       const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender });
       if (isOnline) delivery.watch(recipient, absent);
       else absent();

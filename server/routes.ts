@@ -41,6 +41,8 @@ type Deps = {
   now(): number;
   /** The notice that the host has put up, if any. */
   notice(): string;
+  /** Undefined where this gateway answers no such questions. */
+  stunPort(): number | undefined;
 };
 
 const found = (entry: Entry | undefined): Answer =>
@@ -203,7 +205,7 @@ export function createRoutes(deps: Deps): Route[] {
         ice_configured: settings.turnUrls.length > 0,
       },
     })),
-    get('/ice', () => ({ json: { iceServers: iceServers() } })),
+    get('/ice', () => ({ json: { iceServers: iceServers(), stunPort: deps.stunPort() } })),
     get('/federation/nodes', () => ({ json: { peer_gateways: switches.peerGateways } })),
     get('/api/features', () => {
       const notice = switches.maintenanceNotice || deps.notice();

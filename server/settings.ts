@@ -20,6 +20,8 @@ export type Settings = {
   /** "turn:" addresses of a relay for calls, and the secret it shares with this gateway. */
   turnUrls: string[];
   turnSecret?: string;
+  /** UDP, where the gateway itself helps devices to find each other. 0: it does not. A relay does it, too. */
+  stunPort: number;
   /** What waits for one person: deliveries, bytes, days. */
   mailboxCount: number;
   mailboxBytes: number;
@@ -57,6 +59,7 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   appDir: join(root, 'build', 'app'),
   trustedProxies: [],
   turnUrls: [],
+  stunPort: 3478,
   mailboxCount: 5_000,
   mailboxBytes: 64 * MB,
   mailboxDays: 30,
@@ -105,6 +108,7 @@ export function settingsFromEnvironment(
     trustedProxies: list('HALVEX_TRUSTED_PROXY', isNetwork, '127.0.0.1 or 10.0.0.0/8'),
     turnUrls: list('HALVEX_TURN_URL', isRelay, 'turn:turn.example.org'),
     turnSecret: text('HALVEX_TURN_SECRET'),
+    stunPort: number('HALVEX_STUN_PORT', usual.stunPort, 1, 0, 65_535),
     mailboxCount: number('HALVEX_MAILBOX_COUNT', usual.mailboxCount),
     mailboxBytes: number('HALVEX_MAILBOX_MB', usual.mailboxBytes, MB),
     mailboxDays: number('HALVEX_MAILBOX_DAYS', usual.mailboxDays),
@@ -116,6 +120,8 @@ export function settingsFromEnvironment(
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
     reservedBytes: number('HALVEX_RESERVED_MB', usual.reservedBytes, MB, 0),
   };
+  if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))
+    throw new Error('HALVEX_TURN_SECRET is missing: browsers refuse the relay of HALVEX_TURN_URL without it');
   // Only a word, since container systems add names of their own.
   for (const name of Object.keys(env))
     if (name.startsWith('HALVEX_') && !known.has(name)) log(`[gateway] there is no setting ${name}`);

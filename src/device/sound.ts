@@ -34,7 +34,8 @@ export type Tone = {
 /** What the ear takes for silence; the curves cannot reach zero. */
 const SILENT = 0.0001;
 
-export function playTone(audio: AudioContext, tone: Tone): void {
+/** Answers how to end it early. */
+export function playTone(audio: AudioContext, tone: Tone): () => void {
   const { frequencyHz, afterSeconds = 0, seconds, peak, riseSeconds = 0, wave = 'sine' } = tone;
   const [source, volume, start] = [audio.createOscillator(), audio.createGain(), audio.currentTime + afterSeconds];
   source.type = wave;
@@ -45,4 +46,5 @@ export function playTone(audio: AudioContext, tone: Tone): void {
   source.connect(volume).connect(audio.destination);
   source.start(start);
   source.stop(start + seconds + 0.02);
+  return () => source.stop();
 }

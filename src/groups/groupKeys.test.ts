@@ -132,9 +132,12 @@ test('a device that was put back to an older state is readable again after a few
 
   const back = await people.start('Ann', { disk });
   await back.connect();
+  const letters = () => framesOf(back, 'Relay').length;
+  const before = letters();
   for (let i = 0; i < 5; i++) {
     await write(back, lab, `new ${i}`);
-    await pause(1_000);
+    // Both ask for the key and get it again; whoever asks once more has a new one made.
+    if (i < 2) await eventually(() => expect(letters() - before).toBeGreaterThanOrEqual([2, 3][i]!));
   }
   for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);
 });

@@ -128,3 +128,12 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
   for (const member of [bob, cal])
     await eventually(() => expect(texts(member, lab), member.name).toContain('New phone'));
 });
+
+test('a group takes in two hundred people, the user included', async () => {
+  const [ann] = await people.friends('Ann');
+  const dids = Array.from({ length: 200 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
+  const create = (members: string[]) => ann.services.groupActions.handleCreateGroup('Everybody', members);
+  await expect(create(dids)).rejects.toThrow('200');
+  await create(dids.slice(1));
+  expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
+});

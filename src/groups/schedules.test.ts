@@ -177,11 +177,11 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   }
   for (const user of users) goOnline(user);
 
-  // Who has read the most knows best.
-  const seqs = () => users.map((user) => user.services.groupLogs.seqOf(lab));
-  const witness = () => users[seqs().indexOf(Math.max(...seqs()))]!;
   await eventually(() => {
-    const truth = viewOf(witness(), lab)!;
+    // Who has read the most knows best; whoever was removed is shown nobody any more.
+    const witnesses = users.filter((user) => groupOf(user, lab)?.members.length);
+    const seqs = witnesses.map((user) => user.services.groupLogs.seqOf(lab));
+    const truth = viewOf(witnesses[seqs.indexOf(Math.max(...seqs))]!, lab)!;
     for (const user of users) {
       const belongs = !truth.isClosed && truth.members.includes(user.did);
       expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);
@@ -205,10 +205,11 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
         await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));
   }
-  // Who was put out once, and never came back, opens nothing from then on.
+  // Who was put out once, and neither came back nor asks to, opens nothing from then on. A new member could: keys reach a bit back.
+  const isOut = (user: TestUser) => !isInside(user, lab) && groupOf(user, lab)?.standing !== 'asked';
   for (const { sk, outside, body } of world.sent)
     for (const user of users)
-      if (outside.includes(user.did) && world.gone.get(user.did) === 1 && !members.includes(user))
+      if (outside.includes(user.did) && world.gone.get(user.did) === 1 && isOut(user))
         await expect(user.services.session!.crypto.groupDecrypt(sk), `${user.name} opens ${body}`).rejects.toThrow();
 }
 

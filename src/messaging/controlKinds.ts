@@ -37,8 +37,11 @@ type Row<C> = {
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
   /** Whether it may come through a group, to all its members. */
   inGroups: boolean;
-  /** Without a connection: does it wait for the next one, or is it only true at the moment? */
-  waits: boolean;
+  /**
+   * Without a connection: does it wait for the next one, or is it only true at the moment? "in memory": for as long as the page
+   * lives, and ahead of texts.
+   */
+  waits: boolean | 'in memory';
   /** What it changes in a conversation, in every tab of the receiver. "feature": the tab that receives it hands it to its feature. */
   changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
 };
@@ -145,8 +148,8 @@ export const controlKinds: Kinds = {
       change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid));
     },
   },
-  call: { from: 'anybody', inGroups: false, waits: false, changes: 'feature' },
-  group_meeting: { from: 'anybody', inGroups: true, waits: false, changes: 'feature' },
+  call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
+  group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
   moments: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
 };

@@ -1,6 +1,7 @@
 /** Everything that comes in by the one door, in the order in which menus show what it adds. */
 
 import { account } from '../accounts';
+import { calls } from '../calls';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
@@ -18,6 +19,7 @@ const list = [
   chatMenu,
   friends,
   groups,
+  calls,
   safety,
   schedule,
   outbox,
@@ -40,8 +42,12 @@ export const addRooms = (app: App): Rooms => ({
 });
 
 type Union = (typeof list)[number];
+type StateOf<F> = F extends { state(): infer S } ? S : never;
 type ServicesOf<F> = F extends { services(app: App): infer S } ? S : never;
 type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
+
+/** Before anything was loaded. */
+export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));
 
 /** The compiler knows which services these are, so that a forgotten one is missed. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>

@@ -13,6 +13,8 @@ const INDEX_PATH = '/index.html';
 const RECORD_PATH = '/kept-build';
 const PATIENCE_MS = 2_500;
 const MOST_FILES = 10_000;
+/** Over a slow line. One that hangs must not hold the worker for ever. */
+const FILE_MS = 60_000;
 
 const isHashed = (path: string) => path.startsWith('/assets/');
 /** What a proxy says while the gateway behind it is away. */
@@ -25,6 +27,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   /** The last page came from here: what belongs to it need not wait for the network either. */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
+  let giveUp = new AbortController();
 
   const find = (path: string) => caches.match(path, { ignoreVary: true });
 
@@ -41,6 +44,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   };
 
   async function store(): Promise<boolean> {
+    giveUp = new AbortController();
+    const fetchFile = (path: string, cache: RequestCache) =>
+      fetch(path, { cache, signal: AbortSignal.any([giveUp.signal, AbortSignal.timeout(FILE_MS)]) });
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
@@ -49,12 +55,12 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     // One after the other: the page that is open goes first.
     for (const path of build.files) {
       if (isHashed(path) && (await cache.match(path, { ignoreVary: true }))) continue;
-      const answer = await fetch(path, { cache: isHashed(path) ? 'default' : 'no-cache' });
+      const answer = await fetchFile(path, isHashed(path) ? 'default' : 'no-cache');
       if (answer.status !== 200) return false;
       if (isHashed(path)) await cache.put(path, answer);
       else replaced.set(path, answer);
     }
-    const page = await fetch('/', { cache: 'no-cache' });
+    const page = await fetchFile('/', 'no-cache');
     if (page.status !== 200 || !isOwnPage(await page.clone().text())) return false;
     replaced.set(INDEX_PATH, page);
     await Promise.all([...replaced].map(([path, answer]) => cache.put(path, answer)));
@@ -68,23 +74,27 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   /** Whatever the network says, unless it says nothing for long. */
   function networkFirst(request: Request, path: string, patienceMs: number): Promise<Response> {
     return new Promise((resolve, reject) => {
+      // Browsers open only a few connections, and the app needs them for more than an answer that comes too late.
+      const drop = new AbortController();
+      let isAnswered = false;
+      const take = (answer: Response) => {
+        isAnswered = true;
+        resolve(answer);
+      };
       const giveKept = async (otherwise?: () => void) => {
         const kept = await find(path).catch(() => undefined);
-        if (kept) resolve(kept);
-        else otherwise?.();
+        if (isAnswered) return;
+        if (!kept) return otherwise?.();
+        take(kept);
+        drop.abort();
       };
       const timer = setTimeout(giveKept, patienceMs);
-      fetch(request).then(
-        (answer) => {
-          clearTimeout(timer);
-          if (isAway(answer)) void giveKept(() => resolve(answer));
-          else resolve(answer);
-        },
-        (error) => {
-          clearTimeout(timer);
-          void giveKept(() => reject(error));
-        },
-      );
+      fetch(request, { signal: drop.signal })
+        .finally(() => clearTimeout(timer))
+        .then(
+          (answer) => (isAway(answer) ? giveKept(() => take(answer)) : take(answer)),
+          (error) => giveKept(() => reject(error)),
+        );
     });
   }
 
@@ -128,6 +138,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
         });
       return storing;
     },
+
+    /** A newer worker waits for this one to be done. */
+    stopStoring: () => giveUp.abort(),
 
     /** Of other versions of the worker, and of whatever was served here before. */
     async clearForeign(): Promise<void> {

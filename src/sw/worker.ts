@@ -30,6 +30,7 @@ const notifications = createNotifications({
 
 // Nobody has to close the app's pages for a new worker.
 self.addEventListener('install', () => void self.skipWaiting());
+registration.addEventListener('updatefound', appCache.stopStoring);
 self.addEventListener('activate', (event) => {
   event.waitUntil(appCache.clearForeign().finally(() => clients.claim()));
 });

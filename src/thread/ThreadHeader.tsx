@@ -30,12 +30,13 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   const t = useT();
   const store = useStore();
   const { threads, features } = useServices();
-  const { startCall, openGroupInfo } = features.thread;
+  const { startCall, startMeeting, openGroupInfo } = features.thread;
   const contact = useThreadContact(did);
   const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   const status = useStatusLine(contact);
   const { isGroup, isAi, isChannel } = contact;
-  const canCall = startCall && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
+  const start = isGroup ? startMeeting : startCall;
+  const canCall = start && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
   const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
   const openInfo = isGroup ? openGroupInfo : (target: Did) => openSheet(store, 'remark', { did: target });
 
@@ -65,13 +66,13 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               <>
                 <IconButton
                   label={t(isGroup ? 'thread.groupAudioMeeting' : 'thread.audioCall')}
-                  onClick={withTap(() => startCall?.(did, 'audio'))}
+                  onClick={withTap(() => start?.(did, 'audio'))}
                 >
                   <Phone size={20} />
                 </IconButton>
                 <IconButton
                   label={t(isGroup ? 'thread.groupVideoMeeting' : 'thread.videoCall')}
-                  onClick={withTap(() => startCall?.(did, 'video'))}
+                  onClick={withTap(() => start?.(did, 'video'))}
                 >
                   <Video size={22} />
                 </IconButton>

@@ -1,13 +1,13 @@
 /** What other parts of the app add to an open conversation. Whatever is missing has no button and takes no room. */
 import type { ComponentType } from 'react';
 import type { Did, GroupId } from '../foundation/records';
+import type { CallMode } from '../protocol/controls/localNotices';
 
-export type CallMode = 'audio' | 'video';
 type InThread = ComponentType<{ did: Did }>;
 
 export type ThreadPorts = {
-  /** With a person, or a meeting of a group. */
   startCall?(did: Did, mode: CallMode): void;
+  startMeeting?(groupId: GroupId, mode: CallMode): void;
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
   /** For messages that came before their key. */

@@ -13,11 +13,13 @@ export type FullScreenLayerProps = {
   stage?: boolean;
   /** What lies below shows through: the content brings a ground of its own. */
   clear?: boolean;
+  /** It opens by itself, perhaps while somebody is typing: no button has the focus at first, or the next key would press it. */
+  unasked?: boolean;
   children: ReactNode;
 };
 
 /** Covers the app: viewers, scanner, calls, feed. It is open as long as it is mounted. */
-export function FullScreenLayer({ label, onClose, stage, clear, children }: FullScreenLayerProps) {
+export function FullScreenLayer({ label, onClose, stage, clear, unasked, children }: FullScreenLayerProps) {
   const layer = useLayer('fullScreen', onClose);
   return (
     <CloseLayerContext value={layer.close}>
@@ -28,6 +30,7 @@ export function FullScreenLayer({ label, onClose, stage, clear, children }: Full
             className={classes(styles.popup, stage && styles.stage, clear && styles.clear)}
             data-theme={stage ? 'dark' : undefined}
             aria-label={label}
+            initialFocus={unasked ? layer.popup : undefined}
             finalFocus={false}
           >
             <div className={styles.column}>{children}</div>

@@ -8,7 +8,13 @@ import { uploadAvatar } from '../../messaging/media/uploadAvatar';
 import { isConnected } from '../../messaging/session';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';
-import { canEditGroupInfo, canKickMember, canManageInviteLink, groupRoleOf } from '../../protocol/groups/roles';
+import {
+  canEditGroupInfo,
+  canKickMember,
+  canManageInviteLink,
+  canMuteMember,
+  groupRoleOf,
+} from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupActions';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
@@ -77,7 +83,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
 
     async handleMuteGroupMember(groupId: GroupId, did: Did, _targetName: string, durationMs: number): Promise<void> {
       const { group, role } = own.open(groupId, 'groupErr.groupMissing');
-      if (!canKickMember(role, groupRoleOf(did, group.createdBy, group.admins)))
+      if (!canMuteMember(role, groupRoleOf(did, group.createdBy, group.admins)))
         throw new ErrorForUser('groupErr.cannotMute');
       const expiresAt = durationMs > 0 ? now() + durationMs : Math.sign(durationMs);
       const mute = { kind: 'mute', did, name: own.publicNameOf(did), expiresAt } as const;
@@ -93,7 +99,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const question = translate('confirm.kickMember', { name });
       if (!(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
       // They know the old link. Where there was none, there is none afterwards.
-      const link = group.link && createInviteLink(me.did, group.link.expiresAt, now());
+      const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
+      const link = old && createInviteLink(me.did, old.expiresAt, now());
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
       const kick = { kind: 'kick', did, name: own.publicNameOf(did), link: link && committedLink(link) } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');

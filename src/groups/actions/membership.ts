@@ -4,7 +4,7 @@ import { includesDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { findGroup } from '../../messaging/contactList';
+import { displayNameForDid, findGroup } from '../../messaging/contactList';
 import { MAX_GROUP_MEMBERS } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupActions';
 import type { OwnGroups } from './ownGroups';
@@ -31,7 +31,8 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const added = [...toDidSet(dids)].filter((did) => !includesDid(group.members, did));
       if (!added.length) throw new ErrorForUser('groupErr.pickNewFriends');
       const banned = added.find((did) => includesDid(group.bannedDids, did));
-      if (banned) throw new ErrorForUser('groupErr.removedBefore', { name: own.publicNameOf(banned) });
+      if (banned)
+        throw new ErrorForUser('groupErr.removedBefore', { name: displayNameForDid(store.get().contacts, banned) });
       checkSize(group.members.length + added.length);
       await own.change(
         groupId,

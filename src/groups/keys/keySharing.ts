@@ -57,12 +57,11 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       const next = Math.max(epoch, chainOf(old).epoch);
       const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
       postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(all, distribution))).at(-1)!;
+      return (await chains.update(id, (all) => withChain(withChain(all, old), distribution))).at(-1)!;
     });
 
-  /** Who is owed nothing need not be able to open much of what was sent before. */
-  async function distributionFor({ id, distribution, holders }: OwnChain): Promise<SenderKeyDistribution> {
-    if (Object.values(holders).includes('owed')) return distribution;
+  /** As it is now: it opens no more than the last messages, of which a new member need not know many. */
+  async function distributionOf({ id, distribution }: OwnChain): Promise<SenderKeyDistribution> {
     const fresh = await services.session!.crypto.groupSenderDistribution(distribution.group_id);
     return chainOf(fresh).id === id ? fresh : distribution;
   }
@@ -81,7 +80,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     for (const chain of known) {
       const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
       if (!waiting.length) continue;
-      const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionFor(chain), told));
+      const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionOf(chain), told));
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
     if (!group && !(await pending(groupId)).length) await chains.forget(groupId);
@@ -112,6 +111,9 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     timer = setTimeout(next, postman.pauseFor([...unfinished.values()].flat()));
   }
 
+  const finishSoon = (groupId: GroupId) =>
+    void finish([groupId]).catch((error) => console.warn('[Groups] keys not shared yet', error));
+
   /** The chain in use, noted as due for all of these. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     const { id } = await currentChain(group);
@@ -140,7 +142,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
       const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
       if (known.some(({ id }) => id === chainId)) {
-        void finish([groupId]).catch(() => undefined);
+        finishSoon(groupId);
         return true;
       }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
@@ -166,7 +168,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
         await rotateGroupSenderKey(group);
       } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
-      await finish([group.id]);
+      finishSoon(group.id);
     },
 
     /** How many members still lack a key. */

@@ -18,7 +18,7 @@ export type Holder = 'due' | 'owed' | 'has';
 export type OwnChain = {
   id: string;
   epoch: number;
-  /** With it everything can be opened that was sent since it was made. */
+  /** As it was when the next chain took its place. */
   distribution: SenderKeyDistribution;
   holders: Readonly<Record<Did, Holder>>;
   /** Who asked for it and was given it once more. If that does not help them, the chain itself is of no use. */
@@ -32,21 +32,21 @@ export const chainOf = (distribution: SenderKeyDistribution) => ({
   epoch: Number(distribution.epoch),
 });
 
-/** Nothing happens for one that is known. What only became due with older chains, and was never used for them, is settled. */
+/** The same list when nothing changed. */
+function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => OwnChain): OwnChains {
+  const next = chains.map((chain) => (chain.id === id ? change(chain) : chain));
+  return next.some((chain, i) => chain !== chains[i]) ? next : chains;
+}
+
+/** Who has not got an older one yet, and was sent nothing with it, needs it no longer. */
 export function withChain(chains: OwnChains, distribution: SenderKeyDistribution): OwnChains {
   const { id, epoch } = chainOf(distribution);
-  if (chains.some((chain) => chain.id === id)) return chains;
+  if (chains.some((chain) => chain.id === id)) return changed(chains, id, (chain) => ({ ...chain, distribution }));
   const older = chains.map((chain) => ({
     ...chain,
     holders: Object.fromEntries(Object.entries(chain.holders).filter(([, holder]) => holder !== 'due')),
   }));
   return [...older, { id, epoch, distribution, holders: {}, answered: [] }].slice(-MOST_CHAINS);
-}
-
-/** The same list when nothing changed. */
-function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => OwnChain): OwnChains {
-  const next = chains.map((chain) => (chain.id === id ? change(chain) : chain));
-  return next.some((chain, i) => chain !== chains[i]) ? next : chains;
 }
 
 /** Notes who has to get a chain and has not got it yet. */

@@ -24,7 +24,7 @@ export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose
       <GroupProfileSection info={info} />
       <GroupSettingsSection info={info} />
       <GroupShareSection info={info} />
-      <GroupMembersSection info={info} />
+      {info.members.length > 0 && <GroupMembersSection info={info} />}
     </GroupSheet>
   );
 }

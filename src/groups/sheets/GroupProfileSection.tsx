@@ -29,7 +29,7 @@ export function GroupProfileSection({ info }: { info: GroupInfo }) {
       <div className={styles.photo}>
         <PhotoAndName info={info} hint={t('group.avatarLabel')} />
       </div>
-      <GroupNoticeBox info={info} />
+      {info.status !== 'asked' && <GroupNoticeBox info={info} />}
     </>
   );
 }

@@ -19,7 +19,8 @@ export function peopleInGroups() {
   let gateway: Gateway;
   let users: TestUser[] = [];
   beforeEach(async () => {
-    gateway = await startGateway({ recordFrames: true });
+    // All of them have one address.
+    gateway = await startGateway({ recordFrames: true, lookupsPerMinute: 100_000 });
     stubPage(gateway.origin);
     vi.stubGlobal('document', new EventTarget());
   });

@@ -83,7 +83,8 @@ export function createScheduledMessages({
       queue.exclusively(async () => {
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
-          .filter(({ scheduledForMs, refusal }) => scheduledForMs <= deviceNow() && !refusal)
+          // What had begun to leave stands in its conversation, whatever the clock says by now.
+          .filter(({ scheduledForMs, refusal, isLeaving }) => (isLeaving || scheduledForMs <= deviceNow()) && !refusal)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
         await show();

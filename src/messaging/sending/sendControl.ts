@@ -1,15 +1,16 @@
 /**
- * Control traffic to one person: encrypted like a message, but it wakes nobody. Without a connection it waits for the next one or
- * is dropped, as its kind says.
+ * Control traffic to one person: encrypted like a message, but it wakes nobody, unless it invites to a call. Without a connection
+ * it waits for the next one or is dropped, as its kind says.
  */
 import type { Store } from '../../foundation/app';
 import type { Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
+import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { isConnected, type Session } from '../session';
 import type { Delivery, MessageOutbox } from './messageOutbox';
 
-type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
+type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'sendEnvelope'>;
 type Deps = {
   store: Store;
   services: {
@@ -17,15 +18,17 @@ type Deps = {
     messageOutbox: Pick<MessageOutbox, 'deliver'>;
   };
   nextMessageId(): MessageId;
+  now(): number;
 };
 
 /** Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. */
 export type SendControl = (peerDid: Did, text: string) => Promise<Delivery>;
 
-export function createSendControl({ store, services, nextMessageId }: Deps): SendControl {
+export function createSendControl({ store, services, nextMessageId, now }: Deps): SendControl {
   return async (peerDid, text) => {
     const control = parsePeerControl(text);
-    if (control && control.kind !== 'refused' && kindOf(control).waits)
+    const waits = control && control.kind !== 'refused' && kindOf(control).waits;
+    if (waits === true)
       return services.messageOutbox.deliver({
         id: nextMessageId(),
         conversationId: peerDid,
@@ -34,10 +37,17 @@ export function createSendControl({ store, services, nextMessageId }: Deps): Sen
         notify: false,
       });
     const { session } = services;
-    if (!session || !isConnected(store.get(), session)) return { outcome: 'failed' };
+    const fields = control?.kind === 'call' ? callEnvelopeFields(control, now()) : { notify: false };
+    // An invitation that rings later than it was sent would find nobody.
+    const mayWait = waits === 'in memory' && !fields.notify;
+    if (!session || !(mayWait || isConnected(store.get(), session))) return { outcome: 'failed' };
     try {
-      const envelope = await session.crypto.encrypt(peerDid, text);
-      const isAccepted = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
+      const envelope = { ...(await session.crypto.encrypt(peerDid, text)), ...fields };
+      if (mayWait) {
+        session.gateway.sendEnvelope(envelope);
+        return { outcome: 'sent' };
+      }
+      const isAccepted = await session.gateway.deliverEnvelope(envelope);
       return { outcome: isAccepted ? 'sent' : 'failed' };
     } catch (error) {
       return { outcome: 'failed', error };

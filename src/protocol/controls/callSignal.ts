@@ -40,6 +40,13 @@ export const encodeCallControl = (signal: Omit<CallSignal, 'kind'>): string =>
     ren: signal.renegotiateType,
   });
 
+/** What stands in the clear on its envelope. Only an invitation wakes anybody. */
+export function callEnvelopeFields({ action, callId, mode = 'audio' }: Omit<CallSignal, 'kind'>, now: number) {
+  const isInvite = action === 'invite';
+  const fields = { kind: 'call', call_id: callId, call_action: action, timestamp: now, ts: now };
+  return { ...fields, is_call: isInvite, notify: isInvite, ...(isInvite && { mode }) };
+}
+
 export function parseCallSignal(fields: Fields): CallSignal | null {
   const [action, callId] = [readOneOf(fields.a, ACTIONS), readText(fields.cid)];
   if (!action || !callId) return null;

@@ -25,7 +25,7 @@ type Deps = {
   services: Pick<
     Services,
     'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'scheduledMessages'
-  >;
+  > & { calls?: Pick<Services['calls'], 'leave'> };
 };
 
 export function createConversationActions({ store, services }: Deps) {
@@ -105,6 +105,8 @@ export function createConversationActions({ store, services }: Deps) {
       if (!contact || contact.isAi || contact.isGroup) return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
+      // From here on nothing of theirs arrives, not even that they hang up.
+      void services.calls?.leave(did);
       store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name));
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);

@@ -1,6 +1,7 @@
 /** What runs beside the screens for as long as the page lives. Each is a small subscriber in a file of its own. */
 import type { App } from '../../foundation/app';
 import { askForNewPassword } from './askForNewPassword';
+import { carryCalls } from './carryCalls';
 import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
@@ -26,6 +27,7 @@ const whileRunning = [
   askForNewPassword,
   // Before anything takes messages away.
   clearUpGone,
+  carryCalls,
   listenForDeepLinks,
   followBackNavigation,
   followPresence,

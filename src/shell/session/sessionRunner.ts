@@ -88,6 +88,7 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
+      await services.calls?.leave();
       services.drafts.settle();
       await services.stateSaver.save();
       ended.abort();
@@ -96,6 +97,7 @@ export function createSessionRunner(app: App) {
 
     /** Ends the session as it stands: its account is gone, and what is unsaved would come back where another tab has cleared. */
     abandon(): void {
+      void services.calls?.leave();
       services.historyStore.forget();
       services.accountVault.lock();
       running?.abort();

@@ -3,6 +3,7 @@ import { type AppState, createStore, type Store } from '../../foundation/app';
 import { emptyMessagingState } from '../../messaging/state';
 import { ProfileStore } from '../../messaging/stored/profileStore';
 import { isAppUnlocked } from '../../vault/appLock';
+import { addState } from '../features';
 import { emptyViewState } from './viewState';
 
 export function createAppStore(): Store {
@@ -10,6 +11,7 @@ export function createAppStore(): Store {
   const state: AppState = {
     ...emptyMessagingState,
     ...emptyViewState,
+    ...addState(),
     openSheets: [],
     myAvatar: profile.avatarEmoji,
     myAvatarPhoto: profile.avatarRef ?? null,

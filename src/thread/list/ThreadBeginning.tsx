@@ -1,9 +1,10 @@
 /** What stands above the first message. */
 import { MessageCircle, ShieldCheck } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
-import { useServices } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
+import { hasAskedToJoin } from '../../messaging/contactList';
 import { Chip, EmptyState } from '../../ui';
 import { useThreadScene } from '../row/threadScene';
 import styles from './ThreadBeginning.module.css';
@@ -29,10 +30,12 @@ export function EmptyThread() {
     : isAi
       ? t('thread.emptyAi')
       : t('thread.emptyDm', { name: contactDisplayName(contact) });
+  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
   const canGreet = !isAi && !contact.groupClosed && !contact.removedFromGroup;
   const greetings = isGroup
     ? (['thread.greetAll', 'thread.greetCheckin', 'thread.greetAnyone'] as const)
     : (['thread.greetHi', 'thread.greetThere', 'thread.greetNice'] as const);
+  if (hasAsked) return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
   return (
     <EmptyState icon={<MessageCircle size={28} />} title={t('thread.emptyTitle')} text={text}>
       {canGreet &&

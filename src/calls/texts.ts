@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../foundation/texts/rows';
 
-/** One-to-one calls, and how they appear in the conversation. */
-export const call = {
+/** Calls between two people. */
+export const callTexts = {
   calling: ['正在呼叫…', 'Calling…'],
   inviteVideo: ['视频来电', 'Incoming video call'],
   inviteAudio: ['语音来电', 'Incoming voice call'],
@@ -22,20 +22,11 @@ export const call = {
   noteForeground: ['应用需要在前台才能接听（PWA 限制）', 'App must be in the foreground to answer (PWA limit)'],
   minimize: ['最小化', 'Minimize'],
   expand: ['全屏', 'Full screen'],
-  minimizeHint: ['通话继续，点击返回', 'The call goes on — tap to return'],
-  notifTitle: ['来电', 'Incoming call'],
-  notifBodyVideo: ['{name} 邀请你视频通话', '{name} is calling you on video'],
-  notifBodyAudio: ['{name} 邀请你语音通话', '{name} is calling you'],
   callTimeoutTurn: [
     '通话连接超时（NAT 穿透失败，请检查 TURN 服务器配置）',
     'Call connection timed out (NAT traversal failed, please check TURN server configuration)',
   ],
   iceStunOnly: ['仅使用 STUN，跨网络通话可能失败', 'Using STUN only — calls across different networks may fail'],
-  videoInviteTitle: ['视频通话邀请', 'Video call'],
-  audioInviteTitle: ['语音通话邀请', 'Voice call'],
-  inviteBody: ['{name} 邀请你{type}', '{name} invites you to a {type}'],
-  typeVideo: ['视频通话', 'video call'],
-  typeAudio: ['语音通话', 'voice call'],
   securityTitle: ['私密通话安全', 'Private Call Security'],
   netPoor: ['网络较差', 'Weak Network'],
   netModerate: ['网络一般', 'Moderate Network'],

@@ -1,0 +1,95 @@
+import { Minimize2, ShieldCheck, Signal } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { useT } from '../foundation/LocaleProvider';
+import { classes, FullScreenLayer, IconButton, useCloseLayer } from '../ui';
+import { CallControls } from './CallControls';
+import styles from './CallOverlay.module.css';
+import { CallPicture } from './CallPicture';
+import { CallSecuritySheet } from './CallSecuritySheet';
+import { CallStatus } from './CallStatus';
+import type { CallUiState } from './callState';
+import { LOCAL_VIDEO_CLASS, REMOTE_VIDEO_CLASS } from './mediaElements';
+import { useCallController } from './useCallController';
+
+const QUALITY = { good: 'call.netGood', moderate: 'call.netModerate', poor: 'call.netPoor' } as const;
+
+/** The whole window. A running call is left for the chats by Escape or Back; a ringing one only by an answer. */
+export function CallOverlay({ call }: { call: CallUiState }) {
+  const { toggleCallMinimized } = useCallController();
+  const canMinimize = call.phase === 'connecting' || call.phase === 'connected';
+  return (
+    <FullScreenLayer label={call.peerName} stage unasked onClose={canMinimize ? toggleCallMinimized : undefined}>
+      <Stage call={call} canMinimize={canMinimize} />
+    </FullScreenLayer>
+  );
+}
+
+function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean }) {
+  const t = useT();
+  const minimize = useCloseLayer();
+  const { peerName, mode, phase, note, securityMetrics, networkQuality = 'good', isScreenSharing } = call;
+  const [isSheetOpen, setSheetOpen] = useState(false);
+  const isVideo = mode === 'video';
+
+  return (
+    <div className={styles.stage}>
+      {isVideo && (
+        <>
+          <CallPicture stream={call.remoteStream} className={classes(styles.remote, REMOTE_VIDEO_CLASS)} />
+          <CallPicture
+            stream={call.localStream}
+            className={classes(styles.local, !isScreenSharing && styles.mirrored, LOCAL_VIDEO_CLASS)}
+          />
+        </>
+      )}
+      <header className={styles.top}>
+        {canMinimize && (
+          <IconButton label={t('call.minimize')} className={styles.minimize} onClick={minimize}>
+            <Minimize2 size={22} />
+          </IconButton>
+        )}
+        <h2 className={styles.name}>{peerName}</h2>
+        <p className={styles.status} role="status">
+          <CallStatus call={call} />
+        </p>
+        <div className={styles.badges}>
+          <button
+            type="button"
+            className={styles.badge}
+            title={t('call.securityTitle')}
+            onClick={() => {
+              Haptics.light();
+              setSheetOpen(true);
+            }}
+          >
+            <ShieldCheck size={14} aria-hidden="true" />
+            {t('call.secure')}
+            {securityMetrics && <strong className={styles.code}>{securityMetrics.shortVerificationCode}</strong>}
+          </button>
+          {phase === 'connected' && (
+            <span className={styles.badge} data-quality={networkQuality}>
+              <Signal size={14} aria-hidden="true" />
+              {t(QUALITY[networkQuality])}
+            </span>
+          )}
+          {phase === 'connected' && isScreenSharing && <span className={styles.badge}>{t('sharingScreen')}</span>}
+        </div>
+        {note && (
+          <p className={styles.note} data-warning={phase === 'connected' || undefined}>
+            {note}
+          </p>
+        )}
+      </header>
+      {!isVideo && (
+        <div className={styles.initial} aria-hidden="true">
+          {[...peerName][0]?.toUpperCase()}
+        </div>
+      )}
+      <footer className={styles.bottom}>
+        <CallControls call={call} />
+      </footer>
+      {isSheetOpen && <CallSecuritySheet call={call} onClose={() => setSheetOpen(false)} />}
+    </div>
+  );
+}

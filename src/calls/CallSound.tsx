@@ -1,0 +1,34 @@
+import { useEffect, useRef } from 'react';
+import { applyCallAudioOutput, hardCleanMediaElement, play } from './mediaElements';
+
+/** The other side's voice. */
+export function CallSound({ stream, speakerOn }: { stream: MediaStream | null; speakerOn: boolean }) {
+  const ref = useRef<HTMLAudioElement>(null);
+  // The same one in every new stream object: a picture that comes later does not interrupt it.
+  const voice = stream?.getAudioTracks()[0];
+
+  useEffect(() => {
+    const element = ref.current;
+    if (!element || !voice) return;
+    element.srcObject = new MediaStream([voice]);
+    element.muted = false;
+    const listening = new AbortController();
+    void play(element).then((isPlaying) => {
+      if (isPlaying || listening.signal.aborted) return;
+      console.warn('[CallOverlay] remote audio play waiting for user gesture:');
+      const once = { once: true, signal: listening.signal };
+      for (const gesture of ['click', 'touchstart']) addEventListener(gesture, () => void play(element), once);
+    });
+    return () => {
+      listening.abort();
+      hardCleanMediaElement(element);
+    };
+  }, [voice]);
+
+  useEffect(() => {
+    if (voice) void applyCallAudioOutput(ref.current, speakerOn);
+  }, [voice, speakerOn]);
+
+  // biome-ignore lint/a11y/useMediaCaption: what somebody says right now has none
+  return <audio ref={ref} autoPlay playsInline />;
+}

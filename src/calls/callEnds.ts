@@ -1,0 +1,49 @@
+/** How a call ended, in the words of its row in the conversation. */
+import { errorMessageFor } from '../foundation/errorMessageFor';
+import type { TextKey } from '../foundation/texts/catalogs';
+import { translate } from '../foundation/translate';
+import type { CallLog } from '../protocol/controls/localNotices';
+import type { CallUiState } from './callState';
+import { isMediaPermissionError } from './link/capture';
+
+export type FinishReason = 'reject' | 'cancel' | 'busy' | 'missed' | 'failed' | 'ended' | 'hangup';
+
+/** `remote`: the other side ended it. */
+export function callLogReasonFor(
+  reason: FinishReason,
+  remote: boolean,
+  { connectedAt, role }: Pick<CallUiState, 'connectedAt' | 'role'>,
+  now: number,
+): Pick<CallLog, 'reason' | 'durMs'> {
+  if (reason === 'reject' || reason === 'cancel' || reason === 'missed')
+    return { reason: `${reason}_${remote ? 'remote' : 'self'}` };
+  if (reason === 'busy' || reason === 'failed') return { reason };
+  if (connectedAt !== null) return { reason: 'ended_dur', durMs: now - connectedAt };
+  if (role === 'callee') return { reason: 'ended' };
+  return { reason: remote ? 'no_answer_remote' : 'cancel_self' };
+}
+
+export type CallStage = 'ice' | 'media' | 'sdp';
+
+const MOST_DETAIL = 90;
+const HAS_CHINESE = /[\u4e00-\u9fa5]/;
+const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
+  NotFoundError: 'call.mediaMissing',
+  DevicesNotFoundError: 'call.mediaMissing',
+  NotReadableError: 'call.mediaBusy',
+  TrackStartError: 'call.mediaBusy',
+  OverconstrainedError: 'call.mediaUnsuited',
+};
+
+/** Why a call could not be placed or answered. `fallbackKey` is the text that says no more than that; it is not repeated here. */
+export function describeCallError(error: unknown, fallbackKey: TextKey, stage: CallStage): string {
+  const where = `[${stage}]`;
+  if (!(error instanceof Error)) return where;
+  const isRefused = isMediaPermissionError(error);
+  if (isRefused && HAS_CHINESE.test(error.message)) return error.message;
+  const key = isRefused ? 'call.mediaDenied' : DEVICE_ERRORS[error.name];
+  if (key) return `${translate(key)} (${where} ${error.name})`;
+  const message = errorMessageFor(error, fallbackKey);
+  if (message !== translate(fallbackKey)) return message;
+  return `${where} ${[error.name, error.message].filter(Boolean).join(': ').slice(0, MOST_DETAIL)}`;
+}

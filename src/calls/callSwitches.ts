@@ -1,0 +1,67 @@
+/** The buttons of a running call. */
+import type { Store } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
+import { translate } from '../foundation/translate';
+import type { CallSession } from './callSession';
+import type { CallUiState } from './callState';
+import { isScreenShareSupported } from './link/capture';
+
+type Deps = {
+  store: Store;
+  session(): CallSession | undefined;
+  change(changes: Partial<CallUiState>): void;
+  routeSound(speaker: boolean): void;
+  refuse(text: string): void;
+  fail(text: string): void;
+};
+
+/** The user has thought better of it. */
+const CHANGED_MIND = ['NotAllowedError', 'AbortError'];
+
+export function createCallSwitches({ store, session, change, routeSound, refuse, fail }: Deps) {
+  const ui = () => store.get().callUi;
+
+  return {
+    /** Holds from now on, also for a microphone that is still on its way. */
+    toggleMute(): void {
+      const muted = !ui()?.muted;
+      change({ muted });
+      session()?.setMuted(muted);
+    },
+
+    toggleCam(): void {
+      const state = ui();
+      if (state?.mode !== 'video') return;
+      change({ camOff: !state.camOff });
+      session()?.setCamOff(!state.camOff);
+    },
+
+    toggleSpeaker(): void {
+      const speakerOn = !ui()?.speakerOn;
+      change({ speakerOn });
+      routeSound(speakerOn);
+    },
+
+    async toggleScreenShare(): Promise<void> {
+      const [state, sharing] = [ui(), session()];
+      if (!sharing || state?.phase !== 'connected') return;
+      if (state.mode !== 'video') return refuse(translate('screenShareVideoOnly'));
+      if (!isScreenShareSupported()) return refuse(translate('screenShareMobileUnsupported'));
+      if (state.isScreenSharing) {
+        await sharing.stopScreenShare();
+        return change({ isScreenSharing: false });
+      }
+      try {
+        await sharing.startScreenShare();
+        if (session() === sharing) change({ isScreenSharing: true });
+      } catch (error) {
+        const name = error instanceof Error ? error.name : '';
+        if (session() !== sharing || CHANGED_MIND.includes(name)) return;
+        if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
+        fail(`${translate('screenShareErr')}: ${errorMessageFor(error, 'screenShareErr')}`);
+      }
+    },
+
+    toggleCallMinimized: (): void => store.set('callMinimized', (old) => !old),
+  };
+}

@@ -1,0 +1,272 @@
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { deviceSettings } from '../device/deviceSettings';
+import { addTexts } from '../foundation/texts/catalogs';
+import { callPartners, type Partner } from './testing/callPartners';
+import { callTexts } from './texts';
+
+/** Every connection and every track that this page made. */
+let connections: RTCPeerConnection[] = [];
+let tracks: MediaStreamTrack[] = [];
+/** Until it settles, no microphone opens. */
+let microphone: Promise<void> = Promise.resolve();
+
+beforeAll(() => {
+  addTexts({ call: callTexts });
+  deviceSettings.locale.set('en');
+  const Native = RTCPeerConnection;
+  globalThis.RTCPeerConnection = class extends Native {
+    constructor(config?: RTCConfiguration) {
+      super(config);
+      connections.push(this);
+    }
+  };
+  const { mediaDevices } = navigator;
+  const capture = mediaDevices.getUserMedia.bind(mediaDevices);
+  mediaDevices.getUserMedia = async (wish) => {
+    await microphone;
+    const stream = await capture(wish);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+  mediaDevices.getDisplayMedia = async () => {
+    const canvas = document.createElement('canvas');
+    canvas.getContext('2d');
+    const stream = canvas.captureStream(5);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+});
+
+function start() {
+  connections = [];
+  tracks = [];
+  microphone = Promise.resolve();
+  const people = callPartners(['ada', 'ben', 'cal']);
+  onTestFinished(async () => {
+    await Promise.all([people.ada, people.ben, people.cal].map(({ calls }) => calls.leave()));
+  });
+  return people;
+}
+
+/** Resolves by calling the second one. */
+function gate(): [Promise<void>, () => void] {
+  let open = () => {};
+  const wait = new Promise<void>((done) => {
+    open = done;
+  });
+  return [wait, open];
+}
+
+const ui = ({ store }: Partner) => store.get().callUi;
+const reaches = (partner: Partner, phase: string | undefined) =>
+  expect.poll(() => ui(partner)?.phase, { interval: 10 }).toBe(phase);
+const actions = ({ sent }: Partner) => sent.map(({ action }) => action).filter((action) => action !== 'ice');
+const areOver = () =>
+  expect
+    .poll(() => [...tracks, ...connections].map((one) => ('readyState' in one ? one.readyState : one.signalingState)))
+    .not.toContainEqual(expect.stringMatching(/live|stable|have/));
+
+async function connected(caller: Partner, callee: Partner, mode: 'audio' | 'video' = 'video') {
+  void caller.calls.startOutgoing(callee.did, mode);
+  await reaches(callee, 'incoming');
+  void callee.calls.acceptIncoming();
+  await reaches(caller, 'connected');
+  await reaches(callee, 'connected');
+}
+
+test('two people see and hear each other under one code, and nothing is left of it afterwards', async () => {
+  const { ada, ben } = start();
+  await connected(ada, ben);
+  for (const one of [ada, ben]) {
+    await expect
+      .poll(() =>
+        ui(one)
+          ?.remoteStream?.getTracks()
+          .map(({ kind }) => kind)
+          .sort(),
+      )
+      .toEqual(['audio', 'video']);
+    await expect.poll(() => ui(one)?.securityMetrics?.shortVerificationCode).toMatch(/^\d{3} \d{3}$/);
+  }
+  expect(ui(ada)?.securityMetrics?.shortVerificationCode).toBe(ui(ben)?.securityMetrics?.shortVerificationCode);
+  ben.calls.hangup();
+  await reaches(ada, undefined);
+  await areOver();
+  for (const [one, other] of [
+    [ada, ben],
+    [ben, ada],
+  ] as const)
+    expect(one.rows(other.did)).toEqual([expect.stringMatching(/^Video call ended · 00:0\d$/)]);
+});
+
+test('a third caller hears that it is busy, and cannot touch the call that runs', async () => {
+  const { ada, ben, cal } = start();
+  await connected(ada, ben, 'audio');
+  await cal.calls.startOutgoing(ada.did, 'audio');
+  await expect.poll(() => cal.rows(ada.did)).toEqual(['Busy — could not connect Voice call']);
+  const { callId } = ui(ada)!;
+  for (const action of ['answer', 'ice', 'hangup', 'cancel', 'busy', 'renegotiate'] as const)
+    ada.calls.takeSignal(
+      { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
+      { senderDid: cal.did, fromMe: false },
+    );
+  // Another answer of the right one does no harm either.
+  ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
+  await new Promise((done) => setTimeout(done, 100));
+  expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
+  expect(ada.rows(cal.did)).toEqual([]);
+});
+
+test('declined, and not answered', async () => {
+  const { ada, ben } = start();
+  void ada.calls.startOutgoing(ben.did, 'audio');
+  await reaches(ben, 'incoming');
+  ben.calls.rejectIncoming();
+  await expect.poll(() => ada.rows(ben.did)).toEqual(['Voice call declined']);
+  expect(ben.rows(ada.did)).toEqual(['Declined Voice call']);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await ada.calls.startOutgoing(ben.did, 'audio');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ui(ben)?.phase).toBe('incoming');
+  await vi.advanceTimersByTimeAsync(45_100);
+  expect([ui(ada), ui(ben)]).toEqual([null, null]);
+  expect([ada.rows(ben.did).length, ben.rows(ada.did).length]).toEqual([2, 2]);
+});
+
+test('whoever ends a call before it has begun opens no microphone', async () => {
+  const { ada, ben } = start();
+  void ada.calls.startOutgoing(ben.did, 'video');
+  await reaches(ben, 'incoming');
+  const ownTracks = tracks.length;
+  const [held, letGo] = gate();
+  ben.ice.wait = held;
+  const accepting = ben.calls.acceptIncoming();
+  ben.calls.hangup();
+  letGo();
+  await accepting;
+  await reaches(ada, undefined);
+  expect(actions(ben)).not.toContain('answer');
+  expect([ada.rows(ben.did).length, ben.rows(ada.did).length, ben.toasts]).toEqual([1, 1, []]);
+  expect(tracks).toHaveLength(ownTracks);
+  await areOver();
+});
+
+test('what the buttons say holds for a microphone that comes later, and for the camera behind a shared screen', async () => {
+  const { ada, ben } = start();
+  void ada.calls.startOutgoing(ben.did, 'video');
+  await reaches(ben, 'incoming');
+  const [held, letGo] = gate();
+  microphone = held;
+  void ben.calls.acceptIncoming();
+  await reaches(ben, 'connecting');
+  ben.calls.toggleMute();
+  letGo();
+  await reaches(ben, 'connected');
+  const [voice] = ui(ben)!.localStream!.getAudioTracks();
+  expect(voice?.enabled).toBe(false);
+  ben.calls.toggleMute();
+  expect(voice?.enabled).toBe(true);
+
+  const [camera] = ui(ben)!.localStream!.getVideoTracks();
+  await ben.calls.toggleScreenShare();
+  const [screen] = ui(ben)!.localStream!.getVideoTracks();
+  expect(screen).not.toBe(camera);
+  ben.calls.toggleCam();
+  expect([camera?.enabled, screen?.enabled]).toEqual([false, true]);
+  await ben.calls.toggleScreenShare();
+  expect(ui(ben)!.localStream!.getVideoTracks()).toEqual([camera]);
+  expect([camera?.enabled, screen?.readyState]).toEqual([false, 'ended']);
+  ben.calls.toggleCam();
+  expect(camera?.enabled).toBe(true);
+});
+
+test('when both sides look for a new way at once, they find the same one', async () => {
+  const { ada, ben } = start();
+  await connected(ada, ben);
+  const [one, other] = connections as [RTCPeerConnection, RTCPeerConnection];
+  const nameIn = (description: RTCSessionDescription | null) => /a=ice-ufrag:(\S+)/.exec(description?.sdp ?? '')?.[1];
+  const own = () => [one, other].map((pc) => nameIn(pc.localDescription));
+  const before = own();
+  const since = [ada, ben].map((partner) => ui(partner)?.connectedAt);
+  ada.calls.triggerNetworkHandover();
+  ben.calls.triggerNetworkHandover();
+  await expect.poll(() => own().filter((name) => before.includes(name))).toEqual([]);
+  await expect.poll(() => [one.signalingState, other.signalingState]).toEqual(['stable', 'stable']);
+  expect([other, one].map((pc) => nameIn(pc.remoteDescription))).toEqual(own());
+  await expect.poll(() => [one.connectionState, other.connectionState]).toEqual(['connected', 'connected']);
+  expect([ada, ben].map((partner) => ui(partner)?.connectedAt)).toEqual(since);
+});
+
+test('two who call each other in the same moment end up in one call', async () => {
+  const { ada, ben } = start();
+  await Promise.all([ada.calls.startOutgoing(ben.did, 'audio'), ben.calls.startOutgoing(ada.did, 'audio')]);
+  await expect.poll(() => [ui(ada)?.phase, ui(ben)?.phase].sort()).toEqual(['incoming', 'outgoing']);
+  const callee = ui(ada)?.phase === 'incoming' ? ada : ben;
+  await callee.calls.acceptIncoming();
+  await reaches(ada, 'connected');
+  await reaches(ben, 'connected');
+  expect(ui(ada)?.callId).toBe(ui(ben)?.callId);
+  expect([...ada.rows(ben.did), ...ben.rows(ada.did)]).toEqual([]);
+});
+
+test('a call that rings while the own one is still being prepared counts', async () => {
+  const { ada, ben, cal } = start();
+  const [held, letGo] = gate();
+  ada.ice.wait = held;
+  const placing = ada.calls.startOutgoing(ben.did, 'audio');
+  await cal.calls.startOutgoing(ada.did, 'audio');
+  await reaches(ada, 'incoming');
+  letGo();
+  await placing;
+  expect([ui(ada)?.peerDid, ui(ada)?.phase, actions(ada), ada.rows(ben.did)]).toEqual([cal.did, 'incoming', [], []]);
+});
+
+test('an answer on the phone’s notification opens the microphone to the caller it names, and to nobody else', async () => {
+  const { ada, ben, cal } = start();
+  const accept = { action: 'com.halvex.app.a.ACTION_ACCEPT_CALL', callerDid: cal.did };
+  ada.calls.takeNotificationAction(accept);
+  const old = {
+    kind: 'call',
+    action: 'invite',
+    callId: 'old',
+    mode: 'audio',
+    sdp: 'v=0',
+    ts: Date.now() - 180_000,
+  } as const;
+  ada.calls.takeSignal(old, { senderDid: ben.did, fromMe: false });
+  expect(ada.rows(ben.did)).toEqual(['Missed Voice call (invite expired)']);
+  await cal.calls.startOutgoing(ada.did, 'audio');
+  await reaches(ada, 'connected');
+  ada.calls.hangup();
+
+  // The phone names its last action at every look.
+  ada.calls.takeNotificationAction(accept);
+  await reaches(cal, undefined);
+  await cal.calls.startOutgoing(ada.did, 'audio');
+  await reaches(ada, 'incoming');
+  ada.calls.takeNotificationAction({ ...accept, callerDid: ben.did });
+  expect(ui(ada)?.phase).toBe('incoming');
+});
+
+test('strangers do not ring, broken offers close the microphone, and without a connection nothing rings later', async () => {
+  const { world, ada, ben, cal } = start();
+  ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
+  await cal.calls.startOutgoing(ada.did, 'audio');
+  await new Promise((done) => setTimeout(done, 50));
+  expect([ui(ada), ada.sent, ada.rows(cal.did)]).toEqual([null, [], []]);
+  cal.calls.hangup();
+
+  const broken = { kind: 'call', action: 'invite', callId: 'b', mode: 'audio', sdp: 'x', ts: Date.now() } as const;
+  ada.calls.takeSignal(broken, { senderDid: ben.did, fromMe: false });
+  await ada.calls.acceptIncoming();
+  expect(ada.rows(ben.did)).toEqual([expect.stringMatching(/^Could not answer: \[sdp\] /)]);
+  expect([ui(ada), actions(ada)]).toEqual([null, ['reject']]);
+  await areOver();
+
+  world.isOnline = false;
+  await ben.calls.startOutgoing(ada.did, 'audio');
+  expect(ui(ben)).toBeNull();
+  expect(ben.rows(ada.did)).toEqual([expect.not.stringContaining('microphone')]);
+});

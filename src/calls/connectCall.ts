@@ -1,0 +1,82 @@
+/** The connection of a call, and what becomes of the call when the connection changes. */
+import type { TextKey } from '../foundation/texts/catalogs';
+import { translate } from '../foundation/translate';
+import { isStunOnly } from '../gateway/iceServers';
+import type { Call } from './call';
+import { createCallRenegotiation } from './callRenegotiation';
+import { type CallSession, createCallSession } from './callSession';
+import type { CallUiState } from './callState';
+import type { LinkState } from './link/PeerLink';
+
+const LOST_LIMIT_MS = 12_000;
+
+type Deps = {
+  servers(): Promise<readonly RTCIceServer[]>;
+  /** Null once another call, or none, is on the screen. */
+  ui(): CallUiState | null;
+  change(changes: Partial<CallUiState>): void;
+  fail(key: TextKey): void;
+  routeSound(speaker: boolean): void;
+  now(): number;
+};
+
+/** Fails when the call has ended meanwhile. */
+export async function connectCall(call: Call, { servers, ui, change, fail, routeSound, now }: Deps) {
+  const iceServers = await servers();
+  call.signal.throwIfAborted();
+  const session: CallSession = createCallSession({
+    signal: call.signal,
+    iceServers,
+    // Whoever called keeps their offer when two cross.
+    yields: call.role === 'callee',
+    onCandidate: (candidate) => void call.send({ action: 'ice', candidate }),
+    onRemoteStream: (remoteStream) => change({ remoteStream }),
+    onLocalStream: (localStream) => change({ localStream }),
+    onScreenShareEnded: () => change({ isScreenSharing: false }),
+    onQuality: ({ quality }) => change({ networkQuality: quality }),
+    onState,
+  });
+  const renegotiation = createCallRenegotiation({
+    now,
+    async restart() {
+      let isSent = Promise.resolve(false);
+      change({ note: translate('call.reconnecting') });
+      await session.link.offer(
+        (sdp) => {
+          isSent = call.send({ action: 'renegotiate', sdp, renegotiateType: 'offer' });
+        },
+        { iceRestart: true },
+      );
+      return isSent;
+    },
+  });
+  const { muted = false, camOff = false } = ui() ?? {};
+  session.setMuted(muted);
+  session.setCamOff(camOff);
+  for (const candidate of call.early.splice(0)) void session.link.addCandidate(candidate);
+  Object.assign(call, { session, renegotiation });
+
+  function connected() {
+    session.link.silence(false);
+    call.forget('ring', 'connect', 'lost');
+    const state = ui();
+    if (!state) return;
+    const isFirst = state.connectedAt === null;
+    change({ phase: 'connected', connectedAt: state.connectedAt ?? now(), note: undefined });
+    if (!isFirst) return;
+    routeSound(state.speakerOn);
+    session.getSecurityMetrics().then((securityMetrics) => change({ securityMetrics }));
+  }
+
+  function onState(state: LinkState) {
+    if (state === 'connected') return connected();
+    session.link.silence(true);
+    if (state === 'failed') return fail('call.callTimeoutTurn');
+    if (ui()?.phase !== 'connected') return;
+    change({ note: translate('call.reconnecting') });
+    void renegotiation.triggerIceRestart();
+    if (state === 'disconnected') call.after(LOST_LIMIT_MS, 'lost', () => fail('call.callDisconnected'));
+  }
+
+  return { session, isStunOnly: isStunOnly(iceServers) };
+}

@@ -1,0 +1,361 @@
+/** Calls between two people: one at a time, in the tab that holds the connection. */
+import type { KeepAliveBridge, NotificationAction } from '../device/keepAliveBridge';
+import type { Services, Store } from '../foundation/app';
+import { normalizeDid, sameDid } from '../foundation/did';
+import type { Did, MessageId } from '../foundation/records';
+import { closeSheet, openSheet } from '../foundation/sheets';
+import type { TextKey } from '../foundation/texts/catalogs';
+import { translate } from '../foundation/translate';
+import type { Arrival } from '../messaging/arrival';
+import { displayNameForDid, findContact } from '../messaging/contactList';
+import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
+import { placeMessages } from '../messaging/placeMessages';
+import { systemRow } from '../messaging/systemRow';
+import { callLogText } from '../messaging/wording/callLogText';
+import type { CallSignal } from '../protocol/controls/callSignal';
+import { type CallLog, type CallMode, encodeCallLogControl } from '../protocol/controls/localNotices';
+import { type About, type Call, createCall, isStaleCallInvite, newCallId } from './call';
+import { type CallStage, callLogReasonFor, describeCallError, type FinishReason } from './callEnds';
+import { createCallTombstones, createPendingCallAccept, isAcceptCallIntent } from './callMemory';
+import { createCallNotices, type NoticeServices } from './callNotices';
+import type { CallUiState } from './callState';
+import { createCallSwitches } from './callSwitches';
+import { connectCall } from './connectCall';
+import { canCapture } from './link/capture';
+import { cleanCallElements } from './mediaElements';
+
+export const CALL_RING_TIMEOUT_MS = 45_000;
+const CONNECT_LIMIT_MS = 25_000;
+const NOT_READY_SHOWN_MS = 2_200;
+const REPEAT_AFTER_MS = 60;
+const MOST_EARLY = 200;
+/** Nobody waits longer for somebody who leaves. */
+const TOLD_LIMIT_MS = 1_000;
+
+export type CallsDeps = {
+  store: Store;
+  services: Pick<Services, 'sendControl' | 'toast'> & NoticeServices;
+  phone: Pick<KeepAliveBridge, 'cancelCallNotification' | 'setCallAudioRouting'>;
+  getIceServers(base: string): Promise<readonly RTCIceServer[]>;
+  now(): number;
+  nextMessageId(): MessageId;
+};
+
+export type Calls = ReturnType<typeof createCalls>;
+
+declare module '../foundation/app' {
+  interface Services {
+    calls: Calls;
+  }
+}
+
+export function createCalls({ store, services, phone, getIceServers, now, nextMessageId }: CallsDeps) {
+  const tombstones = createCallTombstones(now);
+  const accepts = createPendingCallAccept(now);
+  const notices = createCallNotices(services, phone);
+  /** The one on the screen. */
+  let current: Call | null = null;
+  /** One that the user has asked for, before its invitation leaves. */
+  let attempt: Call | null = null;
+
+  const ui = () => store.get().callUi;
+  const change = (call: Call, changes: Partial<CallUiState>) => {
+    if (call === current) store.set('callUi', (old) => old && { ...old, ...changes });
+  };
+
+  function log(peerDid: Did, record: CallLog) {
+    const row = systemRow(peerDid, nextMessageId(), encodeCallLogControl(record));
+    store.set('conversations', (all) => placeMessages(all, peerDid, [row]));
+  }
+
+  function show({ id, peerDid, mode, role }: About, more: Pick<CallUiState, 'phase'> & Partial<CallUiState>) {
+    store.together(() => {
+      store.set('callUi', {
+        ...{ callId: id, peerDid, mode, role, peerName: displayNameForDid(store.get().contacts, peerDid) },
+        ...{ muted: false, camOff: false, speakerOn: mode === 'video' },
+        ...{ localStream: null, remoteStream: null, connectedAt: null },
+        ...more,
+      });
+      if (!store.get().openSheets.some((sheet) => sheet.name === 'call')) openSheet(store, 'call', {});
+    });
+  }
+
+  function clear() {
+    store.together(() => {
+      store.set('callUi', null);
+      store.set('callMinimized', false);
+      const sheet = store.get().openSheets.find(({ name }) => name === 'call');
+      if (sheet) closeSheet(store, sheet);
+    });
+  }
+
+  /** Releases everything. No row, no signal. */
+  function drop(call: Call) {
+    call.end();
+    if (attempt === call) attempt = null;
+    if (current !== call) return;
+    current = null;
+    notices.stop();
+    cleanCallElements();
+    void phone.setCallAudioRouting({ inCall: false, speaker: false });
+    clear();
+  }
+
+  function finish(call: Call, reason: FinishReason, { remote = false, err }: { remote?: boolean; err?: string } = {}) {
+    const last = ui();
+    if (call !== current || !last) return;
+    tombstones.markCallEnded(call.id);
+    drop(call);
+    log(call.peerDid, { ...callLogReasonFor(reason, remote, last, now()), mode: call.mode, err });
+  }
+
+  function fail(call: Call, key?: TextKey) {
+    if (call !== current) return;
+    void call.send({ action: 'hangup' });
+    finish(call, 'failed', { err: key && translate(key) });
+  }
+
+  /** Placing or answering it went wrong. What was overtaken by the call's end is no failure. */
+  function report(call: Call, error: unknown, reason: 'start_fail' | 'accept_fail', stage: CallStage) {
+    if (call.signal.aborted) return;
+    console.warn(`[Call] ${reason} (${stage})`, error);
+    drop(call);
+    const err = describeCallError(error, reason === 'start_fail' ? 'call.startFail' : 'call.acceptFail', stage);
+    services.toast(callLogText({ reason, err }));
+    log(call.peerDid, { reason, mode: call.mode, err });
+  }
+
+  const connect = (call: Call) =>
+    connectCall(call, {
+      servers: () => getIceServers(store.get().httpBase),
+      ui: () => (call === current ? ui() : null),
+      change: (changes) => change(call, changes),
+      fail: (key) => fail(call, key),
+      routeSound: (speaker) => void phone.setCallAudioRouting({ inCall: true, speaker }),
+      now,
+    });
+
+  const limitConnecting = (call: Call) => {
+    call.forget('ring');
+    call.after(CONNECT_LIMIT_MS, 'connect', () => {
+      if (ui()?.phase === 'connecting') fail(call, 'call.callTimeoutTurn');
+    });
+  };
+
+  function showNotReady(peerDid: Did, mode: CallMode) {
+    const card = { id: 'noleader', peerDid, mode, role: 'caller' as const };
+    show(card, { phase: 'outgoing', note: translate('call.noteNotReady') });
+    const shown = ui();
+    setTimeout(() => ui() === shown && clear(), NOT_READY_SHOWN_MS);
+  }
+
+  async function startOutgoing(did: Did, mode: CallMode): Promise<void> {
+    const { myIdentity, isCryptoLeader } = store.get();
+    const peerDid = normalizeDid(did);
+    if (!myIdentity || attempt || ui()) return;
+    if (!isCryptoLeader) return showNotReady(peerDid, mode);
+    if (!canCapture()) return log(peerDid, { reason: 'unsupported', mode });
+    const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);
+    attempt = call;
+    let stage: CallStage = 'ice';
+    let invited: Promise<boolean> | undefined;
+    /** Somebody else's call has come meanwhile: it counts. */
+    const isWanted = () => {
+      if (current) drop(call);
+      return !call.signal.aborted;
+    };
+    try {
+      const { session, isStunOnly } = await connect(call);
+      if (!isWanted()) return;
+      stage = 'media';
+      const localStream = await session.startLocal(mode);
+      if (!isWanted()) return;
+      stage = 'sdp';
+      await session.link.offer((sdp) => {
+        if (!isWanted()) return;
+        [attempt, current] = [null, call];
+        const note = translate(isStunOnly ? 'call.iceStunOnly' : 'call.noteNeedOpen');
+        show(call, { phase: 'outgoing', localStream, note });
+        invited = call.send({ action: 'invite', mode, sdp, ts: now() });
+      });
+    } catch (error) {
+      return report(call, error, 'start_fail', stage);
+    }
+    call.after(CALL_RING_TIMEOUT_MS, 'ring', () => {
+      void call.send({ action: 'cancel' });
+      finish(call, 'missed');
+    });
+    if ((await invited) === false) finish(call, 'failed', { err: translate('gatewayErr.offline') });
+  }
+
+  async function acceptIncoming(): Promise<void> {
+    const call = current;
+    if (!call?.offer || call.isAnswering || ui()?.phase !== 'incoming') return;
+    const { offer, mode } = call;
+    call.isAnswering = true;
+    notices.stop();
+    call.forget('ring');
+    if (!canCapture()) {
+      void call.send({ action: 'reject' });
+      return finish(call, 'failed');
+    }
+    change(call, { phase: 'connecting', note: undefined });
+    let stage: CallStage = 'ice';
+    try {
+      const { session, isStunOnly } = await connect(call);
+      stage = 'media';
+      const localStream = await session.startLocal(mode);
+      change(call, { localStream, note: isStunOnly ? translate('call.iceStunOnly') : undefined });
+      stage = 'sdp';
+      await session.link.takeOffer(offer, (sdp) => void call.send({ action: 'answer', sdp }));
+      limitConnecting(call);
+    } catch (error) {
+      if (!call.signal.aborted) void call.send({ action: 'reject' });
+      report(call, error, 'accept_fail', stage);
+    }
+  }
+
+  function takeInvite(peerDid: Did, { callId: id, mode, sdp, ts }: CallSignal) {
+    const known = { callId: id, peerDid };
+    if (current?.id === id) return;
+    if (!isConfirmedPeer(store.get(), peerDid)) {
+      // Nobody unknown rings, or learns whether the user is there.
+      if (findContact(store.get().contacts, peerDid)) log(peerDid, { reason: 'missed_remote', mode: mode ?? 'audio' });
+      return;
+    }
+    if (tombstones.isCallEnded(id) || isStaleCallInvite({ action: 'invite', ts }, now())) {
+      accepts.checkAndConsumePendingAccept(known);
+      if (!current) notices.stop();
+      return log(peerDid, { reason: 'stale', mode: mode ?? 'audio' });
+    }
+    if (!sdp || !mode) return;
+    const call = createCall({ id, peerDid, mode, role: 'callee' }, services.sendControl);
+    if (current) {
+      const isCrossing = ui()?.phase === 'outgoing' && sameDid(current.peerDid, peerDid) && current.id < id;
+      if (!isCrossing) return void call.send({ action: 'busy' });
+    }
+    store.together(() => {
+      if (current) drop(current);
+      current = call;
+      call.offer = sdp;
+      show(call, { phase: 'incoming', note: translate('call.noteForeground') });
+    });
+    const isAnswered = accepts.checkAndConsumePendingAccept(known);
+    notices.ring(call, isAnswered);
+    call.after(CALL_RING_TIMEOUT_MS, 'ring', () => {
+      void call.send({ action: 'hangup' });
+      finish(call, 'missed', { remote: true });
+    });
+    if (isAnswered) void acceptIncoming();
+  }
+
+  function takeAnswer(call: Call, sdp: string) {
+    // Another answer would end a call that is well.
+    if (ui()?.phase !== 'outgoing' || call.role !== 'caller') return;
+    change(call, { phase: 'connecting', note: undefined });
+    limitConnecting(call);
+    call.session?.link.takeAnswer(sdp).catch(() => fail(call));
+  }
+
+  async function renegotiate(call: Call, { sdp, renegotiateType }: CallSignal) {
+    const { session, renegotiation } = call;
+    if (!session || !sdp || !renegotiateType) return;
+    const isTaken =
+      renegotiateType === 'answer'
+        ? session.link.takeAnswer(sdp)
+        : session.link.takeOffer(
+            sdp,
+            (answer) => void call.send({ action: 'renegotiate', sdp: answer, renegotiateType: 'answer' }),
+          );
+    if (!(await isTaken.catch(() => false))) return;
+    renegotiation?.settled();
+    call.forget('lost');
+    change(call, { note: undefined });
+  }
+
+  /** Returns at once: what comes next may be the word that it is over. */
+  function takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>) {
+    if (fromMe || !store.get().isCryptoLeader) return;
+    const { action, callId, sdp, candidate } = signal;
+    if (action === 'invite') return takeInvite(senderDid, signal);
+    const call = current;
+    if (!call || call.id !== callId || !sameDid(call.peerDid, senderDid)) return;
+    if (action === 'answer') {
+      if (sdp) takeAnswer(call, sdp);
+    } else if (action === 'renegotiate') void renegotiate(call, signal);
+    else if (action === 'ice') {
+      if (!candidate) return;
+      if (call.session) void call.session.link.addCandidate(candidate);
+      else if (call.early.length < MOST_EARLY) call.early.push(candidate);
+    } else if (action === 'hangup') finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
+    else finish(call, action, { remote: true });
+  }
+
+  function hangup() {
+    const call = current;
+    // The card of a tab that cannot call.
+    if (!call) return clear();
+    const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
+    void call.send({ action });
+    setTimeout(() => void call.send({ action }), REPEAT_AFTER_MS);
+    finish(call, action);
+  }
+
+  return {
+    takeSignal,
+    startOutgoing,
+    acceptIncoming,
+    hangup,
+
+    /** With a DID only if it is theirs that rings. */
+    rejectIncoming(peerDid?: Did): void {
+      if (!current || (peerDid && !(ui()?.phase === 'incoming' && sameDid(current.peerDid, peerDid)))) return;
+      void current.send({ action: 'reject' });
+      finish(current, 'reject');
+    },
+
+    ...createCallSwitches({
+      store,
+      session: () => current?.session,
+      change: (changes) => current && change(current, changes),
+      routeSound: (speaker) => void phone.setCallAudioRouting({ inCall: true, speaker }),
+      refuse(text) {
+        services.toast(text);
+      },
+      fail(text) {
+        const { peerDid } = current ?? {};
+        if (peerDid)
+          store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, nextMessageId(), text)]));
+        services.toast(text);
+      },
+    }),
+
+    /** The device is online again, perhaps in another network. */
+    triggerNetworkHandover(): void {
+      if (ui()?.phase === 'connected') void current?.renegotiation?.triggerIceRestart();
+    },
+
+    /** From the phone's notification. False when it is no answer to a call. */
+    takeNotificationAction(action: NotificationAction): boolean {
+      if (!isAcceptCallIntent(action)) return false;
+      if (!accepts.isNew(action)) return true;
+      if (current && accepts.means(action, { callId: current.id, peerDid: current.peerDid })) void acceptIncoming();
+      else accepts.bufferPendingAccept(action);
+      return true;
+    },
+
+    /** Ends all calls, or those with one person: the user leaves. Resolves once the other side has been told, if it can be. */
+    async leave(peerDid?: Did): Promise<void> {
+      const isMeant = (call: Call | null): call is Call =>
+        call !== null && (!peerDid || sameDid(call.peerDid, peerDid));
+      if (isMeant(attempt)) drop(attempt);
+      if (!isMeant(current)) return;
+      const call = current;
+      const isRinging = ui()?.phase === 'incoming';
+      const told = call.send({ action: ui()?.phase === 'outgoing' ? 'cancel' : 'hangup' });
+      if (isRinging) finish(call, 'missed', { remote: true });
+      else finish(call, 'hangup');
+      await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
+    },
+  };
+}

@@ -1,0 +1,40 @@
+import { KeepAliveBridge } from '../device/keepAliveBridge';
+import type { App } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
+import type { Feature } from '../foundation/features';
+import { addTexts } from '../foundation/texts/catalogs';
+import { getIceServers } from '../gateway/iceServers';
+import { nextMessageId } from '../messaging/messageClock';
+import { emptyCallsState } from './callState';
+import type { callTexts } from './texts';
+
+declare module '../foundation/sheets' {
+  interface Sheets {
+    /** The call that there is, for as long as it lasts. */
+    call: object;
+  }
+}
+declare module '../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    call: typeof callTexts;
+  }
+}
+
+const fetchTexts = () => import('./texts').then(({ callTexts }) => ({ call: callTexts }));
+
+/** Two people hear and see each other. */
+export const calls = {
+  state: () => emptyCallsState,
+  texts: fetchTexts,
+  sessionServices: async () => {
+    const [{ createCalls }, texts] = await Promise.all([import('./createCalls'), fetchTexts()]);
+    // It speaks to the user before its screen is there.
+    addTexts(texts);
+    return (app: App) => ({
+      calls: createCalls({ ...app, phone: KeepAliveBridge, getIceServers, now: sharedNow, nextMessageId }),
+    });
+  },
+  sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
+  controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),
+  thread: ({ services }) => ({ startCall: (did, mode) => void services.calls.startOutgoing(did, mode) }),
+} satisfies Feature;

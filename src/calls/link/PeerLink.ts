@@ -1,0 +1,166 @@
+/**
+ * One connection from device to device, for calls and meetings. It knows nothing of signals: descriptions and candidates go out by
+ * what its owner hands in, and always in the order in which the other side can use them.
+ */
+import { inTurn } from '../../messaging/inTurn';
+import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
+import { mungeOpusSdp, sdpFingerprint, setMungedLocalDescription } from './sessionDescription';
+
+/** "unstable": some packets fail to arrive; "disconnected": none does. */
+export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
+
+export type PeerLinkOptions = {
+  iceServers: readonly RTCIceServer[];
+  /** When both sides make an offer in the same moment, one of them takes its own back. Different at the two ends. */
+  yields: boolean;
+  /** Room for a picture of this side from the start, so that one can be shown later without another offer. */
+  sendsVideo?: boolean;
+  videoLimits?: VideoLimits;
+  onCandidate(candidate: RTCIceCandidateInit): void;
+  /** All that the other side sends, as a new object whenever a track came. */
+  onRemoteStream(stream: MediaStream): void;
+  onState(state: LinkState): void;
+  onQuality?(sample: QualitySample): void;
+};
+
+/** Called once the description holds here. Candidates follow it. */
+type SendDescription = (sdp: string) => void;
+
+export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPeerConnection {
+  const servers = { iceServers: [...iceServers] };
+  try {
+    return new RTCPeerConnection({
+      ...servers,
+      iceTransportPolicy: 'all',
+      bundlePolicy: 'max-bundle',
+      rtcpMuxPolicy: 'require',
+      // One transport carries all. Chromium takes credentials that are left over for the next search, which then finds nothing new.
+      iceCandidatePoolSize: 1,
+    });
+  } catch {
+    return new RTCPeerConnection(servers);
+  }
+}
+
+export type PeerLink = ReturnType<typeof createPeerLink>;
+
+export function createPeerLink(options: PeerLinkOptions) {
+  const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
+  const pc = createPeerConnection(options.iceServers);
+  const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
+  const next = inTurn();
+  const remoteTracks: MediaStreamTrack[] = [];
+  /** Of the other side, from before its description. */
+  let early: RTCIceCandidateInit[] = [];
+  /** Own ones, while the description that they belong to has yet to go out. */
+  let held: RTCIceCandidateInit[] | null = [];
+  let isSilenced = false;
+  const fingerprints: { local: string | null; remote: string | null } = { local: null, remote: null };
+
+  pc.onicecandidate = ({ candidate }) => {
+    if (!candidate) return;
+    if (held) held.push(candidate.toJSON());
+    else onCandidate(candidate.toJSON());
+  };
+  pc.ontrack = ({ track }) => {
+    track.enabled = !(isSilenced && track.kind === 'audio');
+    if (!remoteTracks.includes(track)) remoteTracks.push(track);
+    onRemoteStream(new MediaStream(remoteTracks));
+  };
+  pc.onconnectionstatechange = () => {
+    const { connectionState: state } = pc;
+    if (state === 'connected') video.attach(pc);
+    else if (state !== 'connecting') video.detach();
+    if (state === 'connected' || state === 'disconnected' || state === 'failed') onState(state);
+  };
+  pc.oniceconnectionstatechange = () => {
+    if (pc.iceConnectionState === 'disconnected') onState('unstable');
+    // Back again, before anybody called it lost.
+    else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
+      onState('connected');
+  };
+
+  const pictureLines = () => pc.getTransceivers().filter(({ receiver }) => receiver.track.kind === 'video');
+  const add = (candidate: RTCIceCandidateInit) => pc.addIceCandidate(candidate).catch(() => undefined);
+
+  async function describe(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
+    held ??= [];
+    try {
+      const sdp = await setMungedLocalDescription(pc, await create(), mungeOpusSdp);
+      fingerprints.local = sdpFingerprint(sdp);
+      send(sdp);
+    } finally {
+      const ready = held ?? [];
+      held = null;
+      ready.forEach(onCandidate);
+    }
+  }
+
+  async function take(description: { type: 'offer' | 'answer'; sdp: string }) {
+    await pc.setRemoteDescription(description);
+    fingerprints.remote = sdpFingerprint(description.sdp);
+    for (const candidate of early.splice(0)) await add(candidate);
+  }
+
+  return {
+    addStream(stream: MediaStream): void {
+      for (const track of stream.getTracks()) pc.addTrack(track, stream);
+    },
+
+    /** `iceRestart` looks for a new way, for example after a change of network. */
+    offer: (send: SendDescription, { iceRestart = false } = {}): Promise<void> =>
+      next(async () => {
+        if (!pictureLines().length) pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
+        await describe(() => pc.createOffer({ iceRestart }), send);
+      }),
+
+    /** Answers it. False for one that crossed an offer of this side, which counts instead. */
+    takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
+      next(async () => {
+        if (pc.signalingState === 'have-local-offer') {
+          if (!yields) return false;
+          await pc.setLocalDescription({ type: 'rollback' });
+        }
+        await take({ type: 'offer', sdp });
+        if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
+        await describe(() => pc.createAnswer(), send);
+        return true;
+      }),
+
+    /** False when nothing here waits for an answer. */
+    takeAnswer: (sdp: string): Promise<boolean> =>
+      next(async () => {
+        if (pc.signalingState !== 'have-local-offer') return false;
+        await take({ type: 'answer', sdp });
+        return true;
+      }),
+
+    /** One that the browser refuses is dropped; there are others. */
+    addCandidate: (candidate: RTCIceCandidateInit): Promise<void> =>
+      next(async () => {
+        if (pc.remoteDescription) await add(candidate);
+        else early.push(candidate);
+      }),
+
+    /** Another picture in the place of the one that goes out, or none. */
+    async sendPicture(track: MediaStreamTrack | null): Promise<void> {
+      await pictureLines()[0]?.sender.replaceTrack(track);
+    },
+
+    /** What arrives in pieces is worse than silence. */
+    silence(isOn: boolean): void {
+      isSilenced = isOn;
+      for (const track of remoteTracks) if (track.kind === 'audio') track.enabled = !isOn;
+    },
+
+    fingerprints: (): Readonly<typeof fingerprints> => fingerprints,
+    getStats: (): Promise<RTCStatsReport> => pc.getStats(),
+
+    close(): void {
+      video.detach();
+      pc.onicecandidate = pc.ontrack = pc.onconnectionstatechange = pc.oniceconnectionstatechange = null;
+      early = [];
+      pc.close();
+    },
+  };
+}

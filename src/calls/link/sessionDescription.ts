@@ -1,0 +1,51 @@
+/** What this app changes in a session description, and what it reads there. */
+
+export const OPUS_DEFAULTS = { fecEnabled: true, dtxEnabled: true, maxAudioBitrateKbps: 48 };
+
+/** Speech that survives lost packets, and costs next to nothing while nobody speaks. */
+export function mungeOpusSdp(sdp: string, options: Partial<typeof OPUS_DEFAULTS> = {}): string {
+  if (!sdp) return sdp;
+  const { fecEnabled, dtxEnabled, maxAudioBitrateKbps } = { ...OPUS_DEFAULTS, ...options };
+  const bitrate = `maxaveragebitrate=${maxAudioBitrateKbps * 1_000}`;
+  const lines = sdp.split(/\r?\n/);
+  let opus: string | undefined;
+  const munged = lines.map((line) => {
+    opus = /^a=rtpmap:(\d+)\s+opus\/48000\/2/i.exec(line)?.[1] ?? opus;
+    if (!opus || !line.startsWith(`a=fmtp:${opus} `)) return line;
+    const missing = [
+      fecEnabled && !line.includes('useinbandfec=1') && 'useinbandfec=1',
+      dtxEnabled && !line.includes('usedtx=1') && 'usedtx=1',
+      !line.includes('maxaveragebitrate=') && bitrate,
+    ];
+    return [line, ...missing.filter(Boolean)].join(';');
+  });
+  if (opus && !munged.some((line) => line.startsWith(`a=fmtp:${opus} `))) {
+    const at = munged.findIndex((line) => line.startsWith(`a=rtpmap:${opus} `));
+    munged.splice(at + 1, 0, `a=fmtp:${opus} minptime=10;useinbandfec=1;usedtx=1;${bitrate}`);
+  }
+  return munged.join('\r\n');
+}
+
+/** Of the certificate with which its writer encrypts: "SHA-256: AB:CD:…". */
+export function sdpFingerprint(sdp: string | undefined): string | null {
+  const [, algorithm, value] = /a=fingerprint:(\S+)\s+(\S+)/i.exec(sdp ?? '') ?? [];
+  return algorithm && value ? fingerprintText(algorithm, value) : null;
+}
+
+export const fingerprintText = (algorithm: string, value: string): string => `${algorithm}: ${value}`.toUpperCase();
+
+/** Sets it changed by `transform`, or as it is where the browser refuses that. Answers the text that holds. */
+export async function setMungedLocalDescription(
+  pc: RTCPeerConnection,
+  { type, sdp = '' }: RTCSessionDescriptionInit,
+  transform: (sdp: string) => string,
+): Promise<string> {
+  const munged = transform(sdp);
+  try {
+    await pc.setLocalDescription({ type, sdp: munged });
+    return munged;
+  } catch {
+    await pc.setLocalDescription({ type, sdp });
+    return sdp;
+  }
+}

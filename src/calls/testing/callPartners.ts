@@ -1,0 +1,74 @@
+/** People who can call each other within one page: real connections, microphones and cameras, and signals handed over in memory. */
+import { type AppState, createStore, type Store } from '../../foundation/app';
+import type { Did } from '../../foundation/records';
+import { messagesOf } from '../../messaging/conversations';
+import { emptyMessagingState } from '../../messaging/state';
+import { person } from '../../messaging/testing/fixtures';
+import { callLogText } from '../../messaging/wording/callLogText';
+import { parseControlMessage, parsePeerControl } from '../../protocol/controlMessage';
+import type { CallSignal } from '../../protocol/controls/callSignal';
+import { emptyCallsState } from '../callState';
+import { type Calls, createCalls } from '../createCalls';
+
+export type Partner = {
+  did: Did;
+  store: Store;
+  calls: Calls;
+  toasts: string[];
+  /** What this one sent, in order. */
+  sent: CallSignal[];
+  /** The rows of the conversation with somebody, as they read. */
+  rows(did: Did): string[];
+  ice: { wait: Promise<void> };
+};
+
+export function callPartners<const N extends string>(names: readonly N[]) {
+  const didOf = (name: string): Did => `did:quor:${name.padEnd(32, '0')}`;
+  const all = new Map<Did, Partner>();
+  const world = { isOnline: true, now: () => Date.now() };
+  let lastId = 0;
+
+  function add(name: string): Partner {
+    const did = didOf(name);
+    const friends = names.filter((other) => other !== name).map((other) => person(didOf(other), other));
+    const store = createStore({
+      ...emptyMessagingState,
+      ...emptyCallsState,
+      openSheets: [],
+      isCryptoLeader: true,
+      myIdentity: { did, nickname: name, createdAt: 0 },
+      contacts: friends,
+    } as unknown as AppState);
+    const partner: Partial<Partner> = { did, store, toasts: [], sent: [], ice: { wait: Promise.resolve() } };
+    partner.rows = (peer) =>
+      messagesOf(store.get().conversations, peer).map(({ text }) => callLogText(parseControlMessage(text) as never));
+    partner.calls = createCalls({
+      store,
+      services: {
+        toast: (text: string) => void partner.toasts!.push(text),
+        async sendControl(to: Did, text: string) {
+          const signal = parsePeerControl(text) as CallSignal;
+          if (!world.isOnline) return { outcome: 'failed' };
+          partner.sent!.push(signal);
+          setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid: did, fromMe: false }));
+          return { outcome: 'sent' };
+        },
+        platformPush: {
+          showNotification: async () => 1,
+          cancelNotification: async () => {},
+          cancelCallNotifications: async () => {},
+        },
+      } as never,
+      phone: { cancelCallNotification: async () => {}, setCallAudioRouting: async () => {} },
+      getIceServers: async () => {
+        await partner.ice!.wait;
+        return [];
+      },
+      now: () => world.now(),
+      nextMessageId: () => ++lastId,
+    });
+    all.set(did, partner as Partner);
+    return partner as Partner;
+  }
+  return { world, ...(Object.fromEntries(names.map((name) => [name, add(name)])) as Record<N, Partner>) };
+}

@@ -1,0 +1,122 @@
+/** What users read when something cannot be done in a group, and what is changed when it can. */
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { stubPage } from '../device/testing/stubPage';
+import type { App } from '../foundation/app';
+import type { Did, GroupRecord } from '../foundation/records';
+import type { TextKey } from '../foundation/texts/catalogs';
+import { setLocale, type TextParams, translate } from '../foundation/translate';
+import { BEA, CAL, GROUP, ME, messagingStore, person, T } from '../messaging/testing/fixtures';
+import type { GroupChange } from '../protocol/groups/groupChange';
+import { reduceGroup } from '../protocol/groups/reduceGroup';
+import { createGroupActions } from './groupActions';
+import type { GroupActions } from './groupServices';
+
+beforeEach(() => stubPage());
+afterEach(() => setLocale('en'));
+
+const DAN = `did:quor:${'d'.repeat(32)}`;
+const nobody = (count: number): Did[] =>
+  Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+
+/** The user owns a group with Bea as an admin and Cal as a member; Dan was removed. */
+function harness(record: Partial<GroupRecord> = {}) {
+  const group: GroupRecord = {
+    ...{ id: GROUP, name: 'Lab', members: [ME, BEA, CAL], createdBy: ME, createdAt: T, bannedDids: [DAN], epoch: 1 },
+    ...{ protocolVersion: 1, muteAll: false, admins: [BEA], link: { hash: 'a'.repeat(64), expiresAt: T + 9 } },
+    ...record,
+  };
+  const store = messagingStore({
+    groups: [group],
+    contacts: [
+      person(GROUP, 'Lab', { isGroup: true }),
+      person(CAL, 'Cal', { remark: 'My boring cousin' }),
+      person(DAN, 'Dan', { remark: 'Old Dan' }),
+    ],
+  });
+  const changes: GroupChange[] = [];
+  const said: string[] = [];
+  const services = {
+    session: {},
+    groupLogs: {
+      learn: async () => {},
+      create: async () => group,
+      async change(_id: string, change: GroupChange) {
+        const verdict = reduceGroup(group, change, { did: ME, name: 'Me' }, T);
+        if (typeof verdict === 'string') return verdict;
+        changes.push(change);
+        return 'done';
+      },
+    },
+    overlays: { confirm: async (question: { title: string; text: string }) => said.push(question.title) > 0 },
+    threads: { openThread: () => {} },
+    toast: (text: string) => void said.push(text),
+  };
+  const actions = createGroupActions({ store, services, now: () => T } as unknown as App & { now(): number });
+  return { actions, changes, said };
+}
+
+const asAdmin = { createdBy: CAL, admins: [ME, BEA] };
+const asMember = { createdBy: BEA, admins: [] };
+
+test('whoever may not do something reads why, in their own language', async () => {
+  const cases: [record: Partial<GroupRecord>, act: (a: GroupActions) => Promise<unknown>, why: TextKey, TextParams?][] =
+    [
+      [asMember, (a) => a.handleRenameGroup(GROUP, 'Mine'), 'groupErr.notAdmin'],
+      [asAdmin, (a) => a.handleRenameGroup(GROUP, '  '), 'groupErr.needGroupName'],
+      [{ isClosed: true }, (a) => a.handleRenameGroup(GROUP, 'Late'), 'groupErr.cannotRename'],
+      [{ members: [], bannedDids: [ME] }, (a) => a.handleUpdateGroupNotice(GROUP, 'Hi'), 'groupErr.cannotNotice'],
+      [asAdmin, (a) => a.handleToggleGroupMuteAll(GROUP, true), 'groupErr.notOwner'],
+      [asAdmin, (a) => a.handleSetGroupAdmins(GROUP, [CAL]), 'groupErr.notOwner'],
+      [asAdmin, (a) => a.handleKickMember(GROUP, BEA, 'Bea'), 'groupErr.notAdmin'],
+      [asAdmin, (a) => a.handleMuteGroupMember(GROUP, BEA, 'Bea', 0), 'groupErr.cannotMute'],
+      [{}, (a) => a.handleTransferOwnership(GROUP, DAN, 'Dan'), 'groupErr.cannotTransfer'],
+      [asMember, (a) => a.handleCreateGroupInviteLink(GROUP), 'groupErr.notAdmin'],
+      [asAdmin, (a) => a.dissolveGroup(GROUP), 'groupErr.notOwner'],
+      [{}, (a) => a.handleAddMembers(GROUP, [CAL.toUpperCase(), ME]), 'groupErr.pickNewFriends'],
+      [{}, (a) => a.handleAddMembers(GROUP, [DAN]), 'groupErr.removedBefore', { name: 'Old Dan' }],
+      [{}, (a) => a.handleAddMembers(GROUP, nobody(198)), 'groupErr.tooManyMembers', { n: 200 }],
+      [{}, (a) => a.handleCreateGroup('Big', nobody(200)), 'groupErr.tooManyMembers', { n: 200 }],
+    ];
+  for (const locale of ['en', 'zh'] as const) {
+    setLocale(locale);
+    for (const [record, act, why, params] of cases) {
+      const { actions, changes } = harness(record);
+      const said = await act(actions).then(
+        () => 'done',
+        (error: Error) => error.message,
+      );
+      expect(said, why).toBe(translate(why, params));
+      expect(changes, why).toEqual([]);
+    }
+  }
+});
+
+test('what is changed names people as they call themselves, and the question names the group', async () => {
+  const { actions, changes, said } = harness();
+  await actions.handleCreateGroup('Full', nobody(199));
+  await actions.handleRenameGroup(GROUP, ` ${'x'.repeat(40)}`);
+  await actions.handleMuteGroupMember(GROUP, CAL, 'My boring cousin', 3_600_000);
+  await actions.handleMuteGroupMember(GROUP, CAL, 'My boring cousin', 0);
+  await actions.handleKickMember(GROUP, CAL, 'My boring cousin');
+  await actions.handleRevokeGroupInviteLink(GROUP);
+  expect(changes).toMatchObject([
+    { kind: 'rename', name: 'x'.repeat(32) },
+    { kind: 'mute', did: CAL, name: 'Cal', expiresAt: T + 3_600_000 },
+    { kind: 'mute', did: CAL, expiresAt: 0 },
+    // With a new link that ends when the old one would have.
+    { kind: 'kick', did: CAL, name: 'Cal', link: { hash: expect.not.stringContaining('aaaa'), expiresAt: T + 9 } },
+    { kind: 'link' },
+  ]);
+  expect(said).toContain('Lab');
+
+  const revoked = harness({ link: undefined });
+  await revoked.actions.handleKickMember(GROUP, CAL, 'Cal');
+  expect(revoked.changes).toMatchObject([{ kind: 'kick', link: undefined }]);
+});
+
+test('without a link nobody comes in', async () => {
+  const { actions, said } = harness({ id: 'did:quor:group:0000000000000000' });
+  expect(await actions.joinGroupFromUrlOrInput('@bea')).toBe(false);
+  expect(await actions.joinGroupFromUrlOrInput(GROUP)).toBe(true);
+  expect(said).toEqual([translate('groupErr.linkNeeded')]);
+});

@@ -1,0 +1,40 @@
+/** What the device tells a call: another network, an answer given on the phone's notification, the end of the page. */
+import { KeepAliveBridge, type NotificationAction } from '../../device/keepAliveBridge';
+import { withSound } from '../../device/sound';
+import type { App } from '../../foundation/app';
+
+const FIRST_TOUCHES = ['pointerdown', 'keydown', 'touchstart'];
+
+export function carryCalls({ services }: App, phone = KeepAliveBridge): () => void {
+  const { calls, networkWatchdog, stateSaver, threads } = services;
+  const ending = new AbortController();
+  const { signal } = ending;
+
+  function take(action: NotificationAction | null) {
+    if (!action?.action && !action?.callerDid) return;
+    if (!calls.takeNotificationAction(action) && action.action && action.callerDid)
+      threads.openThread(action.callerDid);
+  }
+  const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action));
+  takePending();
+  addEventListener('focus', takePending, { signal });
+
+  const whenClosed = () => {
+    void calls.leave();
+    void stateSaver.save();
+  };
+  addEventListener('pagehide', whenClosed, { signal });
+
+  // Browsers keep silent until the user has touched the page; a call may ring while nobody does.
+  const wakeSound = () => void withSound(() => {});
+  for (const touch of FIRST_TOUCHES) addEventListener(touch, wakeSound, { once: true, passive: true, signal });
+
+  const undo = [
+    phone.onNotificationAction(take),
+    networkWatchdog.onNetworkChange(({ isOnline }) => isOnline && calls.triggerNetworkHandover()),
+  ];
+  return () => {
+    ending.abort();
+    for (const stop of undo) stop();
+  };
+}
