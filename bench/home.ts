@@ -119,7 +119,7 @@ async function measureFirstTaps(page: Page, report: Report) {
     const menu = await tapMs(button('More'), '[role=dialog]');
     await closeSheet();
     await button('Back').tap();
-    const me = await tapMs(tab('Me'), 'footer');
+    const me = await tapMs(tab('Me'), '[role=main] button[aria-expanded]');
     await tab('Chats').tap();
     const addFriend = await tapMs(button('Add Friend'), '[role=dialog]');
     await closeSheet();

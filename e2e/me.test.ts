@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
@@ -10,10 +10,11 @@ import { attach, leaveThread, message, openSettings, openThread, signOut, unlock
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
-beforeAll(async () => {
+// Several begin with the same people.
+beforeEach(async () => {
   app = await startTestApp();
 });
-afterAll(() => app?.stop());
+afterEach(() => app?.stop());
 
 const openMe = (page: Page) => page.getByRole('navigation').getByRole('button').last().click();
 const bodies = (page: Page) => page.locator('[data-settings-section]');
@@ -41,9 +42,7 @@ const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
       const common = { bubbles: true, cancelable: true };
       if (how === 'paste')
         return document.body.dispatchEvent(new ClipboardEvent('paste', { ...common, clipboardData: data }));
-      const hero = [...document.querySelectorAll('button')].find(({ textContent }) =>
-        textContent.includes('QuorID: @'),
-      );
+      const hero = document.querySelector('[role=main] button strong');
       return hero!.dispatchEvent(new DragEvent('drop', { ...common, dataTransfer: data }));
     },
     [how, type],
@@ -167,7 +166,7 @@ const everythingKept = (page: Page) =>
       for await (const [name, entry] of (
         folder as unknown as { entries(): AsyncIterable<[string, FileSystemHandle]> }
       ).entries()) {
-        kept.push(`file ${name}`);
+        kept.push(`kept file: ${name}`);
         if (entry.kind === 'directory') await look(entry as FileSystemDirectoryHandle);
       }
     };
@@ -185,10 +184,11 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   const picture = { name: 'lantern.png', mimeType: 'image/png', buffer: await page.screenshot() };
   await attach(page, 'Photos', picture);
   await page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
-  await expect.poll(() => page.getByRole('img', { name: 'Sent' }).count()).toBe(2);
+  await openThread(ben.page, ada.name);
+  await ben.page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
   await leaveThread(page);
   await expect.poll(() => everythingKept(page)).toContain('copper lantern 51');
-  expect(await everythingKept(page)).toContain('file media-cache');
+  expect(await everythingKept(page)).toContain('kept file: media-cache');
 
   await openSettings(page, 'Diagnostics');
   const erase = page.getByRole('button', { name: 'Erase everything' });
@@ -202,7 +202,7 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await Promise.all([page.reload(), other.reload()]);
   await Promise.all([welcome(page), welcome(other)]);
   const left = await everythingKept(page);
-  for (const trace of ['copper lantern 51', did, did.slice('did:quor:'.length), ada.name, 'file ']) {
+  for (const trace of ['copper lantern 51', did, did.slice('did:quor:'.length), ada.name, 'kept file: ']) {
     const at = left.indexOf(trace);
     expect(at < 0 ? null : left.slice(Math.max(0, at - 80), at + 80), trace).toBe(null);
   }
@@ -263,6 +263,8 @@ test('a photo is dropped or pasted where it is meant to be one, and then friends
     (await appIn(ben.page)).evaluate(
       ({ store }) => store.get().contacts.find(({ avatarRef }) => avatarRef)?.avatarRef?.cid,
     );
+  const waits = async () => (await appIn(page)).evaluate(({ store }) => store.get().myWaitingPhoto !== null);
+  await expect.poll(waits).toBe(false);
   // Friends are told at most every ten minutes.
   await page.clock.fastForward(600_000);
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
@@ -277,16 +279,20 @@ test('whoever moves to another gateway and back finds there what came meanwhile,
   await openSettings(page, 'Private gateway');
   const address = page.getByLabel('Gateway address');
   await address.fill(`http://127.0.0.1:${second.port}/some/path`);
-  await page.getByRole('button', { name: 'Save and switch' }).click();
+  await page.getByRole('button', { name: 'Test connection' }).click();
   await page.getByText(/^Healthy/).waitFor();
-  page.once('framenavigated', () => page.on('websocket', (socket) => sockets.push(new URL(socket.url()).host)));
+  page.on('websocket', (socket) => sockets.push(new URL(socket.url()).host));
+  page.on('request', (request) => {
+    if (request.isNavigationRequest()) sockets.length = 0;
+  });
+  await page.getByRole('button', { name: 'Save and switch' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await expect.poll(() => status(page)).toBe('ok');
   expect([...new Set(sockets)]).toEqual([`127.0.0.1:${second.port}`]);
 
   await openThread(ben.page, ada.name);
   await write(ben.page, 'are you there');
-  await ben.page.getByRole('img', { name: 'Sent' }).waitFor();
+  await ben.page.getByRole('img', { name: 'Sent' }).last().waitFor();
   await openSettings(page, 'Private gateway Private node');
   await page.getByRole('button', { name: 'Restore official default' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -322,11 +328,15 @@ test('refused notifications say why, a full device says so, and large letters st
   const turnOn = page.getByRole('button', { name: 'Turn on notifications' });
   for (let i = 0; i < 2; i++) {
     await turnOn.click();
-    await page
-      .getByRole('alert')
-      .getByText(/^Notification permission/)
-      .waitFor();
+    await page.getByRole('alert').filter({ hasText: 'Notification permission' }).waitFor();
   }
+
+  await openSettings(page, 'Chat text size');
+  await page.getByRole('radio', { name: 'L', exact: true }).click();
+  await page.reload();
+  await openThread(page, 'ben_k');
+  await write(page, 'large');
+  expect(await message(page, 'large').evaluate((text) => getComputedStyle(text).fontSize)).toBe('18px');
 
   for (const [usage, text] of [
     [85, /^Running low/],
@@ -339,11 +349,4 @@ test('refused notifications say why, a full device says so, and large letters st
     await openSettings(page, 'Storage');
     await page.getByText(text).waitFor();
   }
-
-  await openSettings(page, 'Chat text size');
-  await page.getByRole('radio', { name: 'L', exact: true }).click();
-  await page.reload();
-  await openThread(page, 'ben_k');
-  await write(page, 'large');
-  expect(await message(page, 'large').evaluate((text) => getComputedStyle(text).fontSize)).toBe('18px');
 });

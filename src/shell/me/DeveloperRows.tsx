@@ -68,13 +68,13 @@ export function VersionFooter() {
   }
 
   return (
-    <footer className={styles.footer}>
+    <div className={styles.footer}>
       <button type="button" onClick={tap}>
         Halvex Vell v{version}
       </button>
       <Button small busy={isChecking && t('me.checking')} onClick={() => void checkUpdate()}>
         {t('me.checkUpdate')}
       </Button>
-    </footer>
+    </div>
   );
 }

@@ -16,7 +16,8 @@ const EDITABLE = 'input, textarea, [contenteditable]';
 export function ProfileHero() {
   const t = useT();
   const store = useStore();
-  const { overlays, profilePhoto } = useServices();
+  const { profilePhoto, overlays } = useServices();
+  const { layers } = overlays;
   const { name, quorId } = useMyCard();
   const isWide = useIsWide();
   const isUploading = useApp((state) => state.myWaitingPhoto !== null && state.gatewayStatus === 'ok');
@@ -37,7 +38,7 @@ export function ProfileHero() {
 
   const paste = useEffectEvent((event: ClipboardEvent) => {
     // It is meant for what lies above, or for the conversation beside it.
-    if (overlays.layers.isCovering() || (isWide && store.get().inThread)) return;
+    if (layers.depth() > 0 || layers.isCovering() || (isWide && store.get().inThread)) return;
     if (event.target instanceof Element && event.target.closest(EDITABLE)) return;
     const picture = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));
     if (!picture) return;
