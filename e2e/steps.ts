@@ -3,12 +3,16 @@ import type { Locator, Page } from 'playwright';
 
 export const PASSWORD = 'correct horse';
 
-/** As if they had been asked before: the offer of notifications would lie over the app. */
-const settlePushOffer = (page: Page) => page.evaluate(() => localStorage.setItem('halvex_push_prompt_done', 'true'));
+/** As if they had been asked before: offers and reminders would lie over the app. */
+const settleOffers = (page: Page) =>
+  page.evaluate(() => {
+    localStorage.setItem('halvex_push_prompt_done', 'true');
+    localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now()));
+  });
 
 /** The welcome goes on by itself, on a busy machine before the test does. */
 export async function passWelcome(page: Page): Promise<void> {
-  await settlePushOffer(page);
+  await settleOffers(page);
   const enter = page.getByRole('button', { name: 'Create your identity' });
   const field = page.getByLabel('QuorID Username');
   await enter.or(field).waitFor();

@@ -46,12 +46,12 @@ export function createBackups({ disk, files, settings, now }: Deps) {
       return { cid };
     },
 
-    /** The newest upload as it was sent: a JSON object with `envelopeB64`. */
-    async latest(did: Did): Promise<{ path: string; size: number } | undefined> {
+    /** The newest upload as it was sent: a JSON object with `envelopeB64`. `mark` is how its `cid` begins. */
+    async latest(did: Did): Promise<{ path: string; size: number; mark: string } | undefined> {
       const name = files.list(folderOf(did)).at(-1);
       if (!name) return undefined;
       const path = files.path(`${folderOf(did)}/${name}`);
-      return { path, size: (await stat(path)).size };
+      return { path, size: (await stat(path)).size, mark: name.slice(16, 32) };
     },
   };
 }

@@ -100,7 +100,8 @@ export function createRoutes(deps: Deps): Route[] {
     if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
     const file = await backups.latest(did);
     if (!file) return refuse(404, 'no backup');
-    return { file, headers: { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' } };
+    const headers = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' };
+    return { file, headers: { ...headers, ETag: `"${file.mark}"` } };
   }
 
   async function uploadBackup(ask: Ask): Promise<Answer> {

@@ -246,11 +246,14 @@ export class CryptoWorkerClient {
   /** For each whether its sender made it. */
   checkCommits = (commits: SignedCommit[]): Promise<boolean[]> => this.call('CHECK_COMMITS', { commits });
 
-  createBackup = (passphrase: string, history: unknown): Promise<HistoryBackup> =>
-    this.call('CREATE_BACKUP', { passphrase, history });
+  /** `messageCount`: how much there is to seal. */
+  createBackup = (passphrase: string, history: unknown, messageCount = 0): Promise<HistoryBackup> =>
+    this.call('CREATE_BACKUP', { passphrase, history }, 30_000 + 2 * messageCount);
 
-  openBackup = (passphrase: string, backup: unknown): Promise<unknown> =>
-    this.call('OPEN_BACKUP', { passphrase, backup });
+  openBackup = (passphrase: string, backup: unknown): Promise<unknown> => {
+    const length = String((backup as Partial<HistoryBackup> | null)?.ciphertext ?? '').length;
+    return this.call('OPEN_BACKUP', { passphrase, backup }, 30_000 + length / 100);
+  };
 
   createAccountExport = (passphrase: string): Promise<AccountExport> =>
     this.call('CREATE_ACCOUNT_EXPORT', { passphrase });

@@ -129,6 +129,27 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
     await eventually(() => expect(texts(member, lab), member.name).toContain('New phone'));
 });
 
+test('who was removed comes in by no link, on no device, and is told so', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await seesGroup(cal, lab, { members: [] });
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  await cal.services.groupActions.joinGroupFromUrlOrInput(link);
+  expect(cal.toasts).toContain(translate('groupErr.bannedCannotRejoin'));
+
+  const seedHex = await cal.services.session!.crypto.exportPrivateKey();
+  cal.close();
+  const again = await people.start('Cal', { seedHex });
+  await again.connect();
+  await again.services.groupActions.joinGroupFromUrlOrInput(link);
+  const contact = () => again.store.get().contacts.find(({ did }) => did === lab);
+  await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
+  expect(await write(again, lab, 'Let me in')).toBe('refused');
+  expect(groupOf(ann, lab)?.members).not.toContain(cal.did);
+});
+
 test('a group takes in two hundred people, the user included', async () => {
   const [ann] = await people.friends('Ann');
   const dids = Array.from({ length: 200 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);

@@ -31,7 +31,7 @@ export async function takeJoinRequest(
     console.warn('[Groups] not let in: the link does not count, or no longer', senderDid, groupId);
     return;
   }
-  await services.groupLogs.change(groupId, { kind: 'add', dids: [senderDid], names: [memberName] });
+  await services.groupLogs.change(groupId, { kind: 'add', dids: [senderDid], names: [memberName], byLink: true });
 }
 
 /** The user has asked to be let in, and whoever was asked says that they were removed before. Members learn that from the log. */

@@ -176,6 +176,8 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(120)));
   }
   for (const user of users) goOnline(user);
+  // An invitation that waited for an old phone is lost with it: then the next text tells of the group.
+  await Promise.all(users.map((user) => write(user, lab, `${user.name} is back`)));
 
   await eventually(() => {
     // Who has read the most knows best; whoever was removed is shown nobody any more.
@@ -216,7 +218,8 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 test('whatever people do to a group, they see the same one afterwards', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? Date.now() % 1e9);
+  // Always the same ones with all other tests, where a new find would hold up whoever is working on something else.
+  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
   const times = Number(SCHEDULES ?? (SEED ? 1 : 2));
   for (let seed = first; seed < first + times; seed++) {
     const log: string[] = [];

@@ -1,6 +1,7 @@
 /** Everything that comes in by the one door, in the order in which menus show what it adds. */
 
 import { account } from '../accounts';
+import { backup } from '../accounts/backup';
 import { calls } from '../calls';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
@@ -24,6 +25,7 @@ const list = [
   schedule,
   outbox,
   account,
+  backup,
   notifications,
   install,
 ] as const;

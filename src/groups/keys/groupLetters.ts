@@ -46,7 +46,6 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
     const logged = groupLogs.logged(groupId);
     if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
     if (!isGroupMember(logged, senderDid)) return;
-    if (known?.standing === 'asked') await groupLogs.learn(groupId, { standing: undefined });
     // A text of somebody else may have come first.
     if (!standing)
       store.set('contacts', (all) =>

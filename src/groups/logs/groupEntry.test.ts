@@ -138,3 +138,17 @@ test('whatever people change, and whatever the gateway forgets, all see the same
     }
   }
 });
+
+test('a member who opens the link on a new device is in as soon as the log was read', () => {
+  const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const made = (seq: number, change: GroupChange): ReadCommit => ({
+    ...{ seq, by: { did: ada }, at: seq, number: seq, top: String(seq), change },
+  });
+  const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
+  const asked = beginEntry(undefined, LAB, { createdBy: ada, standing: 'asked' });
+  expect(shownRecord(asked, me)?.standing).toBe('asked');
+  let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
+  entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
+  expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
+});

@@ -197,12 +197,16 @@ export function withCommit(
   };
   if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(record, me))))
     return { entry: goneEntry(next, seq), own };
-  return { entry: withEpoch(entry, next.isWhole ? withoutVainChanges(next, me) : next, me), own };
+  return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
 }
 
 /** Whoever is out changes nothing any more. */
 const withoutVainChanges = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.due.length && entry.log.record && !isIn(entry.log.record, me) ? { ...entry, due: [] } : entry;
+
+/** Whoever asked to be let in, perhaps on a new device and a member all along, waits no longer once the log names them. */
+const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
+  entry.standing === 'asked' && isIn(entry.log.record, me) ? { ...entry, standing: undefined, isBack: true } : entry;
 
 /** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
 export const hasLeftElsewhere = ({ isWhole, log: { record }, standing }: GroupEntry, me: Did): boolean =>
@@ -232,7 +236,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
     me,
   );
   if (next.goneAt !== undefined) return record && !isInside ? goneEntry(next, seq) : next;
-  if (!record || next.due.length || next.standing === 'asked') return withEpoch(entry, next, me);
+  if (!record || next.due.length || next.standing === 'asked') return withEpoch(entry, withoutAsking(next, me), me);
   const hasLeft = next.leftAt > 0 && !next.isBack;
   if (hasLeft && isInside) {
     // The gateway has lost the leave.

@@ -7,16 +7,14 @@ import { GroupProfileSection } from './GroupProfileSection';
 import { GroupSettingsSection } from './GroupSettingsSection';
 import { GroupShareSection } from './GroupShareSection';
 import { GroupSheet } from './GroupSheet';
+import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
 /** Everything about one group, whatever else is opened beneath meanwhile. */
 export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
-  const isGone = !info;
-  useEffect(() => {
-    if (isGone) onClose();
-  }, [isGone, onClose]);
+  useCloseWhen(!info, onClose);
   useWaitingKeys(groupId, info?.status === 'open');
   if (!info) return null;
   return (

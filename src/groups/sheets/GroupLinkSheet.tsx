@@ -11,6 +11,7 @@ import { canManageInviteLink } from '../../protocol/groups/roles';
 import { Button, ContactAvatar, QrImage, useCopy } from '../../ui';
 import styles from './GroupLinkSheet.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
+import { useCloseWhen } from './useCloseWhen';
 import { type OpenGroup, useGroupInfo } from './useGroupInfo';
 
 const COPIED_MS = 2_000;
@@ -26,6 +27,7 @@ const VALIDITIES: readonly [key: TextKey, ms: number][] = [
 export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
+  useCloseWhen(info?.status !== 'open', onClose);
   if (info?.status !== 'open') return null;
   return (
     <GroupSheet title={t('group.qrTitle')} onClose={onClose}>

@@ -2,7 +2,7 @@ import { Check, SearchX, UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useStore } from '../../foundation/app';
-import { includesDid, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
+import { isPersonDid, normalizeDid, toDidSet } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
@@ -48,12 +48,12 @@ function useCandidates(excluded: readonly Did[]): readonly Contact[] {
   const me = useApp((state) => state.myIdentity?.did);
   const contacts = useApp((state) => state.contacts);
   const blocked = useApp((state) => state.blockedPeers);
+  const others = toDidSet([...excluded, me ?? '']);
   return contacts.filter(
     ({ did, isAi, isGroup, isChannel, unconfirmed }) =>
       isPersonDid(did) &&
       !(isAi || isGroup || isChannel || unconfirmed) &&
-      !sameDid(did, me) &&
-      !includesDid(excluded, did) &&
+      !others.has(normalizeDid(did)) &&
       !isBlocked(blocked, did),
   );
 }

@@ -6,6 +6,7 @@ import { openSheet } from '../../foundation/sheets';
 import { BottomSheet, Button, useCloseLayer, useCopy } from '../../ui';
 import styles from './GroupNoticeModal.module.css';
 import { NoticeByline } from './NoticeByline';
+import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
 const COPIED_MS = 2_000;
@@ -14,6 +15,7 @@ const COPIED_MS = 2_000;
 export function GroupNoticeModal({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
+  useCloseWhen(!info?.notice, onClose);
   if (!info?.notice) return null;
   const { name, notice, role, status } = info;
   return (

@@ -5,6 +5,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { GroupId } from '../../foundation/records';
 import { BottomSheet, Button, SettingsRow, Tag, useCloseLayer } from '../../ui';
 import styles from './GroupSecuritySheet.module.css';
+import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
 const CLOSE_AFTER_MS = 1_000;
@@ -16,6 +17,7 @@ export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onC
   const info = useGroupInfo(groupId);
   const [options, setOptions] = useState({ thresholdRecall: true, chaffPadding: true });
   const [version, setVersion] = useState(FIRST_VERSION);
+  useCloseWhen(!info, onClose);
   if (!info) return null;
   const option = (name: keyof typeof options) => (
     <SettingsRow

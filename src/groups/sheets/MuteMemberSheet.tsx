@@ -5,6 +5,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { MUTE_DURATIONS_MS } from '../../protocol/groups/roles';
 import { SettingsRow, useCloseLayer } from '../../ui';
 import { GroupSheet, useChange } from './GroupSheet';
+import { useCloseWhen } from './useCloseWhen';
 import { type GroupMember, useGroupInfo } from './useGroupInfo';
 
 const CHOICES: readonly [key: TextKey, ms: number][] = [
@@ -21,6 +22,7 @@ export function MuteMemberSheet({ groupId, did, onClose }: Props) {
   const t = useT();
   const info = useGroupInfo(groupId);
   const member = info?.status === 'open' && info.members.find((one) => one.did === did);
+  useCloseWhen(!member, onClose);
   if (!member) return null;
   return (
     <GroupSheet title={`${t('group.muteMemberTitle')}: ${member.name}`} flush onClose={onClose}>

@@ -108,6 +108,17 @@ test('a sheet keeps its group when another conversation opens beneath it', async
   expect(calls).toEqual([['dissolveGroup', GROUP]]);
 });
 
+test('a notice that is taken back closes its sheet, which the next notice does not open again', async () => {
+  const notice = { text: 'At six', updatedAt: 5, updatedBy: BEA };
+  const { store, change } = start({ notice });
+  openSheet(store, 'groupNotice', { groupId: GROUP });
+  await expect.element(page.getByRole('dialog', { name: 'Announcement' })).toBeVisible();
+  change({ notice: undefined });
+  await expect.poll(() => store.get().openSheets).toEqual([]);
+  change({ notice: { ...notice, text: 'At seven' } });
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
 test('what can be done follows what the user is in the group, while the sheet is open', async () => {
   const { store, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP });

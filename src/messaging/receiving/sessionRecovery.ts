@@ -4,8 +4,8 @@
  */
 import type { Store } from '../../foundation/app';
 import { appEventBus } from '../../foundation/appEventBus';
-import { normalizeDid } from '../../foundation/did';
-import type { Did, MessageId } from '../../foundation/records';
+import { isPersonDid, normalizeDid } from '../../foundation/did';
+import type { Contact, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
 import { messagesOf } from '../conversations';
@@ -19,6 +19,8 @@ import { systemRow } from '../systemRow';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
+/** The gateway takes so many letters at a time. */
+const PAUSE_BETWEEN_RESETS_MS = 450;
 /** As long as gateways keep mail. */
 const MAIL_LIFETIME_MS = 30 * 86_400_000;
 
@@ -85,15 +87,19 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   }
 
   /** Fails when the peer's keys cannot be had or the gateway does not take the envelope. */
-  async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
-    const { session, messageOutbox, historyStore } = services;
+  async function beginSession(peerDid: Did, reason: string): Promise<void> {
+    const { session, messageOutbox } = services;
     if (!session) throw new Error('Not connected');
-    if (variant === 'manual') await historyStore.clearAutoReset(peerDid);
-    const reason = variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL';
     const envelope = await session.crypto.resetSession(peerDid, reason);
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
     if (!isSent) throw new Error('The new session was not announced');
     await messageOutbox.forgetEnvelopes(peerDid);
+  }
+
+  /** Fails as `beginSession` does. */
+  async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
+    if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
+    await beginSession(peerDid, variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
     await appendSessionNotice(peerDid, variant);
   }
 
@@ -141,6 +147,28 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   return {
     appendSessionNotice,
     renewSession,
+
+    /**
+     * This device has a past that it did not live through: everybody among these begins a new session with it, one after the other,
+     * and nothing is said of it in the chats. `soft`: the account came from another device. Never fails; false when somebody could
+     * not be told.
+     */
+    async resetAllPeerSessions(contacts: readonly Contact[], { soft = false } = {}): Promise<boolean> {
+      const people = contacts.filter(({ did, isAi, isGroup }) => !isAi && !isGroup && isPersonDid(did));
+      let isComplete = true;
+      for (const [i, { did }] of people.entries()) {
+        if (i) await new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
+        if (!services.session?.gateway.isReady()) return false;
+        try {
+          await beginSession(did, soft ? 'DEVICE_TRANSFER' : 'REINSTALLED');
+          await services.historyStore.clearAutoReset(did);
+        } catch (error) {
+          console.warn('[SessionRecovery] not renewed', error);
+          isComplete = false;
+        }
+      }
+      return isComplete;
+    },
 
     recordSuccess: (peerDid: Did): void => void failuresInARow.delete(normalizeDid(peerDid)),
 

@@ -144,6 +144,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** With the next save. */
     deleteForGood: deleted.add,
+    withoutDeleted: deleted.omitRestored,
 
     /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {

@@ -7,7 +7,8 @@ export type CommittedLink = { hash: string; expiresAt: number };
 export type GroupChange =
   /** The group's id is a hash of its founder and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
-  | { kind: 'add'; dids: Did[]; names: string[] }
+  /** `byLink`: they came by themselves, and whoever commits it only opened the door. */
+  | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
   /** With a new link, since they know the old one; with none where there was none. */
   | { kind: 'kick'; did: Did; name: string; link?: CommittedLink }
   /** An owner who leaves hands the group on. */

@@ -39,7 +39,7 @@ const READERS: Readers = {
   add(fields) {
     const added = dids(fields.dids);
     const names = readList(fields.names, MAX_GROUP_MEMBERS + 1, name) ?? [];
-    return added ? { kind: 'add', dids: added, names } : null;
+    return added ? { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) } : null;
   },
   kick(fields) {
     const [kicked, invite] = [did(fields.did), link(fields.link)];

@@ -79,6 +79,12 @@ test.each(refused)('refuses %s', (_what, by, change) => {
   expect(reduceGroup(lab, change, { did: by }, 9)).toBe('refused');
 });
 
+test('whoever comes by a link was invited by nobody', () => {
+  const change = readGroupChange({ ...add(EVE), byLink: true })!;
+  const { row } = reduceGroup(lab, change, { did: ANN, name: 'Ann' }, 9) as { row: string };
+  expect(parsePayload(row)).toMatchObject({ kind: 'group_add', added: [EVE], byDid: EVE, byName: 'Eve' });
+});
+
 test('nobody acts in a closed group, and whoever was removed stays out', () => {
   expect(reduceGroup({ ...lab, isClosed: true }, add(EVE), { did: ANN }, 9)).toBe('refused');
   expect(reduceGroup({ ...lab, bannedDids: [EVE] }, add(EVE), { did: ANN }, 9)).toBe('refused');

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type BackupNudgeLevel, backupNudgeLevel } from '../../accounts/backup/nudgeLevel';
 import { stubPage } from '../../device/testing/stubPage';
 import type { Services } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { shellStore } from '../testing/shellStore';
-import { type BackupNudgeLevel, backupNudgeLevel, remindOfBackup } from './remindOfBackup';
+import { remindOfBackup } from './remindOfBackup';
 
 const DAY = 86_400_000;
 const NOW = 1_800_000_000_000;

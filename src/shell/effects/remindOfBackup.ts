@@ -1,8 +1,8 @@
 /** Reminds whoever has much to lose of making a backup, once a day at most. */
+import { backupNudgeLevel, durableMessageCount } from '../../accounts/backup/nudgeLevel';
 import { readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
-import type { App, AppState } from '../../foundation/app';
-import type { ChatMessage } from '../../foundation/records';
+import type { App } from '../../foundation/app';
 import { watch } from './watch';
 
 declare module '../../foundation/features' {
@@ -18,34 +18,6 @@ declare module '../../foundation/features' {
 
 const REMINDED_KEY: LocalKey = 'halvex_backup_nudge_dismissed_at';
 const DAY_MS = 86_400_000;
-
-export type BackupNudgeLevel = 'none' | 'dot' | 'modal';
-
-export function backupNudgeLevel(
-  lastRunAt: number,
-  messageCount: number,
-  contactCount: number,
-  now: number,
-): BackupNudgeLevel {
-  const hasBackup = lastRunAt > 0;
-  const age = hasBackup ? now - lastRunAt : 0;
-  if (age >= 30 * DAY_MS || messageCount >= (hasBackup ? 500 : 100) || contactCount >= 50) return 'modal';
-  return age >= 7 * DAY_MS || messageCount >= 50 ? 'dot' : 'none';
-}
-
-const counted = new WeakMap<readonly ChatMessage[], number>();
-
-function countDurable(messages: readonly ChatMessage[]): number {
-  const count = counted.get(messages) ?? messages.filter(({ isSystem, isAi }) => !isSystem && !isAi).length;
-  counted.set(messages, count);
-  return count;
-}
-
-/** What people wrote to one another, and not what the app or its assistant said. */
-export const durableMessageCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
-  Object.entries(conversations)
-    .filter(([did]) => !did.startsWith('did:quor:agent:'))
-    .reduce((sum, [, messages]) => sum + countDurable(messages), 0);
 
 export function remindOfBackup({ store, services }: App, now = Date.now): () => void {
   const { lastRunAt, remind } = services.features.backup;

@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../../foundation/texts/rows';
 
 /** Backups of the chat history, as a file and in the cloud. */
-export const backup = {
+export const backupTexts = {
   title: ['聊天记录备份', 'Chat history backup'],
   intro: [
     '可选，仅备份聊天记录。换手机请优先使用“换机与恢复”（换机二维码 + 好友快照）。此文件不含会话密钥，服务器从不保存明文。',
@@ -24,8 +24,8 @@ export const backup = {
   fail: ['备份失败', 'Backup failed'],
   needPassword: ['请先输入备份密码', 'Enter the backup password first'],
   restored: [
-    '聊天记录已恢复，正在重新建立加密（安全码会改变，这是正常的）。此备份之后的消息不包含在内。',
-    'Chat history restored. Reconnecting encryption (safety numbers will change — that is expected). Messages sent after this backup are not included.',
+    '聊天记录已恢复，正在重新建立加密。此备份之后的消息不包含在其中。',
+    'Chat history restored. Reconnecting encryption. Messages sent after this backup are not in it.',
   ],
   restoreFail: ['恢复失败：密码错误或文件已损坏', 'Restore failed: wrong password or damaged file'],
   nudgeStrong: [
@@ -80,4 +80,75 @@ export const backup = {
     'Chat history restored. All sessions safely re-negotiated.',
   ],
   cloudBackupFail: ['云备份失败，请稍后重试', 'Cloud backup failed — try again later'],
+  cloudUnreachable: [
+    '连不上网关，请检查网络后重试',
+    'The gateway cannot be reached. Check your connection and try again',
+  ],
+  cloudRefused: ['网关拒绝了请求，请稍后重试', 'The gateway refused the request. Try again later'],
+  cloudWrongPassword: ['密码错误，或备份已损坏', 'Wrong password, or the backup is damaged'],
+  replaceTitle: ['替换网关上的备份？', 'Replace the backup at the gateway?'],
+  replaceText: [
+    '网关上已有这个账号的备份，而本设备还没有恢复过它。用现在的 {n} 条消息替换它？',
+    'The gateway holds a backup of this account that was never restored here. Replace it with the {n} messages of this device?',
+  ],
+  replaceConfirm: ['替换', 'Replace'],
+  notBackup: ['这不是聊天备份文件', 'This file is no chat backup'],
+  wrongPassword: ['密码错误，或文件已损坏', 'Wrong password, or the file is damaged'],
+  count: ['{n} 条', '{n}'],
+  notSaved: ['备份没有保存', 'The backup was not saved'],
+} satisfies Rows;
+
+/** The encrypted archive of everything on this device. */
+export const vaultArchiveTexts = {
+  title: ['加密保险箱归档', 'Encrypted Vault Archive'],
+  pickFileHint: ['选择以前导出的归档文件', 'Choose an archive that you exported before'],
+  passphraseTooShort: ['密码至少需要 8 个字符', 'Password must be at least 8 characters'],
+  passphraseMismatch: ['两次输入的密码不一致', 'Passwords do not match'],
+  needAck: ['请确认已保存密码', 'Please confirm password is saved'],
+  exportSuccess: ['保险箱归档已导出', 'Vault archive exported successfully'],
+  exportFail: ['导出失败，请重试', 'Export failed, please retry'],
+  checksumFailed: ['校验不一致，文件可能已损坏', 'Checksum mismatch — file may be corrupted'],
+  invalidFileFormat: ['归档文件格式无效', 'Invalid vault archive format'],
+  needPassword: ['请输入密码', 'Password required'],
+  wrongPassword: ['密码错误或文件已损坏', 'Incorrect password or corrupted file'],
+  tabExport: ['导出', 'Export'],
+  tabImport: ['导入', 'Import'],
+  statsTitle: ['本地数据概览', 'Local Data Summary'],
+  statMessages: ['{n} 条消息', '{n} messages'],
+  statContacts: ['{n} 位联系人', '{n} contacts'],
+  statChats: ['{n} 个聊天', '{n} chats'],
+  setPassphrase: ['设置加密密码', 'Set Encryption Password'],
+  generatePass: ['随机生成', 'Generate Random'],
+  passPlaceholder: ['输入强密码…', 'Enter strong password…'],
+  confirmPassphrase: ['确认密码', 'Confirm Password'],
+  confirmPassPlaceholder: ['再次输入相同的密码…', 'Re-enter same password…'],
+  ackText: ['我已将密码保存在安全的密码管理器中', 'I have saved this password in a secure password manager'],
+  exporting: ['正在加密打包…', 'Encrypting and packaging…'],
+  btnExport: ['生成加密归档', 'Generate Encrypted Archive'],
+  importSuccessTitle: ['归档已导入', 'Archive Imported'],
+  importSuccessDesc: [
+    '已恢复 {messages} 条消息和 {contacts} 位联系人',
+    'Restored {messages} messages and {contacts} contacts',
+  ],
+  btnDone: ['完成', 'Done'],
+  pickFileTitle: ['选择备份文件', 'Select Backup File'],
+  metaFormat: ['格式版本', 'Format version'],
+  metaContains: ['归档内容', 'Archive contents'],
+  metaIntegrity: ['完整性校验值', 'Integrity hash'],
+  checksumPassed: ['SHA-256 校验通过', 'SHA-256 Verified'],
+  decryptPassword: ['解密密码', 'Decryption Password'],
+  enterPasswordToDecrypt: ['输入密码解锁…', 'Enter password to unlock…'],
+  decrypting: ['正在解密并合并数据…', 'Decrypting & merging data…'],
+  btnDecryptAndRestore: ['解密并导入本设备', 'Decrypt & Import to Local'],
+} satisfies Rows;
+
+/** The reminder to save the account for another phone. */
+export const transferNudgeTexts = {
+  title: ['完成换机备份', 'Finish a transfer backup'],
+  body: [
+    '你已有约 {n} 条消息。服务器从不保存明文，请在“换机与恢复”中保存换机二维码和好友快照（聊天记录可选）。',
+    'You have about {n} messages. The server never keeps plaintext — use Transfer & restore for a migrate QR and friends snapshot (chat history optional).',
+  ],
+  later: ['稍后提醒', 'Remind me later'],
+  go: ['立即备份', 'Back up now'],
 } satisfies Rows;

@@ -1,0 +1,200 @@
+/** A phone is lost, and what friends wrote all year is not: backups at the gateway and in files, made and taken in by real pages. */
+import { readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Did } from '../src/foundation/records';
+import { decodeEnvelope } from '../src/protocol/messageEnvelope';
+import { appIn } from './appInPage';
+import { befriend, leaveThread, openRestore, openThread, restoreByHandle } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+const SECRET = ' open sesame ';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const didOf = async ({ page }: Person) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+
+const write = async (page: Page, did: Did, ...bodies: string[]) =>
+  (await appIn(page)).evaluate(
+    async ({ services }, { did, bodies }) => {
+      for (const body of bodies) await services.messageSender.send(did, { body });
+    },
+    { did, bodies },
+  );
+const numbered = (word: string, count: number) => Array.from({ length: count }, (_, i) => `${word} ${i + 1}`);
+
+/** What people wrote, in one conversation. */
+async function textsOf(page: Page, did: Did): Promise<string[]> {
+  const rows = await (await appIn(page)).evaluate(({ store }, did) => store.get().conversations[did] ?? [], did);
+  return rows.flatMap(({ text, isSystem, recalled }) =>
+    isSystem ? [] : [recalled ? '(unsent)' : decodeEnvelope(text).body],
+  );
+}
+
+/** From the list of chats, where it comes back to. */
+async function openBackup(page: Page, row: RegExp): Promise<Locator> {
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await page.getByRole('button', { name: row }).click();
+  return page.getByRole('dialog').filter({ has: page.getByRole('button', { name: 'Close' }) });
+}
+const openCloud = (page: Page) => openBackup(page, /^End-to-End Encrypted Cloud Backup/);
+const openFiles = (page: Page) => openBackup(page, /^Chat history backup/);
+const close = (sheet: Locator) => sheet.getByRole('button', { name: 'Close' }).click();
+
+async function restoreFromCloud(sheet: Locator, password = SECRET) {
+  await sheet.getByRole('radio', { name: /Restore/ }).click();
+  await sheet.getByLabel('Enter decryption password').fill(password);
+  await sheet.getByRole('button', { name: 'Decrypt & Restore' }).click();
+}
+
+test('a new phone gets back the chats and the group of the lost one, and cannot replace its backup unasked', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
+  const group = await (await appIn(ada.page)).evaluate(async ({ store, services }, friend) => {
+    await services.groupActions.handleCreateGroup('Trip', [friend]);
+    return store.get().groups[0]!.id;
+  }, friend);
+  await leaveThread(ada.page);
+  await write(ada.page, friend, ...numbered('hello', 20));
+  await write(ada.page, group, ...numbered('plan', 10));
+  await expect.poll(async () => (await textsOf(ben.page, group)).length).toBe(10);
+
+  const sheet = await openCloud(ada.page);
+  await sheet.getByLabel('Enter encryption password').fill(SECRET);
+  await sheet.getByLabel('Confirm encryption password').fill(SECRET);
+  await ada.context.setOffline(true);
+  await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
+  await sheet.getByText('Cloud backup failed').waitFor();
+  expect(await sheet.getByText('Last backup').count()).toBe(0);
+  await ada.context.setOffline(false);
+  await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
+  await sheet.getByText('Encrypted cloud backup completed successfully').waitFor();
+  await sheet.getByText('Last backup').waitFor();
+  await ada.context.close();
+
+  const phone = await app.newDevice('phone');
+  await openRestore(phone.page);
+  await restoreByHandle(phone.page, ada.name);
+  await phone.page.getByRole('main').getByText(ben.name, { exact: true }).waitFor();
+  expect(await didOf(phone)).toBe(me);
+  await write(phone.page, friend, ...numbered('new phone', 5));
+  const again = await openCloud(phone.page);
+  await again.getByLabel('Enter encryption password').fill('another');
+  await again.getByLabel('Confirm encryption password').fill('another');
+  await again.getByRole('button', { name: 'Create Encrypted Backup' }).click();
+  const question = phone.page.getByRole('alertdialog', { name: 'Replace the backup at the gateway?' });
+  await question.getByText(/Replace it with the \d+ messages of this device/).waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'detached' });
+
+  await restoreFromCloud(again, 'open sesame');
+  await again.getByText('Wrong password, or the backup is damaged').waitFor();
+  await phone.context.setOffline(true);
+  await restoreFromCloud(again);
+  await again.getByText('The gateway cannot be reached').waitFor();
+  await phone.context.setOffline(false);
+  await restoreFromCloud(again);
+  await again.waitFor({ state: 'detached' });
+
+  const whole = [...numbered('hello', 20), ...numbered('new phone', 5)];
+  expect(await textsOf(phone.page, friend)).toEqual(whole);
+  expect(await textsOf(phone.page, group)).toEqual(numbered('plan', 10));
+  await expect
+    .poll(async () =>
+      (await appIn(phone.page)).evaluate(({ store }) => store.get().groups[0]?.isProvisional ?? 'whole'),
+    )
+    .toBe('whole');
+  await (await appIn(phone.page)).evaluate(
+    ({ services }, id) => services.groupActions.handleRenameGroup(id, 'Alps'),
+    group,
+  );
+  await write(phone.page, group, 'who drives?');
+  await expect.poll(() => textsOf(ben.page, group)).toContain('who drives?');
+  await ben.page.getByRole('main').getByText('Alps', { exact: true }).waitFor();
+  await write(ben.page, me, 'welcome back');
+  await write(ben.page, group, 'I do');
+  await expect.poll(() => textsOf(phone.page, friend)).toEqual([...whole, 'welcome back']);
+  await phone.page.reload();
+  await phone.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await expect.poll(() => textsOf(phone.page, friend)).toEqual([...whole, 'welcome back']);
+  await expect.poll(() => textsOf(phone.page, group)).toEqual([...numbered('plan', 10), 'who drives?', 'I do']);
+});
+
+test('an older file adds what is missing and takes nothing away, and whatever is no backup of mine says what it is', async () => {
+  const [[ada, ben], cal] = await Promise.all([app.twoUsers(['amy_s', 'bob_t']), app.newUser('cal_m')]);
+  const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
+  await write(ada.page, friend, ...numbered('mine', 6));
+  await write(ben.page, me, 'first draft', 'a slip');
+  await expect.poll(async () => (await textsOf(ada.page, friend)).length).toBe(8);
+
+  const sheet = await openFiles(ada.page);
+  await sheet.getByRole('button', { name: 'Generate' }).click();
+  await sheet.getByText('Random backup password generated').waitFor();
+  const password = await sheet.getByLabel('Backup password').inputValue();
+  const save = sheet.getByRole('button', { name: 'Export chat backup' });
+  expect(await save.isDisabled()).toBe(true);
+  await sheet.getByLabel('I have saved this password somewhere safe').check();
+  const downloaded = ada.page.waitForEvent('download');
+  await save.click();
+  const file = await (await downloaded).path();
+  await sheet.getByText('Chat backup downloaded (8 messages)').waitFor();
+  await close(sheet);
+  await ada.page.getByRole('button', { name: 'Chats' }).click();
+
+  await write(ada.page, friend, ...numbered('later', 3));
+  await (await appIn(ben.page)).evaluate(async ({ store, services }, me) => {
+    const [draft, slip] = store.get().conversations[me]!.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
+    await services.messageActions.sendEdit(me, draft!.id, 'final version');
+    await services.messageActions.sendRecall(me, slip!);
+  }, me);
+  const now = [...numbered('mine', 6), 'final version', '(unsent)', ...numbered('later', 3)];
+  await expect.poll(() => textsOf(ada.page, friend)).toEqual(now);
+  await befriend(ada, cal);
+
+  async function restore(from: Page, content: Buffer, password: string, answer: string | RegExp) {
+    const files = await openFiles(from);
+    await files.getByLabel('Backup password').fill(password);
+    const chooser = from.waitForEvent('filechooser');
+    await files.getByRole('button', { name: 'Restore from file' }).click();
+    await (await chooser).setFiles({ name: 'halvex.json', mimeType: 'application/json', buffer: content });
+    await files.getByText(answer).waitFor();
+    await close(files);
+    await files.waitFor({ state: 'detached' });
+    await from.getByRole('button', { name: 'Chats' }).click();
+  }
+  const content = readFileSync(file);
+  for (let round = 0; round < 2; round++) {
+    await restore(ada.page, content, password, 'Chat history restored.');
+    expect(await textsOf(ada.page, friend)).toEqual(now);
+  }
+  await ada.page.getByRole('main').getByText(cal.name, { exact: true }).waitFor();
+
+  const forged = await (await appIn(ada.page)).evaluate(
+    async ({ store, services }, { password, friend }) => {
+      const row = { id: 1_700_000_000_000, senderDid: friend, sender: 'Bob', time: '08:00', isSelf: false };
+      const conversations = {
+        [friend]: [
+          { ...row, text: 7 },
+          { ...row, id: row.id + 1, text: 'long ago' },
+        ],
+      };
+      const { did, nickname } = store.get().myIdentity!;
+      const history = { did, nickname, contacts: [7, { did: 7 }], conversations };
+      return JSON.stringify(await services.session!.crypto.createBackup(password, history));
+    },
+    { password, friend },
+  );
+  await restore(ada.page, Buffer.from([0x89, 0x50, 0x4e, 0x47, 1, 2, 3]), password, 'This file is no chat backup');
+  await restore(ada.page, content, 'not the password', 'Wrong password, or the file is damaged');
+  await restore(ben.page, content, password, 'This backup belongs to another number');
+  await restore(ada.page, Buffer.from(forged), password, 'Chat history restored.');
+  await ada.page.reload();
+  await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  expect(await textsOf(ada.page, friend)).toEqual(['long ago', ...now]);
+  await openThread(ada.page, ben.name);
+  await ada.page.getByRole('log').getByText('long ago', { exact: true }).waitFor();
+});

@@ -1,0 +1,101 @@
+import { RefreshCw } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useServices, useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, PasswordField } from '../../ui';
+import styles from './backup.module.css';
+import { Kept } from './Kept';
+import { done, failed, Notice, type NoticeText } from './notice';
+import { usePassphrase } from './usePassphrase';
+import { exportVault, inspectLocalStats, type VaultArchiveStats } from './vaultArchive';
+
+export function ArchiveExport() {
+  const t = useT();
+  const store = useStore();
+  const services = useServices();
+  const pass = usePassphrase();
+  const [again, setAgain] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [stats, setStats] = useState<VaultArchiveStats | null>(null);
+
+  useEffect(() => {
+    inspectLocalStats({ store, services }).then(setStats, () => undefined);
+  }, [store, services]);
+
+  async function save() {
+    if (!pass.isLongEnough) return setNotice(failed('vaultArchive.passphraseTooShort'));
+    if (pass.password !== again) return setNotice(failed('vaultArchive.passphraseMismatch'));
+    if (!pass.isKept) return setNotice(failed('vaultArchive.needAck'));
+    setNotice(null);
+    setBusy(true);
+    Haptics.medium();
+    try {
+      const isSaved = await exportVault({ store, services }, pass.password);
+      setNotice(isSaved ? done('vaultArchive.exportSuccess') : { tone: 'info', key: 'backup.notSaved' });
+    } catch (error) {
+      console.error('[VaultArchive] not exported', error);
+      setNotice(failed('vaultArchive.exportFail'));
+    }
+    setBusy(false);
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!isBusy) void save();
+  }
+
+  return (
+    <form className={styles.form} onSubmit={submit}>
+      {stats && (
+        <section className={styles.card} aria-label={t('vaultArchive.statsTitle')}>
+          <h3>{t('vaultArchive.statsTitle')}</h3>
+          <ul className={styles.stats}>
+            <li>{t('vaultArchive.statMessages', { n: stats.messagesCount })}</li>
+            <li>{t('vaultArchive.statContacts', { n: stats.contactsCount })}</li>
+            <li>{t('vaultArchive.statChats', { n: stats.conversationsCount })}</li>
+          </ul>
+        </section>
+      )}
+      <PasswordField
+        label={t('vaultArchive.setPassphrase')}
+        placeholder={t('vaultArchive.passPlaceholder')}
+        autoComplete="new-password"
+        mono
+        shown={pass.isShown}
+        onShownChange={pass.setShown}
+        value={pass.password}
+        onChange={pass.setPassword}
+      />
+      <Button
+        small
+        className={styles.generate}
+        icon={<RefreshCw size={16} />}
+        onClick={() => void pass.generate().then((made) => made && setAgain(made))}
+      >
+        {t('vaultArchive.generatePass')}
+      </Button>
+      <PasswordField
+        label={t('vaultArchive.confirmPassphrase')}
+        placeholder={t('vaultArchive.confirmPassPlaceholder')}
+        autoComplete="new-password"
+        mono
+        shown={pass.isShown}
+        value={again}
+        onChange={setAgain}
+      />
+      <Kept label={t('vaultArchive.ackText')} checked={pass.isKept} onChange={pass.setKept} />
+      <Notice notice={notice} />
+      <Button
+        submit
+        variant="primary"
+        wide
+        disabled={!isBusy && !(pass.isLongEnough && pass.isKept)}
+        busy={isBusy && t('vaultArchive.exporting')}
+      >
+        {t('vaultArchive.btnExport')}
+      </Button>
+    </form>
+  );
+}

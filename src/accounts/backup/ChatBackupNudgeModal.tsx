@@ -1,0 +1,35 @@
+import { writeLocal } from '../../device/localStore';
+import { useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
+import { Button, Dialog, useCloseLayer } from '../../ui';
+
+const DAY_MS = 86_400_000;
+const TIME_TO_MAKE_ONE_MS = 600_000;
+
+/** Reminds of making a backup. It was opened for today: whoever goes to make one has a while for it, and is then asked again. */
+export const ChatBackupNudgeModal = ({ durableMsgCount, onClose }: { durableMsgCount: number; onClose(): void }) => {
+  const t = useT();
+  const text = t('transferNudge.body', { n: String(durableMsgCount) });
+  return <Dialog title={t('transferNudge.title')} text={text} actions={<Answers />} onClose={onClose} />;
+};
+
+function Answers() {
+  const t = useT();
+  const store = useStore();
+  const close = useCloseLayer();
+
+  function go() {
+    writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + TIME_TO_MAKE_ONE_MS));
+    close();
+    openSheet(store, 'localBackup', {});
+  }
+  return (
+    <>
+      <Button onClick={close}>{t('transferNudge.later')}</Button>
+      <Button variant="primary" onClick={go}>
+        {t('transferNudge.go')}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,170 @@
+import { Cloud } from 'lucide-react';
+import { type FormEvent, useEffect, useMemo, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { useLocale, useT } from '../../foundation/LocaleProvider';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { BottomSheet, Button, PasswordField, SegmentedControl } from '../../ui';
+import styles from './backup.module.css';
+import { noteBackup } from './backupFile';
+import { type CloudBackupMeta, getLastBackupMeta } from './cloudBackupMeta';
+import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from './cloudBackupService';
+import { done, failed, Notice, type NoticeText } from './notice';
+import { whenText } from './whenText';
+
+const MIN_LETTERS = 6;
+/** Long enough to read that it went well. */
+const CLOSES_AFTER_MS = 1_200;
+
+type Problem = Extract<RestoreAnswer, string>;
+const problems: Record<Problem, TextKey> = {
+  none: 'backup.noCloudBackupFound',
+  refused: 'backup.cloudRefused',
+  unreachable: 'backup.cloudUnreachable',
+  'wrong password': 'backup.cloudWrongPassword',
+};
+
+/** One backup at the gateway: made here, or taken in. */
+export function CloudBackupSheet({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const store = useStore();
+  const services = useServices();
+  const did = useApp((state) => state.myIdentity?.did ?? '');
+  const cloud = useMemo(() => createCloudBackupService({ store, services }), [store, services]);
+  const [tab, setTab] = useState<'backup' | 'restore'>('backup');
+  const [password, setPassword] = useState('');
+  const [again, setAgain] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [isOver, setOver] = useState(false);
+  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [last, setLast] = useState(() => getLastBackupMeta(did));
+
+  useEffect(() => {
+    if (!isOver) return;
+    const timer = setTimeout(onClose, CLOSES_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isOver, onClose]);
+
+  function choose(next: typeof tab) {
+    Haptics.light();
+    setTab(next);
+    setNotice(null);
+  }
+
+  const mayReplace = (n: number) =>
+    services.overlays.confirm({
+      title: t('backup.replaceTitle'),
+      text: t('backup.replaceText', { n }),
+      confirmLabel: t('backup.replaceConfirm'),
+      danger: true,
+    });
+
+  async function backup() {
+    if (password.length < MIN_LETTERS) return setNotice(failed('backup.passwordTooShort'));
+    if (password !== again) return setNotice(failed('backup.passwordsMismatch'));
+    const answer = await run<BackupAnswer>(() => cloud.backup(password, mayReplace), 'backup.cloudBackupFail');
+    if (answer === 'refused' || answer === 'unreachable') setNotice(failed('backup.cloudBackupFail'));
+    if (answer !== 'saved') return;
+    setLast(getLastBackupMeta(did));
+    succeeded('backup.cloudBackupSuccess');
+  }
+
+  async function restore() {
+    const answer = await run<RestoreAnswer>(() => cloud.restore(password), 'backup.restoreFail');
+    if (!answer) return;
+    if (typeof answer === 'string') return setNotice(failed(problems[answer]));
+    succeeded('backup.restoreSuccess');
+    setOver(true);
+  }
+
+  async function run<T>(work: () => Promise<T>, failure: TextKey): Promise<T | undefined> {
+    setBusy(true);
+    setNotice(null);
+    try {
+      return await work();
+    } catch (error) {
+      console.error('[CloudBackup] failed', error);
+      setNotice(failed(failure));
+      return undefined;
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  function succeeded(key: TextKey) {
+    Haptics.medium();
+    noteBackup();
+    setPassword('');
+    setAgain('');
+    setNotice(done(key));
+  }
+
+  const isBackup = tab === 'backup';
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (password && !isBusy) void (isBackup ? backup() : restore());
+  }
+
+  const title = (
+    <span className={styles.title}>
+      <Cloud size={20} aria-hidden="true" /> {t('backup.cloudTitle')}
+    </span>
+  );
+  return (
+    <BottomSheet title={title} second={t('backup.cloudSubtitle')} onClose={onClose}>
+      <form className={styles.form} onSubmit={submit}>
+        <SegmentedControl
+          label={t('backup.cloudTitle')}
+          options={[
+            { value: 'backup', label: `☁️ ${t('backup.tabBackup')}` },
+            { value: 'restore', label: `📥 ${t('backup.tabRestore')}` },
+          ]}
+          value={tab}
+          onChange={choose}
+        />
+        {last && <LastBackup meta={last} />}
+        <Notice notice={notice} />
+        <p className={styles.hint}>{t(isBackup ? 'backup.createHint' : 'backup.restoreHint')}</p>
+        <PasswordField
+          label={t(isBackup ? 'backup.enterBackupPassword' : 'backup.enterRestorePassword')}
+          autoComplete={isBackup ? 'new-password' : 'current-password'}
+          value={password}
+          onChange={setPassword}
+        />
+        {isBackup && (
+          <PasswordField
+            label={t('backup.confirmBackupPassword')}
+            autoComplete="new-password"
+            value={again}
+            onChange={setAgain}
+          />
+        )}
+        <Button
+          submit
+          variant="primary"
+          wide
+          disabled={!password && !isBusy}
+          busy={isBusy && t(isBackup ? 'backup.encrypting' : 'backup.decrypting')}
+        >
+          {t(isBackup ? 'backup.btnCreate' : 'backup.btnRestore')}
+        </Button>
+      </form>
+    </BottomSheet>
+  );
+}
+
+function LastBackup({ meta: { lastBackupAt, messageCount } }: { meta: CloudBackupMeta }) {
+  const { t, locale } = useLocale();
+  return (
+    <dl className={styles.figures}>
+      <div>
+        <dt>{t('backup.lastBackup')}</dt>
+        <dd>{lastBackupAt ? whenText(lastBackupAt, locale) : t('common.never')}</dd>
+      </div>
+      <div>
+        <dt>{t('backup.messages')}</dt>
+        <dd>{t('backup.count', { n: messageCount })}</dd>
+      </div>
+    </dl>
+  );
+}

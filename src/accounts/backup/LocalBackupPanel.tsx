@@ -1,0 +1,143 @@
+import { FileLock2, RefreshCw } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { chooseFile } from '../../foundation/chooseFile';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { useLocale } from '../../foundation/LocaleProvider';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { type BackupMeta, getBackupMeta } from '../../messaging/stored/backupMeta';
+import { Banner, Button, PasswordField } from '../../ui';
+import styles from './backup.module.css';
+import { exportBackup, type OpenedBackup, restoreBackup } from './backupFile';
+import { getLastBackupMeta } from './cloudBackupMeta';
+import { Kept } from './Kept';
+import { done, failed, Notice, type NoticeText } from './notice';
+import { backupNudgeLevel, durableMessageCount } from './nudgeLevel';
+import { usePassphrase } from './usePassphrase';
+import { whenText } from './whenText';
+
+const problems: Record<Extract<OpenedBackup, string>, TextKey> = {
+  'no backup': 'backup.notBackup',
+  'wrong password': 'backup.wrongPassword',
+  'another account': 'backup.wrongDid',
+};
+
+/** Saves the history as a file, and takes one in. `embedded`: its host draws card and title. */
+export function LocalBackupPanel({ embedded = false }: { embedded?: boolean }) {
+  const { t, locale } = useLocale();
+  const store = useStore();
+  const services = useServices();
+  const { password, isLongEnough, ...pass } = usePassphrase();
+  const [doing, setDoing] = useState<'export' | 'restore' | null>(null);
+  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [meta, setMeta] = useState<BackupMeta | null>(null);
+
+  useEffect(() => {
+    getBackupMeta().then(setMeta, () => undefined);
+  }, []);
+
+  async function run(what: typeof doing, fallback: TextKey, work: () => Promise<NoticeText>) {
+    setDoing(what);
+    setNotice(null);
+    try {
+      setNotice(await work());
+    } catch (error) {
+      console.error('[LocalBackup] failed', error);
+      setNotice({ tone: 'danger', text: errorMessageFor(error, fallback) });
+    }
+    setDoing(null);
+  }
+
+  const save = () =>
+    run('export', 'backup.fail', async () => {
+      const saved = await exportBackup({ store, services }, password);
+      if (!saved) return { tone: 'info', key: 'backup.notSaved' };
+      setMeta(saved);
+      Haptics.medium();
+      return done('backup.downloaded', { n: saved.itemCount });
+    });
+
+  async function restore() {
+    const file = await chooseFile('application/json,.json');
+    if (!file) return;
+    await run('restore', 'backup.restoreFail', async () => {
+      const answer = await restoreBackup({ store, services }, password, await file.text());
+      if (typeof answer === 'string') return failed(problems[answer]);
+      Haptics.medium();
+      return done('backup.restored');
+    });
+  }
+
+  async function generate() {
+    if (await pass.generate()) setNotice({ tone: 'info', key: 'backup.generated' });
+  }
+
+  return (
+    <section className={styles.form} aria-label={t('backup.title')}>
+      {!embedded && (
+        <h2 className={styles.title}>
+          <FileLock2 size={20} aria-hidden="true" /> {t('backup.title')}
+        </h2>
+      )}
+      <p className={styles.hint}>{t('backup.intro')}</p>
+      <Nudge fileAt={meta?.lastRunAt ?? 0} />
+      {meta && (
+        <p className={styles.hint}>
+          {t('backup.lastRun', {
+            when: whenText(meta.lastRunAt, locale),
+            n: meta.itemCount,
+            kb: Math.round(meta.sizeBytes / 1024),
+          })}
+        </p>
+      )}
+      <PasswordField
+        label={t('backup.password')}
+        placeholder={t('backup.passwordPh')}
+        autoComplete="new-password"
+        mono
+        shown={pass.isShown}
+        onShownChange={pass.setShown}
+        value={password}
+        onChange={pass.setPassword}
+      />
+      <Button small className={styles.generate} icon={<RefreshCw size={16} />} onClick={() => void generate()}>
+        {t('backup.generate')}
+      </Button>
+      <Banner tone="warning">{t('backup.irrevocable')}</Banner>
+      <Kept label={t('backup.ack')} checked={pass.isKept} onChange={pass.setKept} />
+      <Notice notice={notice} />
+      <div className={styles.buttons}>
+        <Button
+          disabled={!isLongEnough || doing === 'export'}
+          busy={doing === 'restore' && t('backup.processing')}
+          onClick={() => void restore()}
+        >
+          {t('backup.restore')}
+        </Button>
+        <Button
+          variant="primary"
+          disabled={!isLongEnough || !pass.isKept || doing === 'restore'}
+          busy={doing === 'export' && t('backup.processing')}
+          onClick={() => void save()}
+        >
+          {t('backup.export')}
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+/** How much there is to lose. */
+function Nudge({ fileAt }: { fileAt: number }) {
+  const { t } = useLocale();
+  const me = useApp((state) => state.myIdentity?.did ?? '');
+  const [cloudAt] = useState(() => getLastBackupMeta(me)?.lastBackupAt ?? 0);
+  const level = useApp((state) => {
+    const friends = state.contacts.filter((contact) => !contact.isAi).length;
+    return backupNudgeLevel(Math.max(fileAt, cloudAt), durableMessageCount(state), friends, Date.now());
+  });
+  if (level === 'none') return null;
+  const isStrong = level === 'modal';
+  return <Banner tone={isStrong ? 'danger' : 'info'}>{t(isStrong ? 'backup.nudgeStrong' : 'backup.nudgeSoft')}</Banner>;
+}

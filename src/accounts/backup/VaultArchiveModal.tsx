@@ -1,0 +1,43 @@
+import { Archive } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import { BottomSheet, SegmentedControl } from '../../ui';
+import { ArchiveExport } from './ArchiveExport';
+import { ArchiveImport } from './ArchiveImport';
+import styles from './backup.module.css';
+
+/** Everything on this device in one sealed file, and back. Nothing that was entered is lost between the two. */
+export function VaultArchiveModal({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const [tab, setTab] = useState<'export' | 'import'>('export');
+  const title = (
+    <span className={styles.title}>
+      <Archive size={20} aria-hidden="true" /> {t('vaultArchive.title')}
+    </span>
+  );
+  return (
+    <BottomSheet title={title} onClose={onClose}>
+      <div className={styles.form}>
+        <SegmentedControl
+          label={t('vaultArchive.title')}
+          options={[
+            { value: 'export', label: t('vaultArchive.tabExport') },
+            { value: 'import', label: t('vaultArchive.tabImport') },
+          ]}
+          value={tab}
+          onChange={(next) => {
+            Haptics.light();
+            setTab(next);
+          }}
+        />
+        <div hidden={tab !== 'export'}>
+          <ArchiveExport />
+        </div>
+        <div hidden={tab !== 'import'}>
+          <ArchiveImport />
+        </div>
+      </div>
+    </BottomSheet>
+  );
+}

@@ -1,0 +1,119 @@
+/**
+ * The one way back in, for files, the cloud, archives and other devices alike. It adds what this device lacks, and leaves alone
+ * what is here: newer messages, edits, friends made since. Whoever and whatever was deleted here stays away.
+ */
+import { writeLocal } from '../../device/localStore';
+import type { Services, Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import { isGroupDid, sameDid } from '../../foundation/did';
+import { dropExpiredMessages } from '../../foundation/expiry';
+import type { Contact, Conversations, Did } from '../../foundation/records';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { findContact, findGroup } from '../../messaging/contactList';
+import { createAccountPort } from '../../messaging/contacts/accountPort';
+import { messagesOf } from '../../messaging/conversations';
+import { placeMessages } from '../../messaging/placeMessages';
+import type { RestoredHistory } from '../../messaging/stored/backupStore';
+import { PEOPLE_DUE_KEY } from '../../vault/signIn';
+import { letDraw } from './letDraw';
+
+export type RestoreApp = {
+  store: Store;
+  services: Pick<
+    Services,
+    | 'contactStore'
+    | 'groupLogs'
+    | 'historyStore'
+    | 'profileStore'
+    | 'quorIdService'
+    | 'sessionRecovery'
+    | 'stateSaver'
+    | 'toast'
+  >;
+};
+/** What was not here before. */
+export type Added = { messages: number; contacts: number };
+
+/** A friend of the backup often writes to the new phone before it is restored, and stands there as a stranger. */
+const isNews = (here: readonly Contact[], contact: Contact) => {
+  const known = findContact(here, contact.did);
+  return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
+};
+
+/** Answers how many are new, and whom the user has deleted. */
+async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
+  const { contactStore, stateSaver } = app.services;
+  if (app.store.get().storedStateLoaded) await stateSaver.save();
+  const here = await contactStore.loadContacts();
+  const news = contacts.filter((contact) => isNews(here, contact));
+  // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
+  // friends give way to whatever it says of them.
+  if (news.length) writeLocal(PEOPLE_DUE_KEY, '1');
+  await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+  const known = (await contactStore.loadKnown())?.contacts ?? [];
+  const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));
+  return { added: news.filter(({ did }) => !deleted.has(did)).length, deleted };
+}
+
+/** Thread by thread, so that the page can draw in between. */
+async function addMessages({ store, services }: RestoreApp, conversations: Conversations, deleted: ReadonlySet<Did>) {
+  const { historyStore, stateSaver } = services;
+  const isRunning = store.get().storedStateLoaded;
+  let stored = isRunning ? {} : await historyStore.loadConversations();
+  let added = 0;
+
+  for (const [did, messages] of Object.entries(conversations)) {
+    if (deleted.has(did)) continue;
+    const wanted = historyStore.withoutDeleted(did, dropExpiredMessages(messages, sharedNow()));
+    const place = (all: Conversations) => {
+      const next = placeMessages(all, did, wanted);
+      added += messagesOf(next, did).length - messagesOf(all, did).length;
+      return next;
+    };
+    if (isRunning) store.set('conversations', place);
+    else stored = place(stored);
+    await letDraw();
+  }
+  if (isRunning) await stateSaver.save();
+  else {
+    await historyStore.saveConversations(stored);
+    // The session that begins next reads everything anew.
+    historyStore.forget();
+  }
+  return added;
+}
+
+/** Their logs say what they are now; until these are read they are shown as they were. */
+function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: RestoredHistory['groups']) {
+  const { contacts, groups: known } = store.get();
+  for (const { did, name, memberDids, avatarRef, isGroup } of contacts) {
+    if (!isGroup || !isGroupDid(did) || findGroup(known, did)) continue;
+    const record = groups.find(({ id }) => sameDid(id, did));
+    groupLogs.begin(did, { name, members: memberDids, avatarRef, ...record });
+    if (record?.inviteLink) void groupLogs.learn(did, { inviteLink: record.inviteLink });
+  }
+}
+
+/** Works while a session runs, and before the first one of an account that has just arrived. */
+export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
+  const { store } = app;
+  const { added: contacts, deleted } = await addPeople(app, history.contacts);
+  const messages = await addMessages(app, history.conversations, deleted);
+  if (!store.get().storedStateLoaded) return { messages, contacts };
+
+  beginGroups(app, history.groups);
+  if (messages || contacts) void renewSessions(app, history.contacts);
+  return { messages, contacts };
+}
+
+/** Friends may still write to the phone that is gone. */
+async function renewSessions({ store, services }: RestoreApp, restored: readonly Contact[]) {
+  const friends = store
+    .get()
+    .contacts.filter((contact) => !contact.unconfirmed && restored.some(({ did }) => sameDid(did, contact.did)));
+  if (!friends.length || !(await services.sessionRecovery.resetAllPeerSessions(friends))) return;
+  const { backupTexts } = await import('./texts');
+  addTexts({ backup: backupTexts });
+  services.toast(translate('backup.restoreSessionReset'));
+}

@@ -1,0 +1,60 @@
+/** Backups that leave the device as files: sealed by the crypto worker with a password of the user's. */
+import { writeLocal } from '../../device/localStore';
+import type { Services, Store } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
+import { parseFields } from '../../foundation/readers';
+import { saveFile } from '../../foundation/saveFile';
+import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMeta';
+import { buildBackupPayload, countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
+import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
+
+export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
+export type OpenedBackup = Added | 'no backup' | 'wrong password' | 'another account';
+
+/** Seals the history. Whoever has no session yet has nothing to save. */
+export async function sealHistory(app: FileApp, password: string, options?: Parameters<typeof buildBackupPayload>[3]) {
+  const { session } = app.services;
+  const me = app.store.get().myIdentity;
+  if (!session || !me) throw new Error('Not ready');
+  const payload = await buildBackupPayload(app, me.did, me.nickname, options);
+  return session.crypto.createBackup(password, payload, countMessages(payload.conversations));
+}
+
+/** Null when the user did not save the file after all. */
+export async function exportBackup(app: FileApp, password: string): Promise<BackupMeta | null> {
+  const backup = await sealHistory(app, password);
+  const did = app.store.get().myIdentity?.did ?? '';
+  const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
+  const isSaved = await saveFile(name, 'application/json', new Blob([JSON.stringify(backup, null, 2)]));
+  if (!isSaved) return null;
+  const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes: JSON.stringify(backup).length };
+  await setBackupMeta(meta);
+  noteBackup();
+  return meta;
+}
+
+/** There is one: nobody needs to be reminded today. */
+export const noteBackup = (): void => void writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now()));
+
+/** Reads what `sealHistory` made. Nothing is written unless it opens, and is this account's where `ownOnly` asks for that. */
+export async function restoreBackup(
+  app: FileApp,
+  password: string,
+  text: string,
+  { ownOnly = true } = {},
+): Promise<OpenedBackup> {
+  const backup = parseFields(text);
+  const { session } = app.services;
+  if (!session) throw new Error('Not ready');
+  if (typeof backup?.ciphertext !== 'string' || typeof backup.salt !== 'string' || !('item_count' in backup))
+    return 'no backup';
+  const opened = await session.crypto.openBackup(password, backup).catch((error: Error) => {
+    if (/timeout|terminated/i.test(error.message)) throw error;
+    return null;
+  });
+  const history = readBackupPayload(opened);
+  if (!history) return 'wrong password';
+  if (ownOnly && history.did && history.did !== normalizeDid(app.store.get().myIdentity?.did ?? ''))
+    return 'another account';
+  return applyRestoredHistory(app, history);
+}

@@ -1,0 +1,32 @@
+/** The last cloud backup that the gateway has accepted from here. */
+import { readLocalJson, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
+import { sameDid } from '../../foundation/did';
+import { readFields, readNumber, readText } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+
+const META_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
+
+export type CloudBackupMeta = {
+  /** It survives signing out, and is shown to nobody else. */
+  did: Did;
+  lastBackupAt: number;
+  messageCount: number;
+  blobCid?: string;
+  sizeBytes: number;
+};
+
+export function getLastBackupMeta(me: Did): CloudBackupMeta | null {
+  const stored = readFields(readLocalJson(META_KEY));
+  const did = readText(stored?.did) ?? '';
+  if (!stored || !sameDid(did, me)) return null;
+  return {
+    did,
+    lastBackupAt: readNumber(stored.lastBackupAt) ?? 0,
+    messageCount: readNumber(stored.messageCount) ?? 0,
+    blobCid: readText(stored.blobCid),
+    sizeBytes: readNumber(stored.sizeBytes) ?? 0,
+  };
+}
+
+export const saveLastBackupMeta = (meta: CloudBackupMeta): void => void writeLocalJson(META_KEY, meta);

@@ -1,0 +1,122 @@
+/** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
+import { kv as appKv, type Kv } from '../../device/kv';
+import { sharedNow } from '../../foundation/clock';
+import { authHeadersForDid } from '../../foundation/daemonTokens';
+import { normalizeDid } from '../../foundation/did';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { parseFields, readText } from '../../foundation/readers';
+import { countMessages, loadHistory, readBackupPayload } from '../../messaging/stored/backupStore';
+import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
+import { saveLastBackupMeta } from './cloudBackupMeta';
+import {
+  CLOUD_BACKUP_MAGIC,
+  type CloudBackupPayload,
+  decryptPayload,
+  encryptPayload,
+  readUpload,
+  toUpload,
+} from './cloudEnvelope';
+
+const MARK_KEY = 'halvex_cloud_backup_mark_v1';
+
+type Problem = 'refused' | 'unreachable';
+export type BackupAnswer = 'saved' | 'kept' | Problem;
+export type RestoreAnswer = Added | 'none' | 'wrong password' | Problem;
+
+type Deps = { fetch?: typeof fetchWithTimeout; kv?: Pick<Kv, 'get' | 'put'>; now?(): number };
+
+/** As gateways take them. */
+const MOST_BYTES = 100_000_000;
+/** A slow line takes its time. */
+const limitFor = (bytes: number) => 30_000 + bytes / 30;
+
+/** How the id of an upload begins; proxies write it in more than one way. */
+const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
+
+export function createCloudBackupService(
+  app: RestoreApp,
+  { fetch = fetchWithTimeout, kv = appKv, now = sharedNow }: Deps = {},
+) {
+  const { store } = app;
+  const me = () => store.get().myIdentity!;
+  const headers = () => ({ 'X-Quor-Did': normalizeDid(me().did), ...authHeadersForDid(me().did) });
+
+  async function ask(path: string, options: RequestInit, limitMs?: number): Promise<Response | Problem | 'none'> {
+    const request = { ...options, headers: { ...headers(), ...options.headers } };
+    const answer = await fetch(`${store.get().httpBase}${path}`, request, limitMs).catch(() => null);
+    if (!answer) return 'unreachable';
+    if (answer.status === 404) return 'none';
+    return answer.ok ? answer : 'refused';
+  }
+  const latest = (method: 'GET' | 'HEAD', limitMs?: number) =>
+    ask(`/backup/latest?did=${encodeURIComponent(normalizeDid(me().did))}`, { method }, limitMs);
+
+  /** These chats made the backup that lies there, or took it in. It goes with them when the account leaves the device. */
+  const noteMark = (mark: string) => kv.put(MARK_KEY, mark);
+
+  async function assemble(): Promise<CloudBackupPayload> {
+    const { did, nickname } = me();
+    const { contacts, conversations, groups } = await loadHistory(app);
+    const meta = {
+      messageCount: countMessages(conversations),
+      contactCount: contacts.length,
+      platform: (globalThis.navigator?.userAgent ?? 'WebClient').slice(0, 60),
+    };
+    return {
+      magic: CLOUD_BACKUP_MAGIC,
+      version: 1,
+      did,
+      timestamp: now(),
+      nickname,
+      conversations,
+      contacts,
+      groups,
+      meta,
+    };
+  }
+  async function pack(password: string) {
+    const envelope = await encryptPayload(await assemble(), password);
+    const { timestamp: lastBackupAt, messageCount } = envelope;
+    const body = await toUpload(normalizeDid(me().did), envelope);
+    return { body, meta: { did: me().did, lastBackupAt, messageCount, sizeBytes: body.size } };
+  }
+
+  return {
+    /** `mayReplace` is asked when another backup would be lost, which these chats do not hold. */
+    async backup(password: string, mayReplace: (messageCount: number) => Promise<boolean>): Promise<BackupAnswer> {
+      const found = await latest('HEAD');
+      if (found === 'refused' || found === 'unreachable') return found;
+      const isOwn = found === 'none' || markOf(found.headers.get('ETag')) === (await kv.get(MARK_KEY));
+      if (!isOwn && !(await mayReplace(countMessages(store.get().conversations)))) return 'kept';
+
+      const { body, meta } = await pack(password);
+      const answer = await ask(
+        '/backup/upload',
+        { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
+        limitFor(body.size),
+      );
+      if (typeof answer === 'string') return answer === 'none' ? 'refused' : answer;
+      const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
+      await noteMark(markOf(blobCid));
+      saveLastBackupMeta({ ...meta, blobCid });
+      return 'saved';
+    },
+
+    async restore(password: string): Promise<RestoreAnswer> {
+      const found = await latest('HEAD');
+      if (typeof found === 'string') return found;
+      const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || MOST_BYTES));
+      if (typeof answer === 'string') return answer;
+      const text = await answer.text().catch(() => null);
+      if (text === null) return 'unreachable';
+      const envelope = await readUpload(text);
+      const payload = envelope && (await decryptPayload(envelope, password));
+      const history = readBackupPayload(payload);
+      if (!history) return 'wrong password';
+      const added = await applyRestoredHistory(app, history);
+      await noteMark(markOf(answer.headers.get('ETag')));
+      return added;
+    },
+  };
+}
+export type CloudBackupService = ReturnType<typeof createCloudBackupService>;

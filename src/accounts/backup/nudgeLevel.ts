@@ -1,0 +1,33 @@
+/** How much there is to lose, and how strongly to say so. */
+import type { AppState } from '../../foundation/app';
+import type { ChatMessage } from '../../foundation/records';
+
+const DAY_MS = 86_400_000;
+
+export type BackupNudgeLevel = 'none' | 'dot' | 'modal';
+
+export function backupNudgeLevel(
+  lastRunAt: number,
+  messageCount: number,
+  contactCount: number,
+  now: number,
+): BackupNudgeLevel {
+  const hasBackup = lastRunAt > 0;
+  const age = hasBackup ? now - lastRunAt : 0;
+  if (age >= 30 * DAY_MS || messageCount >= (hasBackup ? 500 : 100) || contactCount >= 50) return 'modal';
+  return age >= 7 * DAY_MS || messageCount >= 50 ? 'dot' : 'none';
+}
+
+const counted = new WeakMap<readonly ChatMessage[], number>();
+
+function countDurable(messages: readonly ChatMessage[]): number {
+  const count = counted.get(messages) ?? messages.filter(({ isSystem, isAi }) => !isSystem && !isAi).length;
+  counted.set(messages, count);
+  return count;
+}
+
+/** What people wrote to one another, and not what the app or its assistant said. */
+export const durableMessageCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
+  Object.entries(conversations)
+    .filter(([did]) => !did.startsWith('did:quor:agent:'))
+    .reduce((sum, [, messages]) => sum + countDurable(messages), 0);

@@ -1,0 +1,69 @@
+/** The archive file: a sealed history with a cover that says what is in it, and a hash that shows whether it is whole. */
+import { sha256HexAsync } from '../../foundation/bytes';
+import { type Fields, parseFields, readFields, readNumber } from '../../foundation/readers';
+import { saveFile } from '../../foundation/saveFile';
+import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
+import { type FileApp, restoreBackup, sealHistory } from './backupFile';
+
+export type VaultArchiveStats = { contactsCount: number; conversationsCount: number; messagesCount: number };
+
+export async function inspectLocalStats(app: FileApp): Promise<VaultArchiveStats> {
+  const { contacts, conversations } = await loadHistory(app);
+  return {
+    contactsCount: contacts.length,
+    conversationsCount: Object.keys(conversations).length,
+    messagesCount: countMessages(conversations),
+  };
+}
+
+/** False when the user did not save it after all. */
+export async function exportVault(app: FileApp, passphrase: string): Promise<boolean> {
+  const stats = await inspectLocalStats(app);
+  const encryptedPayload = await sealHistory(app, passphrase, { includeVerified: true });
+  const archive = {
+    format: 'QuorVault',
+    version: 1,
+    exportedAt: Date.now(),
+    deviceHint: (globalThis.navigator?.userAgent || 'Halvex Sovereign Node').slice(0, 80),
+    stats,
+    encryptedPayload,
+    checksumSha256: await sha256HexAsync(JSON.stringify(encryptedPayload)),
+  };
+  const day = new Date().toISOString().slice(0, 10).replaceAll('-', '');
+  const name = `Halvex_${app.store.get().myIdentity?.nickname || 'Vault'}_${day}.hvvault`;
+  return saveFile(name, 'application/json', new Blob([JSON.stringify(archive, null, 2)]));
+}
+
+export type VaultArchiveInspection = {
+  isQuorVault: boolean;
+  /** What its cover says. The hash does not answer for that. */
+  stats?: VaultArchiveStats;
+  checksumValid: boolean;
+  payloadToDecrypt: string;
+};
+
+const readStats = (value: unknown): VaultArchiveStats | undefined => {
+  const fields: Fields = readFields(value) ?? {};
+  const [contactsCount, conversationsCount, messagesCount] = [
+    readNumber(fields.contactsCount),
+    readNumber(fields.conversationsCount),
+    readNumber(fields.messagesCount),
+  ];
+  if (contactsCount === undefined || messagesCount === undefined) return undefined;
+  return { contactsCount, conversationsCount: conversationsCount ?? 0, messagesCount };
+};
+
+/** Null for what holds no archive and no backup. */
+export async function inspectArchiveFile(text: string): Promise<VaultArchiveInspection | null> {
+  const file = parseFields(text);
+  if (!file) return null;
+  if (file.format !== 'QuorVault' || !file.encryptedPayload)
+    return { isQuorVault: false, checksumValid: true, payloadToDecrypt: text };
+  const payloadToDecrypt = JSON.stringify(file.encryptedPayload);
+  const checksumValid = (await sha256HexAsync(payloadToDecrypt)) === file.checksumSha256;
+  return { isQuorVault: true, stats: readStats(file.stats), checksumValid, payloadToDecrypt };
+}
+
+/** An archive may hold the history of another account of the same person. */
+export const restoreVault = (app: FileApp, passphrase: string, payload: string) =>
+  restoreBackup(app, passphrase, payload, { ownOnly: false });

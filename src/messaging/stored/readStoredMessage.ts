@@ -1,0 +1,74 @@
+/** Messages that come from a file or from another device. One row that is none could keep the app from starting. */
+import { type Fields, numberInRange, readFields, readList, readOneOf, readText } from '../../foundation/readers';
+import type { CausalEntry, ChatMessage, EditRecord, MessageReaction } from '../../foundation/records';
+import { parsePendingMedia } from '../../protocol/media';
+import { decodeEnvelope, envelopeExpiry, limitText } from '../../protocol/messageEnvelope';
+
+const LONGEST_NAME = 200;
+const MOST_PEOPLE = 1_000;
+const MOST_VERSIONS = 5;
+
+const did = (value: unknown) => readText(value, LONGEST_NAME) || undefined;
+const time = (value: unknown) => numberInRange(value, 1, Number.MAX_SAFE_INTEGER) ?? undefined;
+const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
+const flag = (value: unknown): true | undefined => (value === true ? true : undefined);
+const dids = (value: unknown) => readList(value, MOST_PEOPLE, did);
+const text = (value: unknown) => (typeof value === 'string' ? limitText(value) : undefined);
+
+function reaction(value: unknown): MessageReaction | undefined {
+  const { emoji, dids: by } = readFields(value) ?? {};
+  const people = dids(by);
+  return typeof emoji === 'string' && emoji && people?.length ? { emoji: emoji.slice(0, 64), dids: people } : undefined;
+}
+
+function version(value: unknown): EditRecord | undefined {
+  const { text: old, editedAt } = readFields(value) ?? {};
+  const [body, at] = [text(old), time(editedAt)];
+  return body !== undefined && at ? { text: body, editedAt: at } : undefined;
+}
+
+function causalEntry(value: unknown): CausalEntry | undefined {
+  const { senderDid, logicalCounter, wallTime } = readFields(value) ?? {};
+  const [by, at] = [did(senderDid), time(wallTime)];
+  const counter = numberInRange(logicalCounter, 0, Number.MAX_SAFE_INTEGER);
+  return by && at && counter !== null ? { senderDid: by, logicalCounter: counter, wallTime: at } : undefined;
+}
+
+/** Where it comes from it was on its way, and nothing here sends it: what its reader said of it counts, or it failed. */
+function statusOf({ status, reported }: Fields): ChatMessage['status'] {
+  const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);
+  return known === 'sending' ? (readOneOf(reported, ['delivered', 'read']) ?? 'failed') : known;
+}
+
+/** Nothing for a row that is no message, and for a file whose bytes stayed on the other device. */
+export function readStoredMessage(value: unknown): ChatMessage | undefined {
+  const fields = readFields(value);
+  if (!fields) return undefined;
+  const [number, senderDid, body] = [id(fields.id), did(fields.senderDid), text(fields.text)];
+  if (number === undefined || senderDid === undefined || body === undefined) return undefined;
+  if (body.includes('pending_media_v1') && parsePendingMedia(decodeEnvelope(body).body)) return undefined;
+  return {
+    id: number,
+    claimedId: id(fields.claimedId),
+    sender: readText(fields.sender, LONGEST_NAME) ?? '',
+    senderDid,
+    text: body,
+    time: readText(fields.time, 40) ?? '',
+    isSelf: fields.isSelf === true,
+    isSystem: flag(fields.isSystem),
+    needsSafetyCheck: flag(fields.needsSafetyCheck),
+    canResetSession: flag(fields.canResetSession),
+    canSyncGroup: flag(fields.canSyncGroup),
+    groupId: did(fields.groupId),
+    causalEntry: causalEntry(fields.causalEntry),
+    status: statusOf(fields),
+    readByDids: dids(fields.readByDids),
+    reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
+    pinned: flag(fields.pinned),
+    expireAt: time(fields.expireAt) ?? envelopeExpiry(body),
+    recalled: flag(fields.recalled),
+    isEdited: flag(fields.isEdited),
+    editedAt: time(fields.editedAt),
+    editHistory: readList(fields.editHistory, MOST_VERSIONS, version),
+  };
+}
