@@ -239,6 +239,7 @@ test('a photo is dropped or pasted where it is meant to be one, and then friends
   const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
   const before = uploads();
   await openMe(page);
+  await page.getByText(/^QuorID: @/).waitFor();
   await give(page, 'drop', 'application/pdf');
   await page.getByText('Choose a picture (PNG, JPG, WebP or HEIC)').waitFor();
   await page.getByRole('button', { name: 'Sign out' }).click();
