@@ -58,7 +58,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
         id: 1_767_254_400_000 + i + n * 60_000,
         ...{ sender: 'Friend', senderDid: did, text: `Shall we meet at ${n}?`, time: '10:00', isSelf: false },
       });
-      records.objectStore('kv').put(Array.from({ length: 200 }, message), `halvex_history_v1:${did}`);
+      records.objectStore('kv').put(Array.from({ length: 1_000 }, message), `halvex_history_v1:${did}`);
     }
     await new Promise((done) => records.addEventListener('complete', done));
   }, FRIENDS);
@@ -139,6 +139,7 @@ async function measureFirstTaps(page: Page, report: Report) {
   for (const what of ['a chat', 'its menu', 'the Me tab', '“Add Friend”'] as const) {
     const [first = 0, second = 0] = rounds.map((round) => Math.min(...round.map((times) => times[what])));
     report(`${what}: the first opening takes longer by`, first - second, 'ms', '< 100');
+    if (what === 'the Me tab') report('from the tap on Me to its first frame', first, 'ms', '< 100');
   }
 }
 
