@@ -34,6 +34,8 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await register(page, quorId, password);
   // Of whoever came by an invite link, a sheet asks already.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
+  // A new account begins with none of the answers that were kept for the last one.
+  await settleOffers(page);
 }
 
 /** A section of the Me tab, by how its row begins. Whatever was open there closes. */
