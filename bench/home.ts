@@ -58,7 +58,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
         id: 1_767_254_400_000 + i + n * 60_000,
         ...{ sender: 'Friend', senderDid: did, text: `Shall we meet at ${n}?`, time: '10:00', isSelf: false },
       });
-      records.objectStore('kv').put(Array.from({ length: 200 }, message), `halvex_history_v1:${did}`);
+      records.objectStore('kv').put(Array.from({ length: 1_000 }, message), `halvex_history_v1:${did}`);
     }
     await new Promise((done) => records.addEventListener('complete', done));
   }, FRIENDS);
@@ -119,7 +119,7 @@ async function measureFirstTaps(page: Page, report: Report) {
     const menu = await tapMs(button('More'), '[role=dialog]');
     await closeSheet();
     await button('Back').tap();
-    const me = await tapMs(tab('Me'), '[role=radiogroup]');
+    const me = await tapMs(tab('Me'), '[role=main] button[aria-expanded]');
     await tab('Chats').tap();
     const addFriend = await tapMs(button('Add Friend'), '[role=dialog]');
     await closeSheet();
@@ -139,6 +139,7 @@ async function measureFirstTaps(page: Page, report: Report) {
   for (const what of ['a chat', 'its menu', 'the Me tab', '“Add Friend”'] as const) {
     const [first = 0, second = 0] = rounds.map((round) => Math.min(...round.map((times) => times[what])));
     report(`${what}: the first opening takes longer by`, first - second, 'ms', '< 100');
+    if (what === 'the Me tab') report('from the tap on Me to its first frame', first, 'ms', '< 100');
   }
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSettings } from '../server/settings';
 import { nextBuild } from './nextBuild';
-import { openThread } from './steps';
+import { openSettings, openThread } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
 const appDir = mkdtempSync(join(tmpdir(), 'halvex-app-'));
@@ -46,8 +46,9 @@ test('only a phone that is held sideways is asked to be turned, not one whose ke
 
 test('a protected page prints nothing, after a reload too, and chats keep the size that was chosen', async () => {
   const { page } = await app.newUser('ada_l');
-  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await openSettings(page, 'Diagnostics');
   await page.getByRole('switch', { name: 'Screen protection' }).click();
+  await openSettings(page, 'Chat text size');
   await page.getByRole('radio', { name: 'L', exact: true }).click();
   for (const when of ['at once', 'after a reload']) {
     await page.emulateMedia({ media: 'print' });

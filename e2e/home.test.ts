@@ -1,10 +1,9 @@
 /** From the first friend to a full list: links, marks, drafts, the lock. */
-import { createRequire } from 'node:module';
-import type axe from 'axe-core';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
-import { inMenuOf, leaveThread, openThread, signUp, write } from './steps';
+import { inMenuOf, leaveThread, openSettings, openThread, signUp, write } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -140,8 +139,7 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   await page.clock.install();
   await page.reload();
   await signUp(page, 'eve_r');
-  await go(page, 'Me');
-  await page.getByRole('button', { name: 'App lock' }).click();
+  await openSettings(page, 'App lock');
   await page.getByLabel('New PIN, 4–6 digits').fill('2468');
   await page.getByRole('button', { name: 'Turn on app lock' }).click();
   await page.getByRole('button', { name: 'App lock On' }).waitFor();
@@ -199,7 +197,7 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
   await leaveThread(hal.page);
   const online = hal.page.getByRole('main').getByRole('img', { name: 'Online' });
   await online.waitFor();
-  await go(other, 'Me');
+  await openSettings(other, 'Online status');
   await other.getByRole('radio', { name: 'Hidden' }).click();
   await online.waitFor({ state: 'detached' });
   const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
@@ -218,8 +216,8 @@ test.concurrent('a new name stays in the directory when another tab connects ane
   const page = await context.newPage();
   await page.goto(app.origin);
   await go(page, 'Me');
-  await page.getByText('Display name').click();
-  await page.getByRole('alertdialog').getByRole('textbox').fill('Eve Peters');
+  await page.getByRole('button', { name: /^Display name/ }).click();
+  await page.getByRole('textbox', { name: 'Display name' }).fill('Eve Peters');
   await page.keyboard.press('Enter');
   const listed = async () => (await (await fetch(`${app.origin}/quorid/eve_p`)).json()).nickname;
   await expect.poll(listed).toBe('Eve Peters');
@@ -236,18 +234,11 @@ test('no screen shuts anybody out, in either theme', async () => {
   const { page } = await app.newUser('fay_w');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
-  await page.addInitScript({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
+  await lookForFaults(page);
   await page.reload();
-  const faults = () =>
-    page.evaluate(async () => {
-      // Half-way through a motion every colour is a mixture.
-      const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
-      await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
-      const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(document.body);
-      return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
-    });
+  const faults = () => accessFaults(page);
   for (const theme of ['Light', 'Dark']) {
-    await go(page, 'Me');
+    await openSettings(page, 'Appearance');
     await page.getByRole('radio', { name: theme }).click();
     expect(await faults(), `${theme} settings`).toEqual([]);
     await go(page, 'Contacts');

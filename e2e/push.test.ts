@@ -3,7 +3,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { runPushService } from '../server/testing/runPushService';
-import { befriend, message, openThread, restoreByHandle, signOut, write } from './steps';
+import { befriend, message, openSettings, openThread, restoreByHandle, signOut, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let browser: Browser;
@@ -191,6 +191,8 @@ test('one browser is switched off, the other still rings; whoever signs in there
     await person.page.getByRole('button', { name: 'Turn on notifications' }).click();
     await person.page.getByRole('button', { name: 'Turn off notifications' }).waitFor();
   }
+  await one.page.reload();
+  await openSettings(one.page, 'Notifications On · Sound on');
   await one.page.getByRole('button', { name: 'Turn off notifications' }).click();
   await one.page.getByRole('button', { name: 'Turn on notifications' }).waitFor();
   await Promise.all([one.page.close(), two.page.close()]);

@@ -34,6 +34,15 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await register(page, quorId, password);
   // Of whoever came by an invite link, a sheet asks already.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
+  // A new account begins with none of the answers that were kept for the last one.
+  await settleOffers(page);
+}
+
+/** A section of the Me tab, by how its row begins. Whatever was open there closes. */
+export async function openSettings(page: Page, section: string): Promise<void> {
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await page.getByRole('button', { name: new RegExp(`^${section}`) }).click();
+  await page.locator('[data-settings-section]').waitFor();
 }
 
 /** Everything of the account leaves this device but the locked vault. */

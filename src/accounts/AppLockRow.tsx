@@ -1,8 +1,9 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { useDeviceSetting } from '../device/useDeviceSetting';
+import { useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, PasswordField, SettingsRow } from '../ui';
+import { Button, PasswordField, SettingsSection } from '../ui';
 import { appLockRemainingSeconds, disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../vault/appLock';
 import styles from './AppLockRow.module.css';
 
@@ -10,19 +11,18 @@ import styles from './AppLockRow.module.css';
 export function AppLockRow() {
   const t = useT();
   const isOn = useDeviceSetting('appLock')[0] !== null;
-  /** The form asks what suits a lock that is on or off, and closes when that changes, in whichever tab. */
-  const [openWhile, setOpenWhile] = useState<boolean | null>(null);
-  const isOpen = openWhile === isOn;
+  const store = useStore();
   return (
-    <SettingsRow
+    <SettingsSection
+      id="applock"
       icon={<Lock size={20} />}
       title={t('profile.appLock')}
-      text={isOpen && t('profile.lockIntro')}
       value={t(isOn ? 'profile.lockOn' : 'profile.lockOff')}
-      onPress={() => setOpenWhile(isOpen ? null : isOn)}
+      intro={t('profile.lockIntro')}
     >
-      {isOpen && <PinForm isOn={isOn} onDone={() => setOpenWhile(null)} />}
-    </SettingsRow>
+      {/* Another form when the lock goes on or off, in whichever tab. */}
+      <PinForm key={String(isOn)} isOn={isOn} onDone={() => store.set('settingsSection', null)} />
+    </SettingsSection>
   );
 }
 

@@ -57,6 +57,8 @@ export const deviceSettings = {
   chatWallpaper: oneOf('halvex_chat_wallpaper_v1', ['default', 'dusk', 'slate', 'mist', 'dots']),
   /** Keeps the app out of screenshots and off paper, as far as the device can. */
   screenProtection: onOff('halvex_screen_protection_enabled_v1', false, ['false', 'true']),
+  /** The Me tab also shows what is there for developers. It guards nothing. */
+  geekMode: onOff('halvex_geek_mode', false, ['false', 'true']),
 };
 
 export type DeviceSettings = {

@@ -61,6 +61,7 @@ export const LOCAL_KEYS = {
   halvex_backup_nudge_dismissed_at: ['shell: when the user was last reminded of a backup', 'clear'],
   halvex_cloud_backup_meta_v1: ['accounts: the last cloud backup, and of which account it is', 'keep'],
   halvex_screen_protection_enabled_v1: ['shell: screen protection', 'keep'],
+  halvex_geek_mode: ['shell: the Me tab shows what is there for developers', 'keep'],
   halvex_notification_privacy_mode_v1: ['shell: what notifications show', 'keep'],
   halvex_push_enabled_v1: ['notifications: this browser is woken by pushes', 'keep'],
   halvex_push_prompt_done: ['notifications: the user was asked', 'keep'],

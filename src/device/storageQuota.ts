@@ -10,6 +10,10 @@ export const StorageQuota = {
   requestPersistence: async (): Promise<boolean> =>
     (await globalThis.navigator?.storage?.persist?.().catch(() => false)) ?? false,
 
+  /** Asks nobody. */
+  isPersisted: async (): Promise<boolean> =>
+    (await globalThis.navigator?.storage?.persisted?.().catch(() => false)) ?? false,
+
   async estimate(): Promise<StorageEstimate> {
     const { usage = 0, quota = 0 } = (await globalThis.navigator?.storage?.estimate?.().catch(() => null)) ?? {};
     return { usage, quota, usageRatio: quota ? usage / quota : 0 };

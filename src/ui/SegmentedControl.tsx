@@ -2,7 +2,8 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import styles from './SegmentedControl.module.css';
 
 export type SegmentedControlProps<T extends string> = {
-  options: readonly { value: T; label: ReactNode }[];
+  /** Those with a hint stand one below the other. */
+  options: readonly { value: T; label: ReactNode; hint?: ReactNode }[];
   value: T;
   onChange(value: T): void;
   /** What is being chosen, for screen readers. */
@@ -26,7 +27,14 @@ export function SegmentedControl<T extends string>({ options, value, onChange, l
   }
 
   return (
-    <div ref={group} role="radiogroup" aria-label={label} className={styles.group} onKeyDown={onKeyDown}>
+    <div
+      ref={group}
+      role="radiogroup"
+      aria-label={label}
+      className={styles.group}
+      data-stacked={options.some(({ hint }) => hint) || undefined}
+      onKeyDown={onKeyDown}
+    >
       {options.map((option) => (
         // biome-ignore lint/a11y/useSemanticElements: a button looks the same in every browser
         <button
@@ -39,6 +47,7 @@ export function SegmentedControl<T extends string>({ options, value, onChange, l
           onClick={() => onChange(option.value)}
         >
           {option.label}
+          {option.hint && <small>{option.hint}</small>}
         </button>
       ))}
     </div>

@@ -13,6 +13,8 @@ export type SettingsRowProps = {
   /** Opens something, and the row then ends in a chevron; or does something, with `chevron` false. */
   onPress?(): void;
   chevron?: boolean;
+  /** What a press opens stands under the row: whether it is there. */
+  expanded?: boolean;
   /** The whole row is a switch. */
   toggle?: { checked: boolean; onChange(checked: boolean): void; disabled?: boolean };
   danger?: boolean;
@@ -27,6 +29,7 @@ export function SettingsRow({
   value,
   onPress,
   chevron = true,
+  expanded,
   toggle,
   danger,
   children,
@@ -64,7 +67,7 @@ export function SettingsRow({
           <SwitchTrack checked={toggle.checked} />
         </button>
       ) : onPress ? (
-        <button type="button" className={main} onClick={onPress}>
+        <button type="button" className={main} aria-expanded={expanded} onClick={onPress}>
           {content}
           {chevron && !danger && <ChevronRight size={18} className={styles.chevron} aria-hidden="true" />}
         </button>

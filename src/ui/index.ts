@@ -32,6 +32,7 @@ export { SearchField, type SearchFieldProps } from './SearchField';
 export { Section, type SectionProps } from './Section';
 export { SegmentedControl, type SegmentedControlProps } from './SegmentedControl';
 export { SettingsRow, type SettingsRowProps } from './SettingsRow';
+export { SettingsSection, type SettingsSectionProps } from './SettingsSection';
 export { Spinner } from './Spinner';
 export { Switch, type SwitchProps } from './Switch';
 export { QrScannerModal } from './scanner';

@@ -12,7 +12,7 @@ import {
   SIGN_OUT_SESSION_KEYS,
 } from '../device/persistedNames';
 import { deleteDirectory } from '../device/privateFiles';
-import { closeNotifications } from '../device/serviceWorker';
+import { closeNotifications, tellWorker } from '../device/serviceWorker';
 import { removeSession } from '../device/sessionStore';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -34,8 +34,10 @@ export type ClearAccountDeps = {
   biometrics?: Pick<BiometricKeystoreBridge, 'clearSecret'>;
   keepAlive?: Pick<KeepAliveBridge, 'clearCredentials' | 'stopForSignOut'>;
 };
-/** Never fails. */
-export type ClearAccount = () => Promise<void>;
+/**
+ * Never fails. With `everything`, nothing that this app ever kept here stays: no vault, no settings, no subscription to pushes.
+ */
+export type ClearAccount = (options?: { everything?: boolean }) => Promise<void>;
 
 function clearLocalStorage(): void {
   // Some records have one more per thread, under the same name and a suffix.
@@ -52,6 +54,22 @@ function clearLocalStorage(): void {
   }
 }
 
+/** Last: until then the vault's seal has an interrupted start go on with it. */
+async function clearRest(): Promise<void> {
+  // They hold the app's own files, without which it could not start where no network is. Elsewhere these come back.
+  if (navigator.onLine !== false) {
+    for (const name of (await globalThis.caches?.keys().catch(() => [])) ?? []) await caches.delete(name);
+    tellWorker({ type: 'STORE_BUILD' });
+  }
+  try {
+    localStorage.clear();
+    sessionStorage.clear();
+  } catch {
+    // Storage that is forbidden keeps nothing either.
+  }
+  for (const setting of Object.values(deviceSettings)) setting.reset();
+}
+
 export function createClearAccount({
   resetStores,
   onHeldOpen,
@@ -59,10 +77,10 @@ export function createClearAccount({
   biometrics = BiometricKeystoreBridge,
   keepAlive = KeepAliveBridge,
 }: ClearAccountDeps): ClearAccount {
-  return async () => {
+  return async ({ everything = false } = {}) => {
     const outside = [
       // Needs the tokens, which go next.
-      forgetPushEndpoint(fetch),
+      forgetPushEndpoint(fetch, everything),
       keepAlive.clearCredentials(),
       keepAlive.stopForSignOut(),
       biometrics.clearSecret(),
@@ -83,5 +101,6 @@ export function createClearAccount({
       ...SIGN_OUT_DIRECTORIES.map(deleteDirectory),
     ]);
     isFree?.();
+    if (everything) await clearRest();
   };
 }

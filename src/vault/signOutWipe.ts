@@ -36,7 +36,7 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
           return false;
         }
         accountVault.lock();
-        await clearAccount();
+        await clearAccount({ everything: wipeVault });
         if (wipeVault) accountVault.wipeVault();
         return true;
       });

@@ -79,3 +79,20 @@ test('a crowded device lets the files go that were not seen for longest, as many
   world.usage = 45 * MB;
   expect(await cache.hasRoom()).toBe(false);
 });
+
+test('the user can clear what the gateway still has, all of it or the oldest, and nothing else', async () => {
+  const { open, world } = harness();
+  const cache = open();
+  const only = { cid: 'local_1', key: 'k' };
+  await cache.put(only, file(MB));
+  for (const cid of ['a', 'b', 'c']) await cache.put({ cid, key: 'k' }, file(MB));
+  // Not crowded enough to clean up by itself.
+  Object.assign(world, { usage: 57 * MB, quota: 100 * MB });
+  expect([await cache.makeRoom(), await cache.old()]).toEqual([
+    { count: 0, bytes: 0 },
+    { count: 2, bytes: 2 * MB },
+  ]);
+  expect(await cache.makeRoom(true)).toEqual({ count: 2, bytes: 2 * MB });
+  expect(await cache.clear()).toEqual({ count: 1, bytes: MB });
+  expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, { count: 1, bytes: MB }]);
+});

@@ -20,10 +20,13 @@ const ROOMY = 0.55;
 /** Looking at a picture is noted with the next ones. */
 const NOTE_PAUSE_MS = 2_000;
 
-type Entry = { size: number; lastAccess: number };
+/** `stays`: no gateway has it. */
+type Entry = { size: number; lastAccess: number; stays?: true };
 type Index = Record<string, Entry>;
 /** The key belongs to the name: nobody gets the bytes who knows only where they lie. */
 type Named = Pick<MediaDescriptor, 'cid' | 'key'>;
+
+export type Freed = { count: number; bytes: number };
 
 type Deps = {
   kv: Kv;
@@ -36,9 +39,17 @@ const readIndex = (stored: unknown): Index =>
   Object.fromEntries(
     Object.entries(readFields(stored) ?? {}).flatMap(([name, value]) => {
       const [size, lastAccess] = [readNumber(readFields(value)?.size), readNumber(readFields(value)?.lastAccess)];
-      return size === undefined || lastAccess === undefined ? [] : [[name, { size, lastAccess }]];
+      if (size === undefined || lastAccess === undefined) return [];
+      return [[name, { size, lastAccess, ...(readFields(value)?.stays === true && { stays: true }) }]];
     }),
   );
+
+/** A file that was never uploaded has no address at a gateway, but one of these. */
+const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
+const sumUp = (entries: readonly [string, Entry][]): Freed => ({
+  count: entries.length,
+  bytes: entries.reduce((sum, [, { size }]) => sum + size, 0),
+});
 
 const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
 const recordOf = (name: string): KvRecordKey => `${CACHE_KEY}:${name}`;
@@ -74,23 +85,34 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     await Promise.all(names.map(files.remove));
   }
 
-  /** Counts what it frees: the browser's estimate lags behind. */
-  async function makeRoom(): Promise<void> {
-    const [{ usage, quota }, stored] = await Promise.all([estimate(), kv.get(CACHE_KEY)]);
-    const entries = Object.entries(readIndex(stored)).sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
-    const held = entries.reduce((sum, [, { size }]) => sum + size, 0);
+  /** What can be fetched again, the longest unseen first. */
+  async function replaceable(): Promise<[string, Entry][]> {
+    const entries = Object.entries(readIndex(await kv.get(CACHE_KEY))).filter(([, { stays }]) => !stays);
+    return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
+  }
+
+  async function removeEntries(entries: [string, Entry][]): Promise<Freed> {
+    if (entries.length) await removeNamed(entries.map(([name]) => name));
+    return sumUp(entries);
+  }
+
+  /** Counts what it frees: the browser's estimate lags behind. By itself it waits until there is need. */
+  async function findOld(isAsked: boolean): Promise<[string, Entry][]> {
+    const [{ usage, quota }, entries] = await Promise.all([estimate(), replaceable()]);
+    const held = sumUp(entries).bytes;
     // Some browsers do not say what they allow.
-    const isCrowded = quota > 0 && usage >= CROWDED * quota;
-    if (!isCrowded && held <= MOST_BYTES) return;
+    const isCrowded = quota > 0 && usage >= (isAsked ? ROOMY : CROWDED) * quota;
+    if (!isAsked && !isCrowded && held <= MOST_BYTES) return [];
     const excess = Math.max(isCrowded ? usage - ROOMY * quota : 0, held - 0.8 * MOST_BYTES);
     let freed = 0;
-    const old = entries.filter(([, { size }]) => {
+    return entries.filter(([, { size }]) => {
       if (freed >= excess) return false;
       freed += size;
       return true;
     });
-    if (old.length) await removeNamed(old.map(([name]) => name));
   }
+
+  const makeRoom = async (isAsked = false) => removeEntries(await findOld(isAsked));
 
   return {
     async get(media: Named): Promise<Blob | null> {
@@ -107,7 +129,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
         const name = nameOf(media);
         // First: what lies there unnoted would never make room.
         await update((index) => {
-          index[name] = { size: content.size, lastAccess: now() };
+          index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
         if (!(await files.write(name, content))) {
           if (content.size > MOST_RECORD_BYTES) return await removeNamed([name]);
@@ -127,18 +149,16 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     },
 
     /** For the screen that shows what the app keeps. */
-    async stats(): Promise<{ count: number; bytes: number }> {
-      const entries = Object.values(readIndex(await kv.get(CACHE_KEY)));
-      return { count: entries.length, bytes: entries.reduce((sum, { size }) => sum + size, 0) };
-    },
+    stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(CACHE_KEY)))),
+    /** What `makeRoom` would take from a user who asks for it. */
+    old: async (): Promise<Freed> => sumUp(await findOld(true)),
+    makeRoom,
 
     /** When the account ends, and what is stored goes as a whole. */
     forget: (): void => looked.clear(),
 
-    /** For the user who wants the room back. */
-    async clear(): Promise<void> {
-      await removeNamed(Object.keys(readIndex(await kv.get(CACHE_KEY))));
-    },
+    /** For the user who wants the room back. What exists only here stays. */
+    clear: async (): Promise<Freed> => removeEntries(await replaceable()),
   };
 }
 

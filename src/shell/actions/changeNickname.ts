@@ -7,7 +7,7 @@ type Deps = {
 };
 
 /** As many letters as travel with a profile. */
-const MAX_NICKNAME_LENGTH = 24;
+export const MAX_NICKNAME_LENGTH = 24;
 
 /** A blank name changes nothing. */
 export async function changeNickname({ store, services }: Deps, text: string): Promise<void> {

@@ -1,20 +1,26 @@
 import { Check, Copy, QrCode, Share2 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import { shareLink } from '../../device/shareLink';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, IconButton, QrImage, useBriefly } from '../../ui';
+import { MyAvatar } from './MyAvatar';
 import styles from './MyCardPanel.module.css';
-import { MyPhoto } from './MyPhoto';
 import { PersonHead } from './PersonHead';
 import { useMyCard } from './useMyCard';
 
 const MARK_MS = 2_000;
 
+type Props = {
+  showsCode?: boolean;
+  /** In place of picture, name and handle. */
+  head?: ReactNode;
+};
+
 /** The user's own card: the handle to say, the link to send, the code to show. */
-export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
+export function MyCardPanel({ showsCode = false, head }: Props) {
   const t = useT();
   const { toast } = useServices();
   const card = useMyCard();
@@ -40,17 +46,19 @@ export function MyCardPanel({ showsCode = false }: { showsCode?: boolean }) {
 
   return (
     <section className={styles.card}>
-      <PersonHead
-        name={card.name}
-        did={card.did}
-        picture={<MyPhoto card={card} />}
-        quorId={card.quorId}
-        action={
-          <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>
-            {copied === 'id' ? <Check size={20} /> : <Copy size={20} />}
-          </IconButton>
-        }
-      />
+      {head ?? (
+        <PersonHead
+          name={card.name}
+          did={card.did}
+          picture={<MyAvatar size={48} />}
+          quorId={card.quorId}
+          action={
+            <IconButton label={t(copied === 'id' ? 'addFriend.copied' : 'addFriend.copyQuorId')} onClick={copy}>
+              {copied === 'id' ? <Check size={20} /> : <Copy size={20} />}
+            </IconButton>
+          }
+        />
+      )}
       {isCodeOpen && (
         <div className={styles.code}>
           <QrImage value={card.inviteUrl} label={t('addFriend.qrHint')} size={200} />

@@ -3,8 +3,10 @@ import { Activity } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { OutboxBanner } from '../../outbox/OutboxBanner';
+import { settings } from '../../settings';
 import { EmptyState, lazyScreen, QrScannerModal, QuestionHost, Spinner, TabBar } from '../../ui';
 import { features } from '../features';
+import { me } from '../me';
 import { Preload } from '../Preload';
 import { SheetHost, sheetScreens } from '../SheetHost';
 import { selectTotalUnread } from '../state/selectTotalUnread';
@@ -20,16 +22,16 @@ import { PortraitHold } from './PortraitHold';
 import { useIsWide } from './useIsWide';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
-/** With the rows and texts of every feature. */
-const ProfileTab = lazyScreen(async () => {
-  const [{ profileTab }, rows] = await Promise.all([
-    import('./ProfileTab'),
-    Promise.all(features.map((feature) => feature.meRows && withTexts(feature, feature.meRows))),
+/** With the rows of every feature, and their texts. */
+const ProfileView = lazyScreen(async () => {
+  const [{ profileView }, ...rows] = await Promise.all([
+    withTexts(me, () => withTexts(settings, () => import('../me/ProfileView'))),
+    ...features.map((feature) => feature.meRows && withTexts(feature, feature.meRows)),
   ]);
-  return profileTab(Object.assign({}, ...rows));
+  return profileView(Object.assign({}, ...rows));
 }, Coming);
 
-const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileTab, GlobalSearchPanel];
+const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];
 
 /** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {
@@ -56,7 +58,7 @@ export function Home() {
             <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
               <ContactsTab />
             </Activity>
-            {tab === 'profile' && <ProfileTab />}
+            {tab === 'profile' && <ProfileView />}
             <OutboxBanner />
             <HomeTabs />
           </div>
@@ -119,7 +121,10 @@ function HomeTabs() {
           { id: 'profile', label: t('tabs.profile'), icon: <UserRound size={24} /> },
         ]}
         active={active}
-        onSelect={(id) => store.set('activeTab', id)}
+        onSelect={(id) => {
+          store.set('settingsSection', null);
+          store.set('activeTab', id);
+        }}
       />
     </div>
   );

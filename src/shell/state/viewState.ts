@@ -5,6 +5,22 @@ import type { OpeningLink } from '../session/openingLink';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
+/** The rows of the Me tab that open a body under them. */
+export type SettingsSectionId =
+  | 'account'
+  | 'notify'
+  | 'theme'
+  | 'font'
+  | 'presence'
+  | 'language'
+  | 'backup'
+  | 'applock'
+  | 'security'
+  | 'private-gateway'
+  | 'blocked'
+  | 'storage'
+  | 'danger';
+
 export type GroupFork = { term: number; seqNum: number };
 
 export interface ViewState {
@@ -16,6 +32,8 @@ export interface ViewState {
   /** From an address or a notification, until the session has begun. */
   openingLink: OpeningLink | null;
   activeTab: Tab;
+  /** What is open in the Me tab. Whoever leads there sets it together with the tab. */
+  settingsSection: SettingsSectionId | null;
   /** The list of chats shows the archived ones. */
   showArchived: boolean;
   appToast: { text: string; action?: ToastAction } | null;
@@ -43,6 +61,7 @@ export const emptyViewState: ViewState = {
   splashEntered: false,
   openingLink: null,
   activeTab: 'chats',
+  settingsSection: null,
   showArchived: false,
   appToast: null,
   sendError: null,

@@ -1,0 +1,17 @@
+/** What keeps people out of a screen, as far as a program can tell. */
+import { createRequire } from 'node:module';
+import type axe from 'axe-core';
+import type { Page } from 'playwright';
+
+/** Before the page is loaded. */
+export const lookForFaults = (page: Page): Promise<unknown> =>
+  page.addInitScript({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
+
+export const accessFaults = (page: Page): Promise<string[]> =>
+  page.evaluate(async () => {
+    // Half-way through a motion every colour is a mixture.
+    const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
+    await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(document.body);
+    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
+  });

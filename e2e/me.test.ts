@@ -1,0 +1,353 @@
+/** What people change about themselves and this device, and how they leave it. */
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import type { Page } from 'playwright';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { startGateway } from '../server/gateway';
+import { accessFaults, lookForFaults } from './accessFaults';
+import { appIn } from './appInPage';
+import { attach, leaveThread, message, openSettings, openThread, signOut, unlock, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+// Several begin with the same people.
+beforeEach(async () => {
+  app = await startTestApp();
+});
+afterEach(() => app?.stop());
+
+const openMe = (page: Page) => page.getByRole('navigation').getByRole('button').last().click();
+const bodies = (page: Page) => page.locator('[data-settings-section]');
+const chats = (page: Page) => page.getByRole('main').getByRole('listitem');
+const status = async (page: Page) => (await appIn(page)).evaluate(({ store }) => store.get().gatewayStatus);
+
+async function secondTab({ context }: Person): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(app.origin);
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  return page;
+}
+
+/** Gives the page a file as a drop on the hero, or as a paste. */
+const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
+  page.evaluate(
+    async ([how, type]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 300 });
+      const pen = canvas.getContext('2d')!;
+      pen.fillStyle = 'blue';
+      pen.fillRect(0, 0, 300, 300);
+      const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+      const data = new DataTransfer();
+      data.items.add(new File([picture!], 'me', { type }));
+      const common = { bubbles: true, cancelable: true };
+      if (how === 'paste')
+        return document.body.dispatchEvent(new ClipboardEvent('paste', { ...common, clipboardData: data }));
+      const hero = document.querySelector('[role=main] button strong');
+      return hero!.dispatchEvent(new DragEvent('drop', { ...common, dataTransfer: data }));
+    },
+    [how, type],
+  );
+
+test('one section at a time is open, and nothing in any shuts anybody out, on both screens, in both languages and themes', async () => {
+  const { page } = await app.newUser('cal_m');
+  await lookForFaults(page);
+  const looks = [
+    [390, 'en', 'dark'],
+    [1_280, 'en', 'light'],
+    [390, 'zh', 'light'],
+    [1_280, 'zh', 'dark'],
+  ] as const;
+  for (const [width, locale, theme] of looks) {
+    const look = `${width} px, ${locale}, ${theme}`;
+    await page.setViewportSize({ width, height: 800 });
+    await page.evaluate(
+      ([locale, theme]) => {
+        localStorage.setItem('halvex_locale_v1', locale);
+        localStorage.setItem('hv_theme_mode', theme);
+      },
+      [locale, theme] as const,
+    );
+    await page.reload();
+    await openMe(page);
+    const rows = page.locator('button[aria-expanded]').filter({ has: page.locator('svg.lucide-chevron-right') });
+    await rows.first().waitFor();
+    const count = await rows.count();
+    expect(count).toBeGreaterThan(10);
+    for (let i = 0; i < count; i++) {
+      await rows.nth(i).click();
+      const name = await rows.nth(i).innerText();
+      expect(await rows.and(page.locator('[aria-expanded=true]')).count(), name).toBeLessThanOrEqual(2);
+      expect(await bodies(page).count(), name).toBeLessThanOrEqual(1);
+      expect(await accessFaults(page), `${look}: ${name}`).toEqual([]);
+      const text = await page
+        .getByRole(width < 900 ? 'main' : 'region')
+        .first()
+        .innerText();
+      if (locale === 'en') expect(text.replaceAll(/语言|中文/g, ''), name).not.toMatch(/\p{Script=Han}/u);
+    }
+    await rows.last().click();
+    expect(await bodies(page).count()).toBe(0);
+    await rows.last().click();
+    await openMe(page);
+    expect(await bodies(page).count()).toBe(0);
+  }
+
+  // By the keyboard alone.
+  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
+  const missed = await page.getByRole('region').first().getByRole('button').count();
+  const reached = new Set<string>();
+  for (let i = 0; i < missed + 8; i++) {
+    await page.keyboard.press('Tab');
+    const name = await page.evaluate(() => {
+      const active = document.activeElement;
+      return active?.closest('[role=region]') ? active.textContent : null;
+    });
+    if (name) reached.add(name);
+  }
+  expect(reached.size).toBe(missed);
+});
+
+test('a sign-out that is thought better of deletes nothing; a meant one reaches both tabs, and the password undoes it', async () => {
+  const ada = await app.newUser('ada_l');
+  const { page } = ada;
+  await (await appIn(page)).evaluate(async ({ store, services }) => {
+    const more = ['Cem', 'Dee'].map((name, i) => ({ did: `did:quor:${String(i).repeat(32)}`, name }));
+    store.set('contacts', (contacts) => [...contacts, ...more]);
+    await services.stateSaver.save();
+  });
+  await expect.poll(() => chats(page).count()).toBe(3);
+  const other = await secondTab(ada);
+  await openMe(page);
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await page.reload();
+  await expect.poll(() => chats(page).count()).toBe(3);
+
+  await signOut(page);
+  await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
+  await unlock(page);
+  await expect.poll(() => chats(page).count()).toBe(3);
+});
+
+/** Whatever the browser keeps for the app, as text. */
+const everythingKept = (page: Page) =>
+  page.evaluate(async () => {
+    const kept: string[] = [JSON.stringify({ ...localStorage }), JSON.stringify({ ...sessionStorage })];
+    const read = async (value: unknown): Promise<void> => {
+      if (value instanceof Blob) kept.push(await value.text());
+      else if (value instanceof ArrayBuffer || ArrayBuffer.isView(value))
+        kept.push(new TextDecoder('latin1').decode(value as ArrayBuffer));
+      else if (value && typeof value === 'object') for (const part of Object.entries(value).flat()) await read(part);
+      else kept.push(String(value));
+    };
+    const done = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    for (const { name } of await indexedDB.databases()) {
+      const database = await done(indexedDB.open(name!));
+      for (const store of database.objectStoreNames) {
+        const records = database.transaction(store).objectStore(store);
+        const [keys, values] = await Promise.all([done(records.getAllKeys()), done(records.getAll())]);
+        await read(keys);
+        await read(values);
+      }
+      database.close();
+    }
+    for (const name of await caches.keys()) {
+      const cache = await caches.open(name);
+      for (const request of await cache.keys())
+        kept.push(request.url, (await (await cache.match(request))?.text()) ?? '');
+    }
+    const look = async (folder: FileSystemDirectoryHandle): Promise<void> => {
+      for await (const [name, entry] of (
+        folder as unknown as { entries(): AsyncIterable<[string, FileSystemHandle]> }
+      ).entries()) {
+        kept.push(`kept file: ${name}`);
+        if (entry.kind === 'directory') await look(entry as FileSystemDirectoryHandle);
+      }
+    };
+    await look(await navigator.storage.getDirectory());
+    return kept.join('\n');
+  });
+
+test('whoever erases everything leaves nothing, in any tab, and needs to mean it', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const { page } = ada;
+  const did = (await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did))!;
+  const other = await secondTab(ada);
+  await openThread(page, ben.name);
+  await write(page, 'copper lantern 51');
+  const picture = { name: 'lantern.png', mimeType: 'image/png', buffer: await page.screenshot() };
+  await attach(page, 'Photos', picture);
+  await page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
+  await openThread(ben.page, ada.name);
+  await ben.page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
+  await leaveThread(page);
+  await expect.poll(() => everythingKept(page)).toContain('copper lantern 51');
+  expect(await everythingKept(page)).toContain('kept file: media-cache');
+
+  await openSettings(page, 'Diagnostics');
+  const erase = page.getByRole('button', { name: 'Erase everything' });
+  await page.getByPlaceholder('Type RESET').fill('RESETS');
+  expect(await erase.isDisabled()).toBe(true);
+  await page.getByPlaceholder('Type RESET').fill(' reset ');
+  await erase.click();
+  const welcome = (tab: Page) =>
+    tab.getByRole('button', { name: 'Create your identity' }).or(tab.getByLabel('QuorID Username')).waitFor();
+  await Promise.all([welcome(page), welcome(other)]);
+  await Promise.all([page.reload(), other.reload()]);
+  await Promise.all([welcome(page), welcome(other)]);
+  const left = await everythingKept(page);
+  for (const trace of ['copper lantern 51', did, did.slice('did:quor:'.length), ada.name, 'kept file: ']) {
+    const at = left.indexOf(trace);
+    expect(at < 0 ? null : left.slice(Math.max(0, at - 80), at + 80), trace).toBe(null);
+  }
+});
+
+test('clearing the media cache leaves an app that opens without a network, and pictures that come back with it', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const { page, context } = ada;
+  await openThread(ben.page, ada.name);
+  await attach(ben.page, 'Photos', { name: 'sea.png', mimeType: 'image/png', buffer: await page.screenshot() });
+  await openThread(page, ben.name);
+  const picture = page.getByRole('img', { name: 'sea.jpg' });
+  await picture.waitFor();
+  await leaveThread(page);
+  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
+
+  await context.setOffline(true);
+  await openSettings(page, 'Storage');
+  await page.getByText(/^Media cache: 1 items/).waitFor();
+  await page.getByRole('button', { name: 'Clear media cache' }).click();
+  await page.getByText(/^Removed 1 items/).waitFor();
+  await page.reload();
+  await openThread(page, ben.name);
+  await page.getByRole('log').waitFor();
+  expect(await picture.count()).toBe(0);
+  await context.setOffline(false);
+  await picture.waitFor();
+});
+
+test('a photo is dropped or pasted where it is meant to be one, and then friends see it', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const { page } = ada;
+  await page.clock.install();
+  const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
+  const before = uploads();
+  await openMe(page);
+  await page.getByText(/^QuorID: @/).waitFor();
+  await give(page, 'drop', 'application/pdf');
+  await page.getByText('Choose a picture (PNG, JPG, WebP or HEIC)').waitFor();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('alertdialog').waitFor();
+  expect(await give(page, 'paste')).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  const lock = async (isLocked: boolean) =>
+    (await appIn(page)).evaluate(({ store }, isLocked) => store.set('appLocked', isLocked), isLocked);
+  await lock(true);
+  await page.getByText('App locked').waitFor();
+  expect(await give(page, 'paste')).toBe(true);
+  await lock(false);
+  await page.getByText('App locked').waitFor({ state: 'detached' });
+
+  expect(await give(page, 'paste')).toBe(false);
+  await expect.poll(uploads).toBe(before + 1);
+  await give(page, 'drop');
+  await expect.poll(uploads).toBe(before + 2);
+  const mine = async () => (await appIn(page)).evaluate(({ store }) => store.get().myAvatarPhoto?.cid);
+  const seen = async () =>
+    (await appIn(ben.page)).evaluate(
+      ({ store }) => store.get().contacts.find(({ avatarRef }) => avatarRef)?.avatarRef?.cid,
+    );
+  const waits = async () => (await appIn(page)).evaluate(({ store }) => store.get().myWaitingPhoto !== null);
+  await expect.poll(waits).toBe(false);
+  // Friends are told at most every ten minutes.
+  await page.clock.fastForward(600_000);
+  await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
+});
+
+test('whoever moves to another gateway and back finds there what came meanwhile, once', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const { page } = ada;
+  const second = await startGateway({ host: '127.0.0.1' });
+  onTestFinished(() => second.stop());
+  const sockets: string[] = [];
+  await openSettings(page, 'Private gateway');
+  const address = page.getByLabel('Gateway address');
+  await address.fill(`http://127.0.0.1:${second.port}/some/path`);
+  await page.getByRole('button', { name: 'Test connection' }).click();
+  await page.getByText(/^Healthy/).waitFor();
+  page.on('websocket', (socket) => sockets.push(new URL(socket.url()).host));
+  page.on('request', (request) => {
+    if (request.isNavigationRequest()) sockets.length = 0;
+  });
+  await page.getByRole('button', { name: 'Save and switch' }).click();
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await expect.poll(() => status(page)).toBe('ok');
+  expect([...new Set(sockets)]).toEqual([`127.0.0.1:${second.port}`]);
+
+  await openThread(ben.page, ada.name);
+  await write(ben.page, 'are you there');
+  await ben.page.getByRole('img', { name: 'Sent' }).last().waitFor();
+  await openSettings(page, 'Private gateway Private node');
+  await page.getByRole('button', { name: 'Restore official default' }).click();
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await openThread(page, ben.name);
+  await message(page, 'are you there').waitFor();
+  expect(await message(page, 'are you there').count()).toBe(1);
+});
+
+test('a gateway that never answers changes nothing', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const { page } = ada;
+  const silent = createServer(() => {}).listen(0, '127.0.0.1');
+  onTestFinished(() => void silent.close());
+  await once(silent, 'listening');
+  await openSettings(page, 'Private gateway');
+  await page.getByLabel('Gateway address').fill(`http://127.0.0.1:${(silent.address() as AddressInfo).port}`);
+  await page.getByRole('button', { name: 'Save and switch' }).click();
+  await page.getByText('Could not connect: Timed out (6s)').waitFor();
+  await page.getByText('Check failed: Timed out (6s)').waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('halvex_custom_gateway_origin_v1'))).toBe(null);
+  expect(await page.getByRole('button', { name: 'Save and switch' }).isEnabled()).toBe(true);
+  await page.getByRole('navigation').getByRole('button', { name: 'Chats' }).click();
+  await openThread(page, ben.name);
+  await write(page, 'still here');
+  await openThread(ben.page, ada.name);
+  await message(ben.page, 'still here').waitFor();
+});
+
+test('refused notifications say why, a full device says so, and large letters stay', async () => {
+  const ada = await app.newUser('ada_l');
+  const { page } = ada;
+  await openSettings(page, 'Notifications');
+  const turnOn = page.getByRole('button', { name: 'Turn on notifications' });
+  for (let i = 0; i < 2; i++) {
+    await turnOn.click();
+    await page.getByRole('alert').filter({ hasText: 'Notification permission' }).waitFor();
+  }
+
+  await openSettings(page, 'Chat text size');
+  await page.getByRole('radio', { name: 'L', exact: true }).click();
+  await page.reload();
+  await openThread(page, 'ben_k');
+  await write(page, 'large');
+  expect(await message(page, 'large').evaluate((text) => getComputedStyle(text).fontSize)).toBe('18px');
+
+  for (const [usage, text] of [
+    [85, /^Running low/],
+    [95, /^Almost full/],
+  ] as const) {
+    await page.addInitScript((usage) => {
+      StorageManager.prototype.estimate = async () => ({ usage, quota: 100 });
+    }, usage);
+    await page.reload();
+    await openSettings(page, 'Storage');
+    await page.getByText(text).waitFor();
+  }
+});

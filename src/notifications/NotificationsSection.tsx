@@ -1,0 +1,94 @@
+import { Bell, BellOff, Volume2, VolumeX } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { playMessageSound } from '../device/messageSound';
+import { useDeviceSetting } from '../device/useDeviceSetting';
+import { useServices } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { Button, SettingsRow, SettingsSection } from '../ui';
+import styles from './NotificationsSection.module.css';
+import type { PushStatus } from './pushForm';
+
+/** Turns notifications on and off for this device, and shows what one looks like. */
+export function NotificationsSection() {
+  const t = useT();
+  const { platformPush } = useServices();
+  const [status, setStatus] = useState<PushStatus>();
+  const [hasSound] = useDeviceSetting('messageSound');
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const busy = isBusy && t('profile.pushing');
+
+  // Also after the user comes back from the system's settings, and in another language.
+  useEffect(() => {
+    void t;
+    const look = () => void platformPush.getStatus().then(setStatus, () => undefined);
+    look();
+    addEventListener('focus', look);
+    return () => removeEventListener('focus', look);
+  }, [platformPush, t]);
+
+  async function run(change: () => Promise<string>) {
+    Haptics.light();
+    setBusy(true);
+    setError(await change());
+    setStatus(await platformPush.getStatus());
+    setBusy(false);
+  }
+  const turnOn = () =>
+    run(async () => {
+      const { ok, status: problem } = await platformPush.enable();
+      // Where the system does not even ask, its settings are the only way.
+      if (!ok && status?.isBlocked) void platformPush.openNotificationSettings();
+      return ok ? '' : problem;
+    });
+  const turnOff = () => run(() => platformPush.disable().then(() => ''));
+
+  return (
+    <SettingsSection
+      id="notify"
+      icon={status?.enabled ? <Bell size={20} /> : <BellOff size={20} />}
+      title={t('profile.notifications')}
+      value={status && status.label + t(hasSound ? 'profile.soundOnSuffix' : 'profile.soundOffSuffix')}
+      intro={t('profile.notifyIntro')}
+    >
+      {error && <p role="alert">{error}</p>}
+      <div className={styles.buttons}>
+        {status?.enabled ? (
+          <>
+            <Button disabled={isBusy} onClick={() => void platformPush.sendTestNotification()}>
+              {t('profile.testPush')}
+            </Button>
+            <Button variant="danger" busy={busy} onClick={() => void turnOff()}>
+              {t('profile.disablePush')}
+            </Button>
+          </>
+        ) : (
+          <Button variant="primary" busy={busy} onClick={() => void turnOn()}>
+            {t('profile.enablePush')}
+          </Button>
+        )}
+      </div>
+      <MessageSoundRow />
+    </SettingsSection>
+  );
+}
+
+function MessageSoundRow() {
+  const t = useT();
+  const [isOn, setOn] = useDeviceSetting('messageSound');
+  function change(next: boolean) {
+    setOn(next);
+    // Whoever switches it on hears what it is.
+    if (next) playMessageSound();
+    else Haptics.light();
+  }
+  return (
+    <SettingsRow
+      icon={isOn ? <Volume2 size={20} /> : <VolumeX size={20} />}
+      title={t('profile.inAppSound')}
+      text={t(isOn ? 'profile.inAppSoundOn' : 'profile.inAppSoundOff')}
+      toggle={{ checked: isOn, onChange: change }}
+    />
+  );
+}

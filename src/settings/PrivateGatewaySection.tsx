@@ -1,0 +1,161 @@
+import { Server } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { useServices, useStore } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
+import { useT } from '../foundation/LocaleProvider';
+import {
+  clearCustomGatewayOrigin,
+  getCustomGatewayOrigin,
+  resolveHttpBase,
+  setCustomGatewayOrigin,
+} from '../foundation/origin';
+import { type GatewayHealth, probeGatewayHealth } from '../foundation/probeGatewayHealth';
+import { selectWaiting } from '../messaging/selectWaiting';
+import { Button, SettingsSection, TextField } from '../ui';
+import styles from './PrivateGatewaySection.module.css';
+
+/** So that the user can read what happens. */
+const RELOAD_AFTER_MS = 650;
+
+export function PrivateGatewaySection() {
+  const t = useT();
+  return (
+    <SettingsSection
+      id="private-gateway"
+      icon={<Server size={20} />}
+      title={t('privateGateway.title')}
+      value={t(getCustomGatewayOrigin() ? 'privateGateway.private' : 'privateGateway.official')}
+    >
+      <ChooseGateway />
+    </SettingsSection>
+  );
+}
+
+function ChooseGateway() {
+  const t = useT();
+  const store = useStore();
+  const { overlays } = useServices();
+  const [typed, setTyped] = useState(resolveHttpBase);
+  const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
+  const [health, setHealth] = useState<GatewayHealth | null>(null);
+  const [message, setMessage] = useState('');
+
+  /** What waits here would go to the other gateway, and show as sent. */
+  async function mayLeave(): Promise<boolean> {
+    const n = selectWaiting(store.get());
+    const question = {
+      title: t('privateGateway.waitingTitle'),
+      text: t('privateGateway.waitingText', { n }),
+      confirmLabel: t('privateGateway.switch'),
+      danger: true,
+    };
+    return n === 0 || overlays.confirm(question);
+  }
+
+  function reload(text: string) {
+    setMessage(text);
+    setBusy('leaving');
+    // Every connection begins anew there.
+    setTimeout(() => location.reload(), RELOAD_AFTER_MS);
+  }
+
+  async function look(why: 'probe' | 'save'): Promise<GatewayHealth> {
+    setBusy(why);
+    setMessage('');
+    const found = await probeGatewayHealth(typed);
+    setHealth(found);
+    setBusy(null);
+    return found;
+  }
+
+  function probe() {
+    Haptics.light();
+    void look('probe');
+  }
+
+  async function save() {
+    Haptics.medium();
+    const { ok, origin, error } = await look('save');
+    if (!ok || !origin)
+      return setMessage(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
+    if (!(await mayLeave())) return;
+    try {
+      setCustomGatewayOrigin(origin);
+    } catch (failure) {
+      return setMessage(errorMessageFor(failure, 'profile.saveFail'));
+    }
+    reload(t('privateGateway.saved'));
+  }
+
+  async function restore() {
+    Haptics.light();
+    if (!(await mayLeave())) return;
+    clearCustomGatewayOrigin();
+    setTyped(resolveHttpBase());
+    setHealth(null);
+    reload(t('privateGateway.restored'));
+  }
+
+  return (
+    <>
+      <p>
+        {t('privateGateway.current')} <code>{resolveHttpBase()}</code>
+      </p>
+      <p>{t('privateGateway.intro')}</p>
+      <TextField
+        label={t('privateGateway.address')}
+        type="url"
+        inputMode="url"
+        autoComplete="off"
+        spellCheck={false}
+        placeholder="https://gateway.example.com"
+        value={typed}
+        onChange={setTyped}
+      />
+      <div className={styles.buttons}>
+        <Button
+          busy={busy === 'probe' && t('privateGateway.probing')}
+          disabled={busy === 'save' || busy === 'leaving'}
+          onClick={probe}
+        >
+          {t('privateGateway.probe')}
+        </Button>
+        <Button
+          variant="primary"
+          busy={busy === 'save' && t('privateGateway.probing')}
+          disabled={busy === 'probe' || busy === 'leaving'}
+          onClick={() => void save()}
+        >
+          {t('privateGateway.save')}
+        </Button>
+        {getCustomGatewayOrigin() && (
+          <Button disabled={busy !== null} onClick={() => void restore()}>
+            {t('privateGateway.restore')}
+          </Button>
+        )}
+      </div>
+      {health && <Health {...health} />}
+      <p role="status">{message}</p>
+    </>
+  );
+}
+
+function Health({ ok, error, latencyMs, gatewayDid, federationActive, federationPeers, iceConfigured }: GatewayHealth) {
+  const t = useT();
+  if (!ok)
+    return (
+      <div role="alert" className={styles.health}>
+        {t('privateGateway.probeFailed', { why: error ?? '' })}
+      </div>
+    );
+  const state = federationActive ? t('privateGateway.federated', { n: federationPeers }) : t('privateGateway.single');
+  const turn = t(iceConfigured ? 'privateGateway.turn' : 'privateGateway.stunOnly');
+  return (
+    <div role="status" className={styles.health} data-ok="">
+      <span>{t('privateGateway.healthy', { ms: latencyMs })}</span>
+      <span>{t('privateGateway.id', { id: gatewayDid ?? 'unknown' })}</span>
+      <span>{t('privateGateway.federation', { state, turn })}</span>
+    </div>
+  );
+}

@@ -1,0 +1,125 @@
+import { TriangleAlert } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { Haptics } from '../device/haptics';
+import { type StorageEstimate, StorageQuota } from '../device/storageQuota';
+import { useServices } from '../foundation/app';
+import { appEventBus } from '../foundation/appEventBus';
+import { useT } from '../foundation/LocaleProvider';
+import type { Freed } from '../messaging/media/mediaCache';
+import { Button, ProgressBar } from '../ui';
+import styles from './StoragePanel.module.css';
+
+const REFRESH_MS = 30_000;
+const { formatBytes } = StorageQuota;
+
+/** From the fullest down. */
+const LEVELS = [
+  { from: 0.9, text: 'storage.critical', event: 'CRITICAL' },
+  { from: 0.8, text: 'storage.warn', event: 'WARN' },
+  { from: 0.6, text: 'storage.warn60', event: undefined },
+] as const;
+const levelOf = (ratio: number) => LEVELS.find(({ from }) => ratio >= from);
+
+type Look = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
+
+/** How full the device is, and what the user can do about it. */
+export function StoragePanel() {
+  const t = useT();
+  const { mediaCache, toast } = useServices();
+  const [now, setNow] = useState<Look>();
+  const [notice, setNotice] = useState<{ how: 'cleaned' | 'autoCleaned'; freed: Freed }>();
+  const [isCleaning, setCleaning] = useState(false);
+
+  const refresh = useCallback(async () => {
+    const [estimate, kept, old, isPersisted] = await Promise.all([
+      StorageQuota.estimate(),
+      mediaCache.stats(),
+      mediaCache.old(),
+      StorageQuota.isPersisted(),
+    ]);
+    setNow({ estimate, kept, old, isPersisted });
+    const { usage, quota, usageRatio } = estimate;
+    const level = levelOf(usageRatio)?.event;
+    if (level) appEventBus.emit('storage:pressure', { usage, quota, level });
+  }, [mediaCache]);
+
+  useEffect(() => {
+    const look = () => refresh().catch(() => undefined);
+    const cleanUp = async () => {
+      const freed = await mediaCache.makeRoom();
+      if (!freed.count) return;
+      setNotice({ how: 'autoCleaned', freed });
+      await look();
+    };
+    void look()
+      .then(cleanUp)
+      .catch(() => undefined);
+    const timer = setInterval(look, REFRESH_MS);
+    return () => clearInterval(timer);
+  }, [refresh, mediaCache]);
+
+  async function clean(remove: () => Promise<Freed>) {
+    Haptics.light();
+    setCleaning(true);
+    setNotice(undefined);
+    try {
+      setNotice({ how: 'cleaned', freed: await remove() });
+      await refresh();
+    } catch {
+      toast(t('storage.failed'));
+    }
+    setCleaning(false);
+  }
+
+  async function persist() {
+    Haptics.light();
+    const isPersisted = await StorageQuota.requestPersistence();
+    if (!isPersisted) toast(t('storage.refused'));
+    await refresh();
+  }
+
+  if (!now) return null;
+  const { estimate, kept, old, isPersisted } = now;
+  const level = levelOf(estimate.usageRatio);
+  const percent = Math.round(estimate.usageRatio * 100);
+  const size = ({ count, bytes }: Freed) => ({ n: count, bytes: formatBytes(bytes) });
+  return (
+    <div className={styles.panel} data-level={level?.event}>
+      {estimate.quota > 0 && (
+        <>
+          <div className={styles.bar}>
+            <ProgressBar value={Math.min(1, estimate.usageRatio)} label={t('profile.storageData')} />
+          </div>
+          <p>
+            {t('storage.used', {
+              used: formatBytes(estimate.usage),
+              quota: formatBytes(estimate.quota),
+              pct: percent,
+            })}
+          </p>
+        </>
+      )}
+      {kept.count > 0 && <p>{t('storage.mediaCache', size(kept))}</p>}
+      {level && (
+        <p className={styles.level} data-level={level.event}>
+          {level.event && <TriangleAlert size={16} aria-hidden="true" />}
+          {t(level.text)}
+        </p>
+      )}
+      <p>{t('storage.intro')}</p>
+      <p role="status">
+        {notice && t(notice.freed.count ? `storage.${notice.how}` : 'storage.nothing', size(notice.freed))}
+      </p>
+      <Button busy={isCleaning && t('storage.cleaning')} onClick={() => void clean(mediaCache.clear)}>
+        {t('profile.clearMediaCache')}
+      </Button>
+      {old.count > 0 && old.count < kept.count && (
+        <Button disabled={isCleaning} onClick={() => void clean(() => mediaCache.makeRoom(true))}>
+          {t('storage.cleanOld', size(old))}
+        </Button>
+      )}
+      <p>{t(isPersisted ? 'storage.persisted' : 'storage.notPersisted')}</p>
+      {!isPersisted && <Button onClick={() => void persist()}>{t('profile.persistBtn')}</Button>}
+    </div>
+  );
+}

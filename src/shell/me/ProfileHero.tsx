@@ -1,0 +1,104 @@
+import { Camera } from 'lucide-react';
+import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { useT } from '../../foundation/LocaleProvider';
+import { MyAvatar } from '../friends/MyAvatar';
+import { useMyCard } from '../friends/useMyCard';
+import { useIsWide } from '../home/useIsWide';
+import styles from './ProfileHero.module.css';
+
+const EDITABLE = 'input, textarea, [contenteditable]';
+
+/** The user as others see them. A press, a drop or a paste brings another photo, which shows at once, with or without a connection. */
+export function ProfileHero() {
+  const t = useT();
+  const store = useStore();
+  const { profilePhoto, overlays } = useServices();
+  const { layers } = overlays;
+  const { name, quorId } = useMyCard();
+  const isWide = useIsWide();
+  const isUploading = useApp((state) => state.myWaitingPhoto !== null && state.gatewayStatus === 'ok');
+  const [isDragging, setDragging] = useState(false);
+  const [error, setError] = useState('');
+
+  async function use(file: File | null | undefined) {
+    if (!file) return;
+    if (file.type && !file.type.startsWith('image/')) return setError(t('me.notPicture'));
+    setError('');
+    try {
+      await profilePhoto.choose(file);
+      Haptics.light();
+    } catch (failure) {
+      setError(errorMessageFor(failure, 'profile.avatarFail'));
+    }
+  }
+
+  const paste = useEffectEvent((event: ClipboardEvent) => {
+    // It is meant for what lies above, or for the conversation beside it.
+    if (layers.depth() > 0 || layers.isCovering() || (isWide && store.get().inThread)) return;
+    if (event.target instanceof Element && event.target.closest(EDITABLE)) return;
+    const picture = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));
+    if (!picture) return;
+    event.preventDefault();
+    void use(picture);
+  });
+  useEffect(() => {
+    const onPaste = (event: ClipboardEvent) => paste(event);
+    addEventListener('paste', onPaste);
+    return () => removeEventListener('paste', onPaste);
+  }, []);
+
+  const drag = (isOver: boolean) => (event: DragEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    setDragging(isOver);
+  };
+
+  async function choose() {
+    Haptics.light();
+    await use(await chooseFile(PICTURE_FILES));
+  }
+
+  const hint = isDragging
+    ? t('me.dropPhoto')
+    : isUploading
+      ? t('profile.avatarUploading')
+      : quorId
+        ? t('me.photoHint', { id: quorId })
+        : t('profile.avatarHint') + t('me.photoHintMore');
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.hero}
+        data-dragging={isDragging || undefined}
+        onClick={() => void choose()}
+        onDragOver={drag(true)}
+        onDragLeave={drag(false)}
+        onDrop={(event) => {
+          drag(false)(event);
+          void use(event.dataTransfer.files[0]);
+        }}
+      >
+        <span className={styles.photo}>
+          <MyAvatar size={64} />
+          <span className={styles.badge}>
+            <Camera size={13} aria-hidden="true" />
+          </span>
+        </span>
+        <span className={styles.text}>
+          <strong>{name}</strong>
+          <span>{hint}</span>
+        </span>
+      </button>
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+    </>
+  );
+}

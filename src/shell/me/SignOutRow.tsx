@@ -1,0 +1,21 @@
+import { LogOut } from 'lucide-react';
+import { useServices, useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { selectWaiting } from '../../messaging/selectWaiting';
+import { SettingsRow } from '../../ui';
+import { leaveDevice } from '../actions/leaveDevice';
+
+export function SignOutRow() {
+  const t = useT();
+  const store = useStore();
+  const services = useServices();
+
+  async function signOut() {
+    const n = selectWaiting(store.get());
+    const text = [t('profile.signOutText'), n && t('profile.signOutWaiting', { n })].filter(Boolean).join(' ');
+    const question = { title: t('profile.signOutTitle'), text, confirmLabel: t('common.logout'), danger: true };
+    if (await services.overlays.confirm(question)) await leaveDevice({ store, services });
+  }
+
+  return <SettingsRow icon={<LogOut size={20} />} title={t('common.logout')} danger onPress={() => void signOut()} />;
+}
