@@ -6,6 +6,7 @@ import { saveFile } from '../../foundation/saveFile';
 import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMeta';
 import { buildBackupPayload, countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
+import { historyJson } from './historyJson';
 import { noteBackup } from './noteBackup';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
@@ -17,7 +18,7 @@ export async function sealHistory(app: FileApp, password: string, options?: Para
   const me = app.store.get().myIdentity;
   if (!session || !me) throw new Error('Not ready');
   const payload = await buildBackupPayload(app, me.did, me.nickname, options);
-  return session.crypto.createBackup(password, payload, countMessages(payload.conversations));
+  return session.crypto.createBackup(password, await historyJson(payload), countMessages(payload.conversations));
 }
 
 /** Null when the user did not save the file after all. */

@@ -5,6 +5,7 @@
 import { type Bytes, fromBase64, fromUtf8, randomBytes, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
 import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
+import { historyJson } from './historyJson';
 import { letDraw } from './letDraw';
 
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
@@ -41,7 +42,7 @@ async function deriveKey(password: string, salt: Bytes): Promise<CryptoKey> {
 }
 
 async function bytesOf(payload: CloudBackupPayload): Promise<Bytes> {
-  const text = JSON.stringify(payload);
+  const text = await historyJson(payload);
   await letDraw();
   return utf8(text);
 }
