@@ -67,10 +67,14 @@ export async function encryptPayload(payload: CloudBackupPayload, password: stri
 /** The whole request. The large text is not copied into another one. */
 export async function toUpload(did: Did, envelope: CloudBackupEnvelope): Promise<Blob> {
   const { timestamp, messageCount } = envelope;
-  const bytes = utf8(JSON.stringify(envelope));
+  const text = JSON.stringify(envelope);
+  await letDraw();
+  const bytes = utf8(text);
+  await letDraw();
+  const envelopeB64 = toBase64(bytes);
   await letDraw();
   const head = JSON.stringify({ did, timestamp, messageCount }).slice(0, -1);
-  return new Blob([`${head},"envelopeB64":"`, toBase64(bytes), '"}'], { type: 'application/json' });
+  return new Blob([`${head},"envelopeB64":"`, envelopeB64, '"}'], { type: 'application/json' });
 }
 
 /** What the gateway keeps: the envelope itself, or its text in base64. */
