@@ -62,6 +62,8 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const ada = await app.newUser('ada_l');
     await fill(ada.page);
+    // Until they stand in the index for searching, too.
+    await ada.page.waitForTimeout(5_000);
 
     const files = await openSheet(ada.page, 'localBackup');
     await files.getByLabel('Backup password').fill(PASSWORD);

@@ -242,12 +242,19 @@ test('an archive is read in one tab while a friend writes through the other: bot
   const file = await downloaded;
   expect(file.suggestedFilename()).toMatch(/^Halvex_.+_\d{8}\.hvvault$/);
   const content = readFileSync(await file.path());
+  // The gateway's copy of the account has the friend, too.
+  await expect
+    .poll(async () => (await appIn(ada.page)).evaluate(({ services }) => services.accountCopy.sync()))
+    .toBe(true);
   await ada.context.close();
 
   const phone = await app.newDevice('phone');
   await openRestore(phone.page);
   await restoreByHandle(phone.page, ada.name);
-  await phone.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await phone.page.getByRole('main').getByText(ben.name, { exact: true }).waitFor();
+  // From here on the two have a session.
+  await write(phone.page, friend, 'it is me');
+  await expect.poll(() => textsOf(ben.page, me)).toContain('it is me');
   const other = await phone.context.newPage();
   await other.goto(app.origin);
   await other.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -269,7 +276,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
   await archive.getByText('Restored 300 messages').waitFor();
   await written;
 
-  const whole = [...numbered('old', 300), ...numbered('new', 10)];
+  const whole = [...numbered('old', 300), 'it is me', ...numbered('new', 10)];
   for (const page of [phone.page, other]) await expect.poll(() => textsOf(page, friend)).toEqual(whole);
   for (const page of [phone.page, other]) {
     await page.reload();

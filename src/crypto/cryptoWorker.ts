@@ -197,7 +197,12 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     CHECK_COMMITS: ({ commits }) =>
       commits.map(({ sender, text, identityKey, signature }) => isCommitOf(sender, text, identityKey, signature)),
     CREATE_BACKUP: async ({ passphrase, history }) =>
-      JSON.parse(await createEngine().create_backup(asText(passphrase), JSON.stringify(history))),
+      JSON.parse(
+        await createEngine().create_backup(
+          asText(passphrase),
+          typeof history === 'string' ? history : JSON.stringify(history),
+        ),
+      ),
     OPEN_BACKUP: async ({ passphrase, backup }) =>
       JSON.parse(await createEngine().open_backup(asText(passphrase), JSON.stringify(backup))),
     async CREATE_ACCOUNT_EXPORT({ passphrase }) {

@@ -6,6 +6,8 @@ import { saveFile } from '../../foundation/saveFile';
 import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMeta';
 import { buildBackupPayload, countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
+import { historyJson } from './historyJson';
+import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
@@ -17,7 +19,7 @@ export async function sealHistory(app: FileApp, password: string, options?: Para
   const me = app.store.get().myIdentity;
   if (!session || !me) throw new Error('Not ready');
   const payload = await buildBackupPayload(app, me.did, me.nickname, options);
-  return session.crypto.createBackup(password, payload, countMessages(payload.conversations));
+  return session.crypto.createBackup(password, await historyJson(payload), countMessages(payload.conversations));
 }
 
 /** Null when the user did not save the file after all. */
@@ -25,9 +27,12 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const backup = await sealHistory(app, password);
   const did = app.store.get().myIdentity?.did ?? '';
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
-  const isSaved = await saveFile(name, 'application/json', new Blob([JSON.stringify(backup, null, 2)]));
-  if (!isSaved) return null;
-  const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes: JSON.stringify(backup).length };
+  const sizeBytes = JSON.stringify(backup).length;
+  await letDraw();
+  const text = JSON.stringify(backup, null, 2);
+  await letDraw();
+  if (!(await saveFile(name, 'application/json', new Blob([text])))) return null;
+  const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
   await setBackupMeta(meta);
   noteBackup();
   return meta;

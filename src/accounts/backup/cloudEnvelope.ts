@@ -5,6 +5,7 @@
 import { type Bytes, fromBase64, fromUtf8, randomBytes, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
 import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
+import { historyJson } from './historyJson';
 import { letDraw } from './letDraw';
 
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
@@ -41,7 +42,7 @@ async function deriveKey(password: string, salt: Bytes): Promise<CryptoKey> {
 }
 
 async function bytesOf(payload: CloudBackupPayload): Promise<Bytes> {
-  const text = JSON.stringify(payload);
+  const text = await historyJson(payload);
   await letDraw();
   return utf8(text);
 }
@@ -66,10 +67,14 @@ export async function encryptPayload(payload: CloudBackupPayload, password: stri
 /** The whole request. The large text is not copied into another one. */
 export async function toUpload(did: Did, envelope: CloudBackupEnvelope): Promise<Blob> {
   const { timestamp, messageCount } = envelope;
-  const bytes = utf8(JSON.stringify(envelope));
+  const text = JSON.stringify(envelope);
+  await letDraw();
+  const bytes = utf8(text);
+  await letDraw();
+  const envelopeB64 = toBase64(bytes);
   await letDraw();
   const head = JSON.stringify({ did, timestamp, messageCount }).slice(0, -1);
-  return new Blob([`${head},"envelopeB64":"`, toBase64(bytes), '"}'], { type: 'application/json' });
+  return new Blob([`${head},"envelopeB64":"`, envelopeB64, '"}'], { type: 'application/json' });
 }
 
 /** What the gateway keeps: the envelope itself, or its text in base64. */
