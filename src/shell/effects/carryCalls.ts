@@ -16,6 +16,7 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
     if (!calls.takeNotificationAction(action) && action.action && action.callerDid)
       threads.openThread(action.callerDid);
   }
+  calls.showLastRow();
   const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action));
   takePending();
   addEventListener('focus', takePending, { signal });
@@ -24,7 +25,8 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
     void calls.leave();
     void stateSaver.save();
   };
-  addEventListener('pagehide', whenClosed, { signal });
+  // Ahead of the one that stores what there is.
+  addEventListener('pagehide', whenClosed, { signal, capture: true });
 
   // Browsers keep silent until the user has touched the page; a call may ring while nobody does.
   const wakeSound = () => void withSound(() => {});
