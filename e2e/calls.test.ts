@@ -99,7 +99,7 @@ test('two friends see and hear each other, also after a change of network, and t
   for (const page of pages) await hearsMore(page);
   expect((await callOf(ada.page)).connectedAt).toBe(since);
 
-  await ben.page.getByRole('button', { name: 'End' }).click();
+  await ben.page.getByRole('button', { name: 'End', exact: true }).click();
   for (const page of pages) {
     await page
       .getByRole('log')
@@ -134,7 +134,7 @@ test('whoever was away finds a missed call, and their friend no word of a messag
   await openThread(ada.page, ben.name);
   await ada.page.getByRole('button', { name: 'Voice call' }).click();
   await ada.page.getByText('Calling…').waitFor();
-  await ada.page.getByRole('button', { name: 'End' }).click();
+  await ada.page.getByRole('button', { name: 'End', exact: true }).click();
   app.gateway.advance(180_000);
   await ben.page.goto(app.origin);
   await openThread(ben.page, ada.name);

@@ -17,13 +17,12 @@ export function CallWindow({ call }: { call: CallUiState }) {
   return (
     <section className={styles.window} aria-label={peerName}>
       {/* All of it that is no other button. */}
-      <button type="button" className={styles.ground} aria-label={t('call.expand')} onClick={toggleCallMinimized}>
-        <Maximize2 size={16} aria-hidden="true" />
-      </button>
+      <button type="button" className={styles.ground} aria-label={t('call.expand')} onClick={toggleCallMinimized} />
       {mode === 'video' && call.remoteStream && (
         <CallPicture stream={call.remoteStream} className={classes(styles.picture, REMOTE_VIDEO_CLASS)} />
       )}
       <div className={styles.line}>
+        <Maximize2 size={16} aria-hidden="true" />
         <div className={styles.about}>
           <p className={styles.name}>{peerName}</p>
           <p className={styles.status}>{note ?? <CallStatus call={call} />}</p>

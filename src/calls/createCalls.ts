@@ -1,8 +1,11 @@
 /** Calls between two people: one at a time, in the tab that holds the connection. */
 import type { KeepAliveBridge, NotificationAction } from '../device/keepAliveBridge';
+import { readLocalJson, removeLocal, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
 import type { Services, Store } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
+import { readFields, readText, readWhole } from '../foundation/readers';
 import type { Did, MessageId } from '../foundation/records';
 import { closeSheet, openSheet } from '../foundation/sheets';
 import type { TextKey } from '../foundation/texts/catalogs';
@@ -25,6 +28,7 @@ import { connectCall } from './connectCall';
 import { canCapture } from './link/capture';
 import { cleanCallElements } from './mediaElements';
 
+const LAST_ROW_KEY: LocalKey = 'halvex_last_call_row_v1';
 export const CALL_RING_TIMEOUT_MS = 45_000;
 const CONNECT_LIMIT_MS = 25_000;
 const NOT_READY_SHOWN_MS = 2_200;
@@ -35,7 +39,9 @@ const TOLD_LIMIT_MS = 1_000;
 
 export type CallsDeps = {
   store: Store;
-  services: Pick<Services, 'sendControl' | 'toast'> & NoticeServices;
+  services: Pick<Services, 'sendControl' | 'toast'> & {
+    stateSaver: Pick<Services['stateSaver'], 'onSaved'>;
+  } & NoticeServices;
   phone: Pick<KeepAliveBridge, 'cancelCallNotification' | 'setCallAudioRouting'>;
   getIceServers(base: string): Promise<readonly RTCIceServer[]>;
   now(): number;
@@ -66,9 +72,15 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   };
 
   function log(peerDid: Did, record: CallLog) {
-    const row = systemRow(peerDid, nextMessageId(), encodeCallLogControl(record));
-    store.set('conversations', (all) => placeMessages(all, peerDid, [row]));
+    const row = { peerDid, id: nextMessageId(), text: encodeCallLogControl(record) };
+    // At once: a page that is being closed has no time to store the thread.
+    writeLocalJson(LAST_ROW_KEY, row);
+    place(row);
+    services.stateSaver.onSaved(() => removeLocal(LAST_ROW_KEY));
   }
+
+  const place = ({ peerDid, id, text }: { peerDid: Did; id: MessageId; text: string }) =>
+    store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, id, text)]));
 
   function show({ id, peerDid, mode, role }: About, more: Pick<CallUiState, 'phase'> & Partial<CallUiState>) {
     store.together(() => {
@@ -303,6 +315,14 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   }
 
   return {
+    /** Once the threads are there: the row of a call that the last page did not outlive. */
+    showLastRow(): void {
+      const { peerDid, id, text } = readFields(readLocalJson(LAST_ROW_KEY)) ?? {};
+      const [did, at, log] = [readText(peerDid), readWhole(id), readText(text)];
+      if (did && at && log) place({ peerDid: did, id: at, text: log });
+      services.stateSaver.onSaved(() => removeLocal(LAST_ROW_KEY));
+    },
+
     /** Returns at once: what comes next may be the word that it is over. */
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
       if (fromMe) return;

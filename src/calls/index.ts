@@ -3,7 +3,6 @@ import type { App } from '../foundation/app';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import { addTexts } from '../foundation/texts/catalogs';
-import { getIceServers } from '../gateway/iceServers';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
 import type { callTexts } from './texts';
@@ -27,7 +26,11 @@ export const calls = {
   state: () => emptyCallsState,
   texts: fetchTexts,
   sessionServices: async () => {
-    const [{ createCalls }, texts] = await Promise.all([import('./createCalls'), fetchTexts()]);
+    const [{ createCalls }, { getIceServers }, texts] = await Promise.all([
+      import('./createCalls'),
+      import('../gateway/iceServers'),
+      fetchTexts(),
+    ]);
     // It speaks to the user before its screen is there.
     addTexts(texts);
     return (app: App) => ({

@@ -11,6 +11,7 @@ export const LOCAL_KEYS = {
   hv_theme_mode: ['shell: light or dark', 'keep'],
   halvex_custom_gateway_origin_v1: ['foundation: the gateway the user chose', 'keep'],
   halvex_clock_correction_v1: ['foundation: how wrong the device’s clock is', 'keep'],
+  halvex_last_call_row_v1: ['calls: a row that has yet to be stored in its thread', 'clear'],
   halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],
   halvex_daemon_tokens_v1: ['foundation: the same, older form', 'clear'],
   halvex_keep_alive_enabled_v1: ['foundation: the phone’s background service is wanted', 'keep'],

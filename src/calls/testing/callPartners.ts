@@ -53,6 +53,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
           setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid: did, fromMe: false }));
           return { outcome: 'sent' };
         },
+        stateSaver: { onSaved() {} },
         platformPush: {
           showNotification: async () => 1,
           cancelNotification: async () => {},

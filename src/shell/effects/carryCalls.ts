@@ -2,6 +2,7 @@
 import { KeepAliveBridge, type NotificationAction } from '../../device/keepAliveBridge';
 import { withSound } from '../../device/sound';
 import type { App } from '../../foundation/app';
+import type { NetworkState } from '../../messaging/sending/networkWatchdog';
 
 const FIRST_TOUCHES = ['pointerdown', 'keydown', 'touchstart'];
 
@@ -15,6 +16,7 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
     if (!calls.takeNotificationAction(action) && action.action && action.callerDid)
       threads.openThread(action.callerDid);
   }
+  calls.showLastRow();
   const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action));
   takePending();
   addEventListener('focus', takePending, { signal });
@@ -23,16 +25,22 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
     void calls.leave();
     void stateSaver.save();
   };
-  addEventListener('pagehide', whenClosed, { signal });
+  // Ahead of the one that stores what there is.
+  addEventListener('pagehide', whenClosed, { signal, capture: true });
 
   // Browsers keep silent until the user has touched the page; a call may ring while nobody does.
   const wakeSound = () => void withSound(() => {});
   for (const touch of FIRST_TOUCHES) addEventListener(touch, wakeSound, { once: true, passive: true, signal });
 
-  const undo = [
-    phone.onNotificationAction(take),
-    networkWatchdog.onNetworkChange(({ isOnline }) => isOnline && calls.triggerNetworkHandover()),
-  ];
+  // Browsers also report each new guess at the speed of the line, which is no other network.
+  let { type } = networkWatchdog.getState();
+  const onNetworkChange = (now: NetworkState) => {
+    if (now.isOnline && now.type !== type) calls.triggerNetworkHandover();
+    type = now.type;
+  };
+  addEventListener('online', calls.triggerNetworkHandover, { signal });
+
+  const undo = [phone.onNotificationAction(take), networkWatchdog.onNetworkChange(onNetworkChange)];
   return () => {
     ending.abort();
     for (const stop of undo) stop();
