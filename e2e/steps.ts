@@ -7,7 +7,8 @@ export const PASSWORD = 'correct horse';
 const settleOffers = (page: Page) =>
   page.evaluate(() => {
     localStorage.setItem('halvex_push_prompt_done', 'true');
-    localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now()));
+    // Also for tests that set the clock ahead.
+    localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now() + 30 * 86_400_000));
   });
 
 /** The welcome goes on by itself, on a busy machine before the test does. */

@@ -9,7 +9,12 @@ test('a message that cannot be filed is sent again, and refused when it fails ag
   const file = () => {
     throw new Error('database disk image is malformed');
   };
-  const relay = createRelay({ mailbox: { letter, file }, now: () => 0, report: () => {} } as never);
+  const relay = createRelay({
+    mailbox: { letter, file },
+    groups: { withMember: () => undefined },
+    now: () => 0,
+    report: () => {},
+  } as never);
   const connect = () => {
     const seen: string[] = [];
     return { did: ann, seen, cut: () => seen.push('cut') };
