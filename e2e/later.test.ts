@@ -67,6 +67,14 @@ test('a text that fell due without a gateway arrives once, and the lock covers t
 test('what waits is counted, listed and cleared; nothing of it leaves unless its writer sends it again', async () => {
   const { page } = ada;
   const photo = await page.screenshot();
+  // What its reader has may still wait for the gateway's word, and would be counted.
+  const handle = await appIn(page);
+  const isSending = () =>
+    handle.evaluate(({ store }) => {
+      const messages = Object.values(store.get().conversations).flat();
+      return messages.some(({ isSelf, status }) => isSelf && status === 'sending');
+    });
+  await expect.poll(isSending).toBe(false);
   goOffline();
   await page
     .getByRole('main')
