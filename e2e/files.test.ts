@@ -256,7 +256,20 @@ test('signing out leaves no picture, file or voice note on the device', async ()
     ada.page.evaluate(async () => {
       const found: string[] = [];
       for await (const name of (await navigator.storage.getDirectory()).keys()) found.push(name);
-      return [...found, ...(await indexedDB.databases()).map(({ name }) => name)];
+      const done = <T>(request: IDBRequest<T>) =>
+        new Promise<T>((resolve, reject) => {
+          request.onsuccess = () => resolve(request.result);
+          request.onerror = () => reject(request.error);
+        });
+      // Whoever looks for something after the end makes an empty database, which is nothing.
+      for (const { name } of await indexedDB.databases()) {
+        const database = await done(indexedDB.open(name!));
+        for (const store of database.objectStoreNames)
+          for (const key of await done(database.transaction(store).objectStore(store).getAllKeys()))
+            found.push(`${name} ${store} ${String(key)}`);
+        database.close();
+      }
+      return found;
     });
   expect(await left()).toContain('media-cache');
   await ada.page.getByRole('button', { name: 'Back' }).click();

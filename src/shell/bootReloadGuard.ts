@@ -8,7 +8,11 @@ import { readSession, removeSession, writeSession } from '../device/sessionStore
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
 const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
+/** What a page that is being left still fetches fails, too, and a reload of ours would break off the user's own. */
+const LEAVING_MS = 5_000;
+
 let isForgiving = false;
+let leftAt = Number.NEGATIVE_INFINITY;
 
 /** For what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
 export async function withoutReload(load: () => Promise<unknown>): Promise<void> {
@@ -18,7 +22,7 @@ export async function withoutReload(load: () => Promise<unknown>): Promise<void>
 }
 
 function reloadOnce(reason: string) {
-  if (isForgiving) return;
+  if (isForgiving || performance.now() - leftAt < LEAVING_MS) return;
   if (!navigator.onLine) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
   // Without a note of it the page would reload for ever.
@@ -28,6 +32,9 @@ function reloadOnce(reason: string) {
 }
 
 export function installBootReloadGuard(): void {
+  addEventListener('beforeunload', () => {
+    leftAt = performance.now();
+  });
   addEventListener('vite:preloadError', () => reloadOnce('vite:preloadError'));
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
