@@ -122,7 +122,13 @@ test('a sign-out that is thought better of deletes nothing; a meant one reaches 
   await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('alertdialog').waitFor({ state: 'detached' });
-  await page.reload();
+  // A closed question goes back in the page's history, which breaks off a reload of the same moment.
+  const reload = () =>
+    page.reload().then(
+      () => true,
+      () => false,
+    );
+  await expect.poll(reload).toBe(true);
   await expect.poll(() => chats(page).count()).toBe(3);
 
   await signOut(page);
