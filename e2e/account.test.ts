@@ -114,6 +114,8 @@ test.concurrent('without a network one signs up all the same, and a handle that 
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('/QuestionHost-')),
   );
+  // And all others, which a page without a network would miss.
+  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   await context.setOffline(true);
   await signUp(page, 'fay_s');
   await app.newUser('fay_s');
