@@ -276,3 +276,19 @@ test('after a session began anew, what waits is encrypted for the new one', asyn
   await outbox.flush();
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
 });
+
+test('a text that was on its way when its reader began a new session goes once more', async () => {
+  const { outbox, world, text } = outboxHarness();
+  let accept = (_word: true) => {};
+  world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
+  const delivery = outbox.deliver(text(T));
+  await vi.advanceTimersByTimeAsync(0);
+  await outbox.forgetEnvelopes(BEA);
+  world.accepts = () => true;
+  accept(true);
+  expect((await delivery).outcome).toBe('parked');
+  await outbox.resetAttempts(T);
+  await outbox.flush();
+  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
+  expect(await outbox.getPendingCount()).toBe(0);
+});

@@ -48,6 +48,9 @@ export type OutboxFlushResult = { sent: number; failed: number };
 /** "sent": the gateway has it. "parked": it goes out later, by itself. */
 export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
+/** A text on its way to the gateway, in this envelope if it goes to a person. */
+type HandedOver = { envelopeId?: string; accepted: Promise<Accepted> };
+
 /** Stores a text that has yet to leave. */
 type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
@@ -107,7 +110,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Hands one text to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
    * Nothing when the text was taken back meanwhile.
    */
-  async function handOver(entry: MessageOutboxEntry): Promise<{ accepted: Promise<Accepted> } | null> {
+  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
     const { envelope, deliver } = await seal(entry);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
@@ -119,16 +122,30 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     });
     if (!current) return null;
     // Edited while it was being encrypted.
-    return current.text === entry.text ? { accepted: deliver() } : handOver(current);
+    return current.text === entry.text ? { envelopeId: envelope?.id, accepted: deliver() } : handOver(current);
   }
 
-  async function settleSent(entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>) {
+  /**
+   * False when the text has to go once more: its reader began a new session while it was on its way, so nobody there can read the
+   * envelope that the gateway took.
+   */
+  async function settleSent(
+    entry: MessageOutboxEntry,
+    accepted: Exclude<Accepted, false>,
+    { envelopeId }: HandedOver,
+  ): Promise<boolean> {
     report(entry, 'sent');
     if (accepted !== true) numbering.fileAnew(entry, accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
-    await queue.dequeue(entry.id);
-    if (!entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
+    const isOver = await queue.update((entries) => {
+      const stored = entries[entry.id];
+      if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
+      delete entries[entry.id];
+      return true;
+    });
+    if (isOver && !entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
+    return isOver;
   }
 
   /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
@@ -165,8 +182,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         await queue.resetAttempts(entry.id);
         return { outcome: 'parked' };
       }
-      await settleSent(entry, accepted);
-      return { outcome: 'sent' };
+      return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
       // What changes a conversation has to arrive, or both sides would differ from then on.
       if (job.isGroup || job.notify === false) return { outcome: 'parked', error };
@@ -208,7 +224,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         continue;
       }
       inFlight.add(entry.id);
-      const handed = await handOver(entry).catch((error) => {
+      const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
         held.add(entry.conversationId);
         return { accepted: Promise.resolve(false) };
@@ -218,8 +234,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         if (!handed) return null;
         const accepted = await handed.accepted;
         if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
-        await settleSent(entry, accepted);
-        return 'sent';
+        return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
       };
       outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
     }
