@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../../foundation/texts/rows';
 
 /** The shared whiteboard of a call. */
-export const whiteboard = {
+export const whiteboardTexts = {
   collabBtn: ['白板', 'Whiteboard'],
   sentToast: ['白板快照已发送到聊天', 'Whiteboard snapshot sent to chat'],
   title: ['{name} — 实时加密协同白板', '{name} — live encrypted whiteboard'],
