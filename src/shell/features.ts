@@ -26,8 +26,8 @@ const list = [
   safety,
   schedule,
   outbox,
-  account,
   backup,
+  account,
   notifications,
   install,
 ] as const;
