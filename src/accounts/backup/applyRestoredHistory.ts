@@ -117,19 +117,19 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
 
 /** Works while a session runs, and before the first one of an account that has just arrived. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
-  const { store } = app;
+  const { storedStateLoaded: isRunning, myIdentity } = app.store.get();
   // Whoever has just read a backup needs no word on making one.
   noteBackup();
-  // The archive of a friend's account knows the user as somebody else.
-  const me = store.get().myIdentity?.did ?? '';
+  // The archive of a friend's account has the user among its people.
+  const me = (isRunning && myIdentity?.did) || '';
   const others = history.contacts.filter(({ did }) => !sameDid(did, me));
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
   const { added: contacts, deleted } = await addPeople(app, others);
   const messages = await addMessages(app, conversations, deleted);
-  if (!store.get().storedStateLoaded) return { messages, contacts };
+  if (!app.store.get().storedStateLoaded) return { messages, contacts };
 
   beginGroups(app, history.groups);
-  if (messages || contacts) void renewSessions(app, history.contacts);
+  if (messages || contacts) void renewSessions(app, others);
   return { messages, contacts };
 }
 

@@ -85,7 +85,7 @@ export function createCloudBackupService(
     const meta = {
       messageCount: countMessages(conversations),
       contactCount: contacts.length,
-      platform: (globalThis.navigator?.userAgent ?? 'WebClient').slice(0, 60),
+      platform: (globalThis.navigator?.userAgent || 'WebClient').slice(0, 60),
     };
     return {
       magic: CLOUD_BACKUP_MAGIC,

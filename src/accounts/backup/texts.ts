@@ -25,7 +25,7 @@ export const backupTexts = {
   needPassword: ['请先输入备份密码', 'Enter the backup password first'],
   restored: [
     '聊天记录已恢复，正在重新建立加密。此备份之后的消息不包含在其中。',
-    'Chat history restored. Reconnecting encryption. Messages sent after this backup are not in it.',
+    'Chat history restored. Reconnecting encryption. Messages sent after this backup are not included.',
   ],
   restoreFail: ['恢复失败：密码错误或文件已损坏', 'Restore failed: wrong password or damaged file'],
   nudgeStrong: [
