@@ -44,6 +44,7 @@ function createDevice(taken: Record<string, string> = {}) {
     accountVault,
     port,
     running: () => null,
+    restoreHistory: async () => {},
     stopSession: async () => () => steps.push('resume'),
     clearAccount: async () => void steps.push('clear'),
     async mayReplace(here, arriving) {
