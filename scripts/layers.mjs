@@ -49,6 +49,7 @@ const allowed = {
   'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
   'src/calls/link': [...basics, 'src/messaging/inTurn'],
   'src/calls': [...common, 'src/calls/link'],
+  'src/accounts/facetoface': [...common, 'src/accounts', 'src/calls/link'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],

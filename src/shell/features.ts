@@ -2,6 +2,7 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { faceToFace } from '../accounts/facetoface';
 import { calls } from '../calls';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
@@ -28,6 +29,7 @@ const list = [
   outbox,
   account,
   backup,
+  faceToFace,
   notifications,
   install,
 ] as const;
