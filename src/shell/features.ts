@@ -4,6 +4,8 @@ import { account } from '../accounts';
 import { backup } from '../accounts/backup';
 import { faceToFace } from '../accounts/facetoface';
 import { calls } from '../calls';
+import { meetings } from '../calls/meeting';
+import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
@@ -24,12 +26,14 @@ const list = [
   friends,
   groups,
   calls,
+  meetings,
+  whiteboard,
   safety,
   schedule,
   outbox,
-  account,
   backup,
   faceToFace,
+  account,
   notifications,
   install,
 ] as const;
