@@ -2,6 +2,8 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { onboarding } from '../accounts/onboarding';
+import { transfer } from '../accounts/transfer';
 import { calls } from '../calls';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
@@ -26,6 +28,8 @@ const list = [
   safety,
   schedule,
   outbox,
+  onboarding,
+  transfer,
   account,
   backup,
   notifications,
