@@ -5,6 +5,8 @@ import { backup } from '../accounts/backup';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
 import { calls } from '../calls';
+import { meetings } from '../calls/meeting';
+import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
@@ -25,13 +27,15 @@ const list = [
   friends,
   groups,
   calls,
+  meetings,
+  whiteboard,
   safety,
   schedule,
   outbox,
   onboarding,
   transfer,
-  account,
   backup,
+  account,
   notifications,
   install,
 ] as const;

@@ -21,5 +21,5 @@ export const AccountTransferPanel = lazyScreen(async () => {
 
 /** The account moves to another device, with all that hangs on it. */
 export const transfer = {
-  meRows: () => import('./meRows').then((module) => module.meRows),
+  meRows: () => import('./TransferSection').then(({ TransferSection }) => ({ account: { transfer: TransferSection } })),
 } satisfies Feature;

@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { SettingsSection } from '../../ui';
 import { AccountTransferPanel } from '.';
 
-function TransferSection() {
+export function TransferSection() {
   const t = useT();
   return (
     <SettingsSection
@@ -16,5 +16,3 @@ function TransferSection() {
     </SettingsSection>
   );
 }
-
-export const meRows = { transfer: TransferSection };
