@@ -12,6 +12,7 @@ import { hasAccountTrace } from './hasAccountTrace';
 import { OfflineBanner } from './OfflineBanner';
 import { Preload } from './Preload';
 import { PrivacyShield } from './PrivacyShield';
+import { sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
 
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
@@ -94,7 +95,7 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost, QrScannerModal];
+const AFTER_GATE = [accountScripts, sessionScript, Home, sheetScreen('onboarding'), QuestionHost, QrScannerModal];
 const AFTER_WELCOME = [Gate];
 /** Needed after signing out, which may be where no network is. */
 const WAY_OUT = [Gate, accountScripts];

@@ -3,6 +3,8 @@
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
 import { faceToFace } from '../accounts/facetoface';
+import { onboarding } from '../accounts/onboarding';
+import { transfer } from '../accounts/transfer';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -31,6 +33,8 @@ const list = [
   safety,
   schedule,
   outbox,
+  onboarding,
+  transfer,
   backup,
   faceToFace,
   account,

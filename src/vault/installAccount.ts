@@ -4,12 +4,12 @@
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { normalizeQuorId, sameDid } from '../foundation/did';
+import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import type { ClearAccount } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
-import { markPendingDeviceTransfer } from './pendingDeviceTransfer';
 import type { StopSession } from './signOutWipe';
 import { getVaultHints, hasVault, openVault, readSealed } from './vaultRecord';
 
@@ -25,6 +25,8 @@ export type ArrivingAccount = {
   password?: string;
   /** Made here and now: nobody else knows more of it. */
   isNew?: boolean;
+  /** The user has said already that the account which is here may go. */
+  isAgreed?: boolean;
   /** The gateway's copy opened with this very password. */
   isKnownPassword?: boolean;
   contacts?: readonly CarriedContact[];
@@ -37,7 +39,7 @@ export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault'>;
   port: Pick<AccountPort, 'joinPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   /** Adds what this device lacks. */
-  restoreHistory(history: RestoredHistory): Promise<unknown>;
+  restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** The account whose session runs in this tab. */
   running(): { did: Did } | null;
   stopSession: StopSession;
@@ -83,14 +85,16 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       if (!keepsVault && (phrase || !hasVault()))
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });
       await port.restorePeople(arriving);
-      if (history) await restoreHistory(history);
+      const added = history && (await restoreHistory(history));
+      // Friends may have begun sessions with a device that this one has taken the place of.
+      if (added?.messages || added?.contacts) markPendingDeviceTransfer();
       return result;
     }
 
     // The only words of the other one may lie here.
     const here = hasVault() && !found ? getVaultHints() : null;
     const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
-    if (isOther && !(await mayReplace(here.quorId, quorId))) return null;
+    if (isOther && !account.isAgreed && !(await mayReplace(here.quorId, quorId))) return null;
 
     // Somebody who signed out here and now comes back by another way.
     const sealed = await readSealed(quorSeedHex);

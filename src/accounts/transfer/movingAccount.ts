@@ -1,4 +1,4 @@
-/** What both ways between two devices share: the account as it leaves the old one, and the password that keeps it on the new one. */
+/** What all ways between two devices share: the account as it leaves the old one, and the password that keeps it on the new one. */
 import type { Services, Store } from '../../foundation/app';
 import type { MovingAccount } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -16,7 +16,10 @@ type OldDevice = {
 };
 
 /** The words, or the private key of an account without any. Fails for a wrong vault password. */
-export async function revealSecret({ accountVault, session }: OldDevice['services'], password: string) {
+export async function revealSecret(
+  { accountVault, session }: Pick<OldDevice['services'], 'accountVault' | 'session'>,
+  password: string,
+): Promise<string> {
   if (accountVault.hasVault()) return accountVault.revealMnemonic(password);
   if (!session) throw new Error('Not connected');
   return session.crypto.exportPrivateKey();
@@ -27,7 +30,7 @@ export async function describeAccount(app: OldDevice, secret: string): Promise<M
   const { avatarEmoji, avatarRef } = app.services.profileStore.load();
   const people = await createAccountPort(app).loadPeople();
   return {
-    mnemonic: isPrivateKey(secret) ? undefined : secret,
+    mnemonic: isPrivateKey(secret) ? undefined : secret || undefined,
     quorId: app.store.get().myQuorId,
     avatarEmoji,
     avatarRef,

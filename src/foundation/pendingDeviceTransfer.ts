@@ -4,8 +4,8 @@
  */
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
-import { readList, readText } from '../foundation/readers';
-import type { Did } from '../foundation/records';
+import { readList, readText } from './readers';
+import type { Did } from './records';
 
 /** "1" when nobody has heard yet, then the list of those who have. */
 export const PENDING_DEVICE_TRANSFER_KEY: LocalKey = 'halvex_pending_device_transfer';
