@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { leaveThread, openThread, PASSWORD, write } from './steps';
+import { leaveThread, openSettings, openThread, PASSWORD, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -17,9 +17,8 @@ const NEW_PASSWORD = 'paper boat';
 const SECRET_WORD = 'zanzibar';
 
 const openTransfer = async (page: Page, side: RegExp) => {
-  await (await appIn(page)).evaluate(({ store }) =>
-    store.set('openSheets', [{ id: 1, name: 'faceToFace', about: {} }]),
-  );
+  await openSettings(page, 'Transfer & restore');
+  await page.getByRole('button', { name: 'Start now' }).click();
   await page.getByRole('button', { name: side }).click();
 };
 

@@ -1,13 +1,15 @@
 import { CircleCheck } from 'lucide-react';
-import { useApp } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, FullScreenLayer } from '../../ui';
+import { finishAccountInstall } from '../transfer/finishAccountInstall';
 import styles from './facetoface.module.css';
 import { TransferProgress } from './TransferProgress';
 
 /** Over the whole app, whose screens are gone with the account that was here. The next one begins with a fresh page. */
 export function MovingIn() {
   const t = useT();
+  const services = useServices();
   const { progress, restorationResult: result } = useApp(({ quorSync }) => quorSync);
   return (
     <FullScreenLayer label={t('quorSync.title')} unasked>
@@ -21,7 +23,7 @@ export function MovingIn() {
               <Figure label={t('quorSync.messages')} count={result.messages} />
               <Figure label={t('quorSync.groups')} count={result.groups} />
             </dl>
-            <Button variant="primary" wide onClick={() => location.reload()}>
+            <Button variant="primary" wide onClick={() => void finishAccountInstall(services, { mode: 'device_pack' })}>
               {t('quorSync.start')}
             </Button>
           </>
