@@ -120,6 +120,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       },
       resetStores: async () => contactStore.forget(),
       mayReplace: async () => true,
+      restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
       checkAvailability: async () => ({ available: true, reason: 'available' }),
       fetch: async (...request) => {
