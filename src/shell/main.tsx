@@ -32,7 +32,7 @@ function begin() {
   const { accountVault } = services;
   // Without its keys, the account can only be opened by its password.
   store.set('vaultUnlocked', accountVault.hasVault() && !accountVault.isSignedOut());
-  if (accountVault.isSealed()) {
+  if (accountVault.hasRemnants()) {
     store.set('leaving', 'clearing');
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }

@@ -55,9 +55,13 @@ function clearLocalStorage(): void {
 }
 
 /** Last: until then the vault's seal has an interrupted start go on with it. */
-async function clearRest(): Promise<void> {
-  // They hold the app's own files, without which it could not start where no network is. Elsewhere these come back.
-  if (navigator.onLine !== false) {
+async function clearRest(fetch: typeof fetchWithTimeout): Promise<void> {
+  // They hold the app's own files, without which it could not start. Where these come from is asked first.
+  const isThere = await fetch(`${location.origin}/health`, { cache: 'no-store' }, OUTSIDE_LIMIT_MS).then(
+    ({ status }) => status < 500,
+    () => false,
+  );
+  if (isThere) {
     for (const name of (await globalThis.caches?.keys().catch(() => [])) ?? []) await caches.delete(name);
     tellWorker({ type: 'STORE_BUILD' });
   }
@@ -101,6 +105,6 @@ export function createClearAccount({
       ...SIGN_OUT_DIRECTORIES.map(deleteDirectory),
     ]);
     isFree?.();
-    if (everything) await clearRest();
+    if (everything) await clearRest(fetch);
   };
 }
