@@ -12,6 +12,7 @@ import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
 import { schedule } from '../schedule';
+import { settings } from '../settings';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
@@ -28,6 +29,7 @@ const list = [
   outbox,
   backup,
   account,
+  settings,
   notifications,
   install,
 ] as const;
