@@ -1,11 +1,15 @@
 /** What the app notes about itself and the account, for somebody who looks for a fault and asks others for help. */
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import type { Locator, Page } from 'playwright';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { startGateway } from '../server/gateway';
 import { buildInviteUrl } from '../src/foundation/contactInput';
 import type { SheetName } from '../src/foundation/sheets';
 import { appIn } from './appInPage';
 import { openSettings, register, signOut, unlock } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
+import { changePhone, phoneCalls, putIntoPhone } from './testPhone';
 
 let app: TestApp;
 beforeEach(async () => {
@@ -187,4 +191,164 @@ test('clearing the log asks first, and then empties it in both tabs', async () =
   await log!.getByText('No security activities recorded').waitFor();
   await otherLog!.getByText('No security activities recorded').waitFor();
   expect(await stored(other)).toEqual([]);
+});
+
+const healthy = {
+  ...{ running: false, wsConnected: true, lastPongAt: 0, dozeIntervalSec: 0, unexpectedKillCount: 0 },
+  ...{ batteryWhitelisted: true, exactAlarmAllowed: true, manufacturer: 'Xiaomi', brand: 'Redmi' },
+};
+
+test('a phone that refuses its service is asked again at the next start, however often the switch was tapped', async () => {
+  const { page } = await app.newUser('ada_l');
+  await putIntoPhone(page, { health: healthy, refused: ['start'] });
+  await page.reload();
+  await openSettings(page, 'Notifications');
+  const service = page.getByRole('switch', { name: 'Background Keep-Alive Channel' });
+  await service.dblclick();
+  await page.getByText('The phone did not start the service').waitFor();
+  await service.click();
+  await expect.poll(() => phoneCalls(page)).toContain('start');
+  expect(await service.getAttribute('aria-checked')).toBe('false');
+  await page.getByText('Stopped', { exact: true }).waitFor();
+  expect(await phoneCalls(page)).not.toContain('stop');
+  expect(await page.evaluate(() => localStorage.getItem('halvex_keep_alive_enabled_v1'))).not.toBe('0');
+  await page.reload();
+  await expect.poll(() => phoneCalls(page)).toContain('start');
+});
+
+test('a phone that ended the service says how to keep it, until the user has read of it', async () => {
+  const { page } = await app.newUser('ada_l');
+  await putIntoPhone(page, { health: { ...healthy, running: true, unexpectedKillCount: 3 } });
+  await page.evaluate(() => localStorage.setItem('halvex_locale_v1', 'zh'));
+  const open = async () => {
+    await page.reload();
+    await page.getByRole('navigation').getByRole('button').last().click();
+    await page.getByRole('button', { name: /^通知/ }).click();
+    await page.getByRole('switch', { name: '后台保活通道' }).waitFor();
+  };
+  await open();
+  const wizard = page.getByRole('button', { name: '小米 / 红米 (HyperOS / MIUI) 保活向导' });
+  const alert = page.getByText(/^检测到后台曾被系统终止 \d 次/);
+  await alert.waitFor();
+  expect(await alert.innerText()).toContain(' 3 次');
+  expect(await wizard.getAttribute('aria-expanded')).toBe('true');
+  await page.getByRole('button', { name: '知道了' }).click();
+  await alert.waitFor({ state: 'detached' });
+  await open();
+  expect(await wizard.getAttribute('aria-expanded')).toBe('false');
+  expect(await alert.count()).toBe(0);
+  await changePhone(page, { unexpectedKillCount: 4 });
+  await page.getByRole('button', { name: '刷新' }).click();
+  await alert.waitFor();
+  expect(await wizard.getAttribute('aria-expanded')).toBe('true');
+});
+
+/** From the list of chats. */
+async function openRadar(page: Page): Promise<Locator> {
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await page.getByRole('button', { name: /GeekLab/ }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Network radar/ })
+    .click();
+  return page.getByRole('dialog', { name: 'Decentralised network radar' });
+}
+
+test('developers add a gateway that works, as it is, and no other; the one in use stays', async () => {
+  const { page } = await app.newUser('ada_l');
+  const second = await startGateway({ host: '127.0.0.1' });
+  const silent = createServer(() => {}).listen(0, '127.0.0.1');
+  onTestFinished(async () => {
+    silent.close();
+    await second.stop();
+  });
+  await once(silent, 'listening');
+  const active = async () =>
+    (await appIn(page)).evaluate(({ services }) => services.session!.gateway.getGatewayPool().getActiveWsUrl());
+  const before = await active();
+
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  const version = page.getByRole('button', { name: /^Halvex Vell/ });
+  for (let i = 0; i < 5; i++) await version.click();
+  await page.getByRole('button', { name: 'Chats' }).click();
+  let radar = await openRadar(page);
+  await radar.getByRole('tab', { name: 'Gateways (1)' }).click();
+  const address = radar.getByLabel('Add a gateway of your own');
+  const add = async (text: string) => {
+    await address.fill(text);
+    await address.press('Enter');
+  };
+  const requests: string[] = [];
+  page.on('request', (request) => requests.push(request.url()));
+  await add('http://example.com');
+  await radar.getByText(/^Not a valid address/).waitFor();
+  await add('example.com');
+  await radar.getByText(/^The address must begin/).waitFor();
+  expect(requests).toEqual([]);
+
+  await add(`http://127.0.0.1:${(silent.address() as AddressInfo).port}`);
+  await radar.getByText('Could not connect: Timed out (6s)').waitFor();
+  const origin = `127.0.0.1:${second.port}`;
+  for (let i = 0; i < 2; i++) {
+    await add(` http://${origin}/x `);
+    await radar.getByText(/^It works/).waitFor();
+    await expect.poll(() => address.inputValue()).toBe('');
+  }
+  expect(await radar.getByText(origin, { exact: true }).count()).toBe(1);
+  await radar.getByText(/Set as primary.* clears a gateway’s failures/).waitFor();
+
+  await page.reload();
+  radar = await openRadar(page);
+  await radar.getByRole('tab', { name: 'Gateways (2)' }).click();
+  await radar.getByText(origin, { exact: true }).waitFor();
+  expect(await active()).toBe(before);
+});
+
+test('the radar turns while it is seen, and leaves nothing running behind', async () => {
+  const { page } = await app.newUser('ada_l');
+  await page.evaluate(() => localStorage.setItem('halvex_geek_mode', 'true'));
+  await page.reload();
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await page.evaluate(() => {
+    const running = { frames: 0, timers: new Set<number>() };
+    const { requestAnimationFrame, setInterval, clearInterval } = window;
+    Object.assign(window, {
+      running,
+      requestAnimationFrame(step: FrameRequestCallback) {
+        running.frames++;
+        return requestAnimationFrame(step);
+      },
+      setInterval(run: () => void, ms: number) {
+        const timer = setInterval(run, ms);
+        if (ms === 3_000) running.timers.add(timer);
+        return timer;
+      },
+      clearInterval(timer: number) {
+        running.timers.delete(timer);
+        clearInterval(timer);
+      },
+    });
+  });
+  const running = () =>
+    page.evaluate(() => {
+      const { frames, timers } = (window as unknown as { running: { frames: number; timers: Set<number> } }).running;
+      return { frames, timers: timers.size };
+    });
+  const radar = await openRadar(page);
+  const { frames } = await running();
+  await expect.poll(async () => (await running()).frames).toBeGreaterThan(frames + 5);
+  expect((await running()).timers).toBe(1);
+  await radar.getByRole('tab', { name: 'P2P / LAN (0)' }).click();
+  await radar.getByText('Estimated from the number of links. Nothing is measured.').waitFor();
+  await radar.getByText('Nearby discovery is not running in this version.').waitFor();
+  await radar.getByRole('tab', { name: 'Radar' }).click();
+  await radar.getByRole('button', { name: 'Close' }).click();
+  await radar.waitFor({ state: 'detached' });
+  const rest = async () => {
+    const before = await running();
+    await page.waitForTimeout(300);
+    return (await running()).frames - before.frames;
+  };
+  await expect.poll(rest).toBe(0);
+  expect((await running()).timers).toBe(0);
 });

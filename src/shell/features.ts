@@ -13,6 +13,8 @@ import { outbox } from '../outbox';
 import { safety } from '../safety';
 import { schedule } from '../schedule';
 import { settings } from '../settings';
+import { keepAlive } from '../settings/keepAlive';
+import { lab } from '../settings/lab';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
@@ -30,6 +32,8 @@ const list = [
   backup,
   account,
   settings,
+  keepAlive,
+  lab,
   notifications,
   install,
 ] as const;
