@@ -123,7 +123,7 @@ test('the log of security events holds what happened in both tabs, and is handed
   await other.goto(app.origin);
   await other.getByRole('heading', { name: /^Chats/ }).waitFor();
   const openCloud = async (tab: Page) => {
-    await tab.getByRole('button', { name: 'Me', exact: true }).click();
+    await openSettings(tab, 'Chat backup');
     await tab.getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
     return tab.getByRole('dialog');
   };

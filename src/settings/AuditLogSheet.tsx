@@ -63,6 +63,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
       title={title}
       second={t('audit.subtitle')}
       tall
+      flush
       footer={
         events.length > 0 && (
           <Button onClick={() => void clear()}>

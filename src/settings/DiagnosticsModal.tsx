@@ -86,7 +86,8 @@ export function DiagnosticsModal({ onClose }: { onClose(): void }) {
         </Part>
         <Part title={t('diagnostics.eventsSection')}>
           {events.length ? (
-            <ol className={styles.events}>
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: from here the arrow keys scroll
+            <ol tabIndex={0} className={styles.events}>
               {events.slice(0, SHOWN_EVENTS).map((event) => (
                 <Event key={event.id} {...event} />
               ))}

@@ -98,7 +98,8 @@ function AddGateway({ onAddGateway, isTesting, testResult }: Props) {
       <p role="status" className={styles.result} data-ok={testResult?.ok}>
         {testResult && (
           <>
-            <Icon size={18} aria-hidden="true" /> {testResult.message}
+            <Icon size={18} aria-hidden="true" />
+            <span>{testResult.message}</span>
           </>
         )}
       </p>

@@ -1,11 +1,11 @@
-import { Archive, type LucideIcon, Radar, ScrollText, TriangleAlert } from 'lucide-react';
+import { Archive, type LucideIcon, Radar, ScrollText } from 'lucide-react';
 import { deviceSettings } from '../../device/deviceSettings';
 import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet, type SheetName } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { Banner, BottomSheet, Button, Section, SettingsRow, Tag, useCloseLayer } from '../../ui';
+import { Banner, BottomSheet, Button, SettingsRow, Tag, useCloseLayer } from '../../ui';
 import styles from './lab.module.css';
 
 type Entry = { sheet: SheetName; Icon: LucideIcon; title: TextKey; text?: TextKey; badge?: string };
@@ -30,22 +30,22 @@ export function GeekLab({ onClose }: { onClose(): void }) {
       title={<span className={styles.title}>{t('lab.title')}</span>}
       second={t('lab.subtitle')}
       footer={<TurnOff />}
+      flush
       onClose={onClose}
     >
       <div className={styles.menu}>
-        <Banner tone="warning" icon={<TriangleAlert size={20} />}>
-          <strong>{t('lab.noticeLead')}</strong> {t('lab.notice')}
-        </Banner>
-        <Section>
-          {TOOLS.map((tool) => (
-            <Tool key={tool.sheet} {...tool} />
-          ))}
-        </Section>
-        <Section title={t('lab.onlyHere')}>
-          {ONLY_HERE.map((tool) => (
-            <Tool key={tool.sheet} {...tool} />
-          ))}
-        </Section>
+        <div className={styles.notice}>
+          <Banner tone="warning">
+            <strong>{t('lab.noticeLead')}</strong> {t('lab.notice')}
+          </Banner>
+        </div>
+        {TOOLS.map((tool) => (
+          <Tool key={tool.sheet} {...tool} />
+        ))}
+        <h3>{t('lab.onlyHere')}</h3>
+        {ONLY_HERE.map((tool) => (
+          <Tool key={tool.sheet} {...tool} />
+        ))}
         <p className={styles.hint}>{t('lab.offHint')}</p>
       </div>
     </BottomSheet>
