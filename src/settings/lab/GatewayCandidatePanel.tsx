@@ -26,10 +26,10 @@ export function GatewayCandidatePanel(props: Props) {
   const { activeGatewayUrl, candidates, onSetPrimary } = props;
   return (
     <>
-      <header className={styles.head}>
+      <div className={styles.head}>
         <h2>{t('lab.pool')}</h2>
         <Tag>{candidates.length} NODES</Tag>
-      </header>
+      </div>
       <ul className={styles.nodes}>
         {candidates.map((node) => (
           <Node

@@ -15,11 +15,11 @@ export function LanPeerPanel({ directPeersCount, lanPeers, totalP2pTransfers, sa
   const t = useT();
   return (
     <>
-      <header className={styles.head}>
+      <div className={styles.head}>
         <h2>{t('lab.links')}</h2>
         <Tag tone="accent">{directPeersCount} DIRECT</Tag>
         <Tag>ZERO RELAY</Tag>
-      </header>
+      </div>
       <dl className={styles.figures}>
         <div>
           <dt>{t('lab.packets')}</dt>
@@ -31,9 +31,9 @@ export function LanPeerPanel({ directPeersCount, lanPeers, totalP2pTransfers, sa
         </div>
       </dl>
       <p className={styles.hint}>{t('lab.estimated')}</p>
-      <header className={styles.head}>
+      <div className={styles.head}>
         <h2>{t('lab.nearby', { n: lanPeers.length })}</h2>
-      </header>
+      </div>
       {lanPeers.length ? (
         <ul className={styles.nodes}>
           {lanPeers.map(({ did, nickname }) => (
