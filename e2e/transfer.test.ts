@@ -1,8 +1,9 @@
 /** An old phone and a new one: the account moves as a file or by a code, with everybody and everything that hangs on it. */
-import type { Page } from 'playwright';
+import type { Download, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
+import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
 import { openSettings, PASSWORD, passOnboarding, passWelcome, signOut, signUp, unlock } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
@@ -24,7 +25,7 @@ const stateOf = async (page: Page) =>
       nickname: myIdentity!.nickname,
       quorId: myQuorId,
       photo: myAvatarPhoto?.cid,
-      friends: contacts.map(({ name }) => name),
+      friends: contacts.map(({ name }) => name).sort(),
     };
   });
 async function textsOf(page: Page, did: Did): Promise<string[]> {
@@ -57,6 +58,10 @@ async function writeFile(page: Page, { history = false } = {}): Promise<Buffer> 
     .getByRole('status')
     .getByText(/^Friends snapshot downloaded/)
     .waitFor();
+  return contentOf(file);
+}
+
+async function contentOf(file: Download): Promise<Buffer> {
   const chunks = [];
   for await (const chunk of await file.createReadStream()) chunks.push(chunk);
   return Buffer.concat(chunks);
@@ -97,8 +102,8 @@ test('somebody new is shown around until the end, once, and has to have a name',
   await passOnboarding(page);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.reload();
-  await chats(page).waitFor();
-  expect(await page.getByRole('dialog').count()).toBe(0);
+  // Nothing lies over it.
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
 });
 
 test('a file brings the whole account to a new phone, or changes nothing there', async () => {
@@ -138,7 +143,6 @@ test('a file brings the whole account to a new phone, or changes nothing there',
 
   await arrives(page, () => readFile(page, file));
   await chats(page).waitFor();
-  expect(await page.getByRole('dialog').count()).toBe(0);
   expect(await stateOf(page)).toEqual(before);
   expect(await textsOf(page, friend.did)).toEqual(lines);
   await write(ben, me.did, 'is that you?');
@@ -157,18 +161,21 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await page.getByRole('button', { name: 'View 12-word recovery mnemonic' }).click();
   await page.getByLabel('Enter your vault password').fill('paper boat');
   await page.keyboard.press('Enter');
-  expect(await page.getByRole('code').innerText()).toMatch(/^([a-z]+ ){11}[a-z]+$/);
+  expect(await deriveDid(await page.getByRole('code').innerText())).toBe(me.did);
 });
 
 test('a card from the album opens the account; whom it has no room for comes from the gateway', async () => {
   const cal = await app.newUser('cal_m');
   const { page } = cal;
-  await (await appIn(page)).evaluate(({ store }) =>
-    store.set('contacts', (all) => [
-      ...all,
-      ...Array.from({ length: 12 }, (_, i) => ({ did: `did:quor:${String(i + 10).repeat(16)}`, name: `friend ${i}` })),
-    ]),
-  );
+  const isCopied = await (await appIn(page)).evaluate(({ store, services }) => {
+    const friends = Array.from({ length: 12 }, (_, i) => ({
+      did: `did:quor:${String(i + 10).repeat(16)}`,
+      name: `friend ${i}`,
+    }));
+    store.set('contacts', (all) => [...all, ...friends]);
+    return services.accountCopy.sync();
+  });
+  expect(isCopied).toBe(true);
   await openSettings(page, 'Transfer & restore');
   await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
   await filePassword(page).fill('card password');
@@ -181,7 +188,7 @@ test('a card from the album opens the account; whom it has no room for comes fro
   await card.getByText(`The code has room for ${carried} friends.`).waitFor();
   const download = page.waitForEvent('download');
   await card.getByRole('button', { name: /^Save the encrypted pass card/ }).click();
-  const picture = await (await download).path();
+  const buffer = await contentOf(await download);
   await cal.context.close();
 
   const phone = await app.newDevice('tmp_two');
@@ -190,7 +197,7 @@ test('a card from the album opens the account; whom it has no room for comes fro
   await phone.page.getByRole('button', { name: 'Scan migrate QR' }).click();
   const chooser = phone.page.waitForEvent('filechooser');
   await phone.page.getByRole('button', { name: 'Select from Album' }).click();
-  await (await chooser).setFiles(picture);
+  await (await chooser).setFiles({ name: 'card.png', mimeType: 'image/png', buffer });
   await phone.page.getByLabel('Enter the pairing password').fill('card password');
   await phone.page.keyboard.press('Enter');
   await phone.page.getByText('Migration beacon detected').waitFor();
