@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
+import { isMovingIn } from '../accounts/facetoface/quorSyncState';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { lazyScreen, OverlayRoot, QrScannerModal, QuestionHost } from '../ui';
@@ -20,6 +21,7 @@ export function AppRoot() {
   // The gate asks for the password, which opens the app as well.
   const isLocked = useApp((state) => state.appLocked && state.vaultUnlocked);
   const isSignedIn = useApp((state) => state.myIdentity !== null);
+  const isArriving = useApp(isMovingIn);
 
   return (
     <OverlayRoot
@@ -34,6 +36,7 @@ export function AppRoot() {
       }
     >
       <Screen />
+      {isArriving && <MovingIn />}
     </OverlayRoot>
   );
 }
@@ -69,6 +72,8 @@ function Waiting() {
   const status = t(isUnlocked ? 'splash.syncing' : 'common.loading');
   return <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
 }
+
+const MovingIn = lazyScreen(() => import('../accounts/facetoface/MovingIn').then((module) => module.MovingIn));
 
 const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home), Waiting);
 

@@ -2,6 +2,7 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
 import { calls } from '../calls';
@@ -35,6 +36,7 @@ const list = [
   onboarding,
   transfer,
   backup,
+  faceToFace,
   account,
   notifications,
   install,

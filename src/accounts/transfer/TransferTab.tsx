@@ -1,5 +1,7 @@
-import { QrCode, ScanLine } from 'lucide-react';
+import { QrCode, ScanLine, Smartphone } from 'lucide-react';
+import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { Button, CodeBlock, Tag } from '../../ui';
 import { Check } from './Check';
 import { CodeRoom } from './CodeRoom';
@@ -12,10 +14,27 @@ import type { AccountTransfer } from './useAccountTransfer';
 export function TransferTab({ transfer }: { transfer: AccountTransfer }) {
   return (
     <>
+      <FaceToFace />
       <MigrationCode transfer={transfer} />
       <RecoveryPhrase transfer={transfer} />
       <LegacyBackupSection transfer={transfer} />
     </>
+  );
+}
+
+function FaceToFace() {
+  const t = useT();
+  const store = useStore();
+  return (
+    <section className={styles.card} data-best aria-labelledby="transfer-full">
+      <h3 id="transfer-full">
+        {t('account.fullTitle')} <Tag tone="accent">{t('account.fullBadge')}</Tag>
+      </h3>
+      <p className={styles.hint}>{t('account.fullText')}</p>
+      <Button variant="primary" icon={<Smartphone size={18} />} onClick={() => openSheet(store, 'faceToFace', {})}>
+        {t('account.fullStart')}
+      </Button>
+    </section>
   );
 }
 
