@@ -1,6 +1,7 @@
 import type { App } from '../../foundation/app';
 import type { Feature } from '../../foundation/features';
 import { addTexts } from '../../foundation/texts/catalogs';
+import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts } from './texts';
 
@@ -28,4 +29,5 @@ export const meetings = {
     addTexts(texts);
     return (app: App) => ({ meetings: createMeetings(app) });
   },
+  thread: () => ({ Banners: MeetingBanner }),
 } satisfies Feature;
