@@ -1,4 +1,5 @@
 import type { App } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { emptyMeetingState } from './meetingState';
@@ -23,9 +24,16 @@ export const meetings = {
   state: () => emptyMeetingState,
   texts: fetchTexts,
   sessionServices: async () => {
-    const [{ createMeetings }, texts] = await Promise.all([import('./createMeetings'), fetchTexts()]);
+    const [{ createMeetings }, { getIceServers }, texts] = await Promise.all([
+      import('./createMeetings'),
+      import('../../gateway/iceServers'),
+      fetchTexts(),
+    ]);
     // It speaks to the user before its screen is there.
     addTexts(texts);
-    return (app: App) => ({ meetings: createMeetings(app) });
+    return (app: App) => ({ meetings: createMeetings({ ...app, getIceServers, now: sharedNow }) });
   },
+  sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
+  controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
+  thread: ({ services }) => ({ startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode) }),
 } satisfies Feature;
