@@ -2,6 +2,7 @@ import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import { addTexts } from '../../foundation/texts/catalogs';
+import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts } from './texts';
 
@@ -17,7 +18,11 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const fetchTexts = () => import('./texts').then(({ meetingTexts }) => ({ meeting: meetingTexts }));
+async function fetchTexts() {
+  const [{ meetingTexts }, { whiteboardTexts }] = await Promise.all([import('./texts'), import('../whiteboard/texts')]);
+  // Its button is in a meeting.
+  return { meeting: meetingTexts, whiteboard: whiteboardTexts };
+}
 
 /** Up to five members of a group hear and see each other. */
 export const meetings = {
@@ -35,5 +40,8 @@ export const meetings = {
   },
   sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
   controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
-  thread: ({ services }) => ({ startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode) }),
+  thread: ({ services }) => ({
+    startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
+    Banners: MeetingBanner,
+  }),
 } satisfies Feature;

@@ -22,4 +22,5 @@ export const whiteboard = {
     const { createWhiteboardSyncHub } = await import('./WhiteboardSyncHub');
     return (_app: App) => ({ whiteboardHub: createWhiteboardSyncHub() });
   },
+  sheets: { whiteboard: () => import('./WhiteboardModal').then((module) => module.WhiteboardModal) },
 } satisfies Feature;

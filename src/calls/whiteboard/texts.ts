@@ -6,6 +6,8 @@ export const whiteboardTexts = {
   sentToast: ['白板快照已发送到聊天', 'Whiteboard snapshot sent to chat'],
   title: ['{name} — 实时加密协同白板', '{name} — live encrypted whiteboard'],
   drawing: ['{name} 正在绘制...', '{name} is drawing…'],
+  tool: ['工具', 'Tool'],
+  color: ['颜色', 'Colour'],
   pen: ['✏️ 画笔', '✏️ Pen'],
   rect: ['▭ 矩形', '▭ Rectangle'],
   circle: ['◯ 圆形', '◯ Circle'],
