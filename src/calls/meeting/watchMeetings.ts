@@ -19,7 +19,8 @@ export function watchMeetings(deps: Deps): () => void {
 
   function checkPeople() {
     const { myIdentity, meetingUi, blockedPeers } = store.get();
-    const me = myIdentity?.did ?? '';
+    const me = myIdentity?.did;
+    if (!me) return;
     banners.removeWhere(({ groupId }) => isOut(groupId, me));
     const meeting = current();
     if (!meeting) return;
