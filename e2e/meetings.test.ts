@@ -1,9 +1,7 @@
 /** Three people of one group meet, each in a browser context of their own. */
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { acceptFriend, askToBeFriend, createGroup, leaveThread, message, openThread, write } from './steps';
+import { acceptFriend, askToBeFriend, leaveThread, makeGroup, message, openThread, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 const GROUP = 'Weekly';
@@ -18,7 +16,7 @@ beforeAll(async () => {
   await askToBeFriend(ada.page, cal.name);
   await acceptFriend(cal.page, ada.name);
   await leaveThread(cal.page);
-  await createGroup(ada.page, GROUP, [ben.name, cal.name]);
+  await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
   for (const { page } of [ben, cal]) await openThread(page, GROUP);
 });
 afterAll(() => app?.stop());
@@ -57,13 +55,9 @@ test('two who join at once see and hear each other and the host, and the gateway
   await Promise.all([joinMeeting(ben), joinMeeting(cal)]);
   await areTogether(ada, ben, cal);
 
-  const frames = app.gateway.frames.slice(before).map((frame) => JSON.stringify(frame));
-  expect(frames.filter((frame) => /"notify":true/.test(frame))).toEqual([]);
-  const { dataDir } = app.gateway.settings;
-  const stored = readdirSync(dataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
-  expect([...frames, ...stored].join('\n')).not.toMatch(/a=fingerprint|candidate:/);
+  // Nobody is woken by it.
+  expect(JSON.stringify(app.gateway.frames.slice(before))).not.toContain('"notify":true');
+  expect(app.seenByGateway()).not.toMatch(/a=fingerprint|candidate:/);
 });
 
 test('whoever reloads finds the way back, as one person', async () => {

@@ -55,7 +55,8 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
       ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
       ...{ participantCount: Math.max(1, participants.length), countsMe: includesDid(participants, me()) },
-      startedAt: Math.min(signal.ts, relayedAt),
+      // As it is: both sides compare the same two.
+      startedAt: signal.ts,
     };
     const meeting = current();
     if (!meeting || meeting.about.groupId !== groupId || meeting.about.meetingId === meetingId)
