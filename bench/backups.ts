@@ -4,10 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
-import { openRestore, restoreByHandle } from '../e2e/steps';
+import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
-import type { SheetName } from '../src/foundation/sheets';
 import { longestHalt, watchTasks } from './watchTasks';
 
 const CHATS = 100;
@@ -41,11 +40,13 @@ const fill = async (page: Page) =>
     [CHATS, MESSAGES],
   );
 
-async function openSheet(page: Page, name: SheetName): Promise<Locator> {
-  await (await appIn(page)).evaluate(
-    ({ store }, name) => store.set('openSheets', [{ id: Date.now(), name, about: {} }]),
-    name,
-  );
+/** Files are made in the section, and copies at the gateway in a sheet above it. */
+async function openFiles(page: Page): Promise<Locator> {
+  await openSettings(page, 'Chat backup');
+  return page.locator('[data-settings-section]');
+}
+async function openCloud(page: Page): Promise<Locator> {
+  await page.getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
   return page.getByRole('dialog');
 }
 
@@ -65,7 +66,7 @@ export default async function bench(report: Report): Promise<void> {
     // Until they stand in the index for searching, too.
     await ada.page.waitForTimeout(5_000);
 
-    const files = await openSheet(ada.page, 'localBackup');
+    const files = await openFiles(ada.page);
     await files.getByLabel('Backup password').fill(PASSWORD);
     await files.getByLabel('I have saved this password somewhere safe').check();
     const downloaded = ada.page.waitForEvent('download');
@@ -77,7 +78,7 @@ export default async function bench(report: Report): Promise<void> {
     const file = join(mkdtempSync(join(tmpdir(), 'halvex-')), 'backup.json');
     await (await downloaded).saveAs(file);
 
-    const cloud = await openSheet(ada.page, 'cloudBackup');
+    const cloud = await openCloud(ada.page);
     await cloud.getByLabel('Enter encryption password').fill(PASSWORD);
     await cloud.getByLabel('Confirm encryption password').fill(PASSWORD);
     await measured('… to the gateway', ada.page, async () => {
@@ -94,7 +95,7 @@ export default async function bench(report: Report): Promise<void> {
       return device;
     };
     const first = await phone();
-    const restoring = await openSheet(first.page, 'localBackup');
+    const restoring = await openFiles(first.page);
     await restoring.getByLabel('Backup password').fill(PASSWORD);
     await measured('… out of the file', first.page, async () => {
       const chooser = first.page.waitForEvent('filechooser');
@@ -105,7 +106,8 @@ export default async function bench(report: Report): Promise<void> {
     await first.context.close();
 
     const second = await phone();
-    const fetching = await openSheet(second.page, 'cloudBackup');
+    await openFiles(second.page);
+    const fetching = await openCloud(second.page);
     await fetching.getByRole('radio', { name: /Restore/ }).click();
     await fetching.getByLabel('Enter decryption password').fill(PASSWORD);
     await measured('… back from the gateway', second.page, async () => {

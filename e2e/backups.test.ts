@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
-import { befriend, leaveThread, openRestore, openThread, restoreByHandle } from './steps';
+import { befriend, leaveThread, openRestore, openSettings, openThread, restoreByHandle } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 const SECRET = ' open sesame ';
@@ -35,15 +35,15 @@ async function textsOf(page: Page, did: Did): Promise<string[]> {
   );
 }
 
-/** From the list of chats, where it comes back to. */
-async function openBackup(page: Page, row: RegExp): Promise<Locator> {
-  await page.getByRole('button', { name: 'Me', exact: true }).click();
-  await page.getByRole('button', { name: row }).click();
+/** From the tabs. Files are made in the section itself. */
+async function openFiles(page: Page): Promise<Locator> {
+  await openSettings(page, 'Chat backup');
+  return page.locator('[data-settings-section=backup]');
+}
+async function openCloud(page: Page): Promise<Locator> {
+  await (await openFiles(page)).getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
   return page.getByRole('dialog').filter({ has: page.getByRole('button', { name: 'Close' }) });
 }
-const openCloud = (page: Page) => openBackup(page, /^End-to-End Encrypted Cloud Backup/);
-const openFiles = (page: Page) => openBackup(page, /^Chat history backup/);
-const close = (sheet: Locator) => sheet.getByRole('button', { name: 'Close' }).click();
 
 async function restoreFromCloud(sheet: Locator, password = SECRET) {
   await sheet.getByRole('radio', { name: /Restore/ }).click();
@@ -142,7 +142,6 @@ test('an older file adds what is missing and takes nothing away, and whatever is
   await save.click();
   const file = await (await downloaded).path();
   await sheet.getByText('Chat backup downloaded (8 messages)').waitFor();
-  await close(sheet);
   await ada.page.getByRole('button', { name: 'Chats' }).click();
 
   await write(ada.page, friend, ...numbered('later', 3));
@@ -162,8 +161,6 @@ test('an older file adds what is missing and takes nothing away, and whatever is
     await files.getByRole('button', { name: 'Restore from file' }).click();
     await (await chooser).setFiles({ name: 'halvex.json', mimeType: 'application/json', buffer: content });
     await files.getByText(answer).waitFor();
-    await close(files);
-    await files.waitFor({ state: 'detached' });
     await from.getByRole('button', { name: 'Chats' }).click();
   }
   const content = readFileSync(file);
@@ -302,7 +299,7 @@ test('whoever has much to lose is reminded until a file is saved', async () => {
   await reminder.getByText('You have about 102 messages.').waitFor();
   await reminder.getByRole('button', { name: 'Back up now' }).click();
 
-  const sheet = page.getByRole('dialog', { name: 'Chat history backup' });
+  const sheet = page.locator('[data-settings-section=backup]');
   await sheet.getByLabel('Backup password').fill('long enough');
   await sheet.getByLabel('I have saved this password somewhere safe').check();
   // The phone's share sheet, which its user closes.
@@ -323,7 +320,7 @@ test('whoever has much to lose is reminded until a file is saved', async () => {
   await save.click();
   await sheet.getByText('Chat backup downloaded (102 messages)').waitFor();
   expect(await dueInMs()).toBeGreaterThan(86_000_000);
-  await close(sheet);
+  await page.getByRole('button', { name: 'Chats' }).click();
   await forget('halvex_backup_nudge_dismissed_at');
   await fill(page, friend, 103);
   await fill(page, friend, 104);

@@ -1,4 +1,4 @@
 import { AppLockRow } from './AppLockRow';
 import { RecoveryPhraseRow } from './RecoveryPhraseRow';
 
-export const meRows = { appLock: AppLockRow, recoveryPhrase: RecoveryPhraseRow };
+export const meRows = { security: { appLock: AppLockRow, recoveryPhrase: RecoveryPhraseRow } };

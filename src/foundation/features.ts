@@ -14,7 +14,12 @@ import type { Namespaces } from './texts/catalogs';
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Rooms {}
 
-export type MeRows = { readonly [name: string]: ComponentType };
+/**
+ * Where a row of the Me tab stands: below the user's name and handle; inside the notifications; with what keeps the account safe;
+ * inside the advanced options; or where only developers see it.
+ */
+export type MePlace = 'account' | 'notify' | 'security' | 'advanced' | 'developer';
+export type MeRows = { readonly [P in MePlace]?: { readonly [name: string]: ComponentType } };
 
 export type Feature = {
   /** Its part of the state, as it is before anything was loaded. */

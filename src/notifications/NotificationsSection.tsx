@@ -1,16 +1,17 @@
 import { Bell, BellOff, Volume2, VolumeX } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { playMessageSound } from '../device/messageSound';
 import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useServices } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, SettingsRow, SettingsSection } from '../ui';
 import styles from './NotificationsSection.module.css';
 import type { PushStatus } from './pushForm';
 
-/** Turns notifications on and off for this device, and shows what one looks like. */
-export function NotificationsSection() {
+/** Turns notifications on and off for this device, and shows what one looks like. `children`: what else keeps them coming. */
+export function NotificationsSection({ children }: { children?: ReactNode }) {
   const t = useT();
   const { platformPush } = useServices();
   const [status, setStatus] = useState<PushStatus>();
@@ -31,8 +32,13 @@ export function NotificationsSection() {
   async function run(change: () => Promise<string>) {
     Haptics.light();
     setBusy(true);
-    setError(await change());
-    setStatus(await platformPush.getStatus());
+    try {
+      setError(await change());
+      setStatus(await platformPush.getStatus());
+    } catch (failure) {
+      // Its script could not be fetched.
+      setError(errorMessageFor(failure, 'profile.saveFail'));
+    }
     setBusy(false);
   }
   const turnOn = () =>
@@ -42,6 +48,10 @@ export function NotificationsSection() {
       if (!ok && status?.isBlocked) void platformPush.openNotificationSettings();
       return ok ? '' : problem;
     });
+  function test() {
+    Haptics.light();
+    void platformPush.sendTestNotification();
+  }
   const turnOff = () => run(() => platformPush.disable().then(() => ''));
 
   return (
@@ -56,7 +66,7 @@ export function NotificationsSection() {
       <div className={styles.buttons}>
         {status?.enabled ? (
           <>
-            <Button disabled={isBusy} onClick={() => void platformPush.sendTestNotification()}>
+            <Button disabled={isBusy} onClick={test}>
               {t('profile.testPush')}
             </Button>
             <Button variant="danger" busy={busy} onClick={() => void turnOff()}>
@@ -69,6 +79,7 @@ export function NotificationsSection() {
           </Button>
         )}
       </div>
+      {children}
       <MessageSoundRow />
     </SettingsSection>
   );

@@ -30,8 +30,8 @@ const list = [
   safety,
   schedule,
   outbox,
-  account,
   backup,
+  account,
   notifications,
   install,
 ] as const;

@@ -1,7 +1,6 @@
 import { writeLocal } from '../../device/localStore';
-import { useStore } from '../../foundation/app';
+import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { openSheet } from '../../foundation/sheets';
 import { Button, Dialog, useCloseLayer } from '../../ui';
 
 const DAY_MS = 86_400_000;
@@ -17,12 +16,15 @@ export const ChatBackupNudgeModal = ({ durableMsgCount, onClose }: { durableMsgC
 function Answers() {
   const t = useT();
   const store = useStore();
+  const { threads } = useServices();
   const close = useCloseLayer();
 
   function go() {
     writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + TIME_TO_MAKE_ONE_MS));
     close();
-    openSheet(store, 'localBackup', {});
+    if (store.get().inThread) threads.exitThreadView();
+    store.set('settingsSection', 'backup');
+    store.set('activeTab', 'profile');
   }
   return (
     <>

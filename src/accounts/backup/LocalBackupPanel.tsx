@@ -1,7 +1,7 @@
 import { FileLock2, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useApp, useServices, useStore } from '../../foundation/app';
+import { useServices, useStore } from '../../foundation/app';
 import { chooseFile } from '../../foundation/chooseFile';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useLocale } from '../../foundation/LocaleProvider';
@@ -10,10 +10,9 @@ import { type BackupMeta, getBackupMeta } from '../../messaging/stored/backupMet
 import { Banner, Button, PasswordField } from '../../ui';
 import styles from './backup.module.css';
 import { exportBackup, type OpenedBackup, restoreBackup } from './backupFile';
-import { getLastBackupMeta } from './cloudBackupMeta';
 import { Kept } from './Kept';
 import { done, failed, Notice, type NoticeText } from './notice';
-import { backupNudgeLevel, durableMessageCount } from './nudgeLevel';
+import type { BackupNudgeLevel } from './nudgeLevel';
 import { usePassphrase } from './usePassphrase';
 import { whenText } from './whenText';
 
@@ -23,8 +22,16 @@ const problems: Record<Extract<OpenedBackup, string>, TextKey> = {
   'another account': 'backup.wrongDid',
 };
 
-/** Saves the history as a file, and takes one in. `embedded`: its host draws card and title. */
-export function LocalBackupPanel({ embedded = false }: { embedded?: boolean }) {
+type Props = {
+  /** Its host draws card and title. */
+  embedded?: boolean;
+  /** How much there is to lose. */
+  nudgeLevel?: BackupNudgeLevel;
+  onBackupDone?(): void;
+};
+
+/** Saves the history as a file, and takes one in. */
+export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBackupDone }: Props) {
   const { t, locale } = useLocale();
   const store = useStore();
   const services = useServices();
@@ -54,6 +61,7 @@ export function LocalBackupPanel({ embedded = false }: { embedded?: boolean }) {
       const saved = await exportBackup({ store, services }, password);
       if (!saved) return { tone: 'info', key: 'backup.notSaved' };
       setMeta(saved);
+      onBackupDone?.();
       Haptics.medium();
       return done('backup.downloaded', { n: saved.itemCount });
     });
@@ -81,7 +89,11 @@ export function LocalBackupPanel({ embedded = false }: { embedded?: boolean }) {
         </h2>
       )}
       <p className={styles.hint}>{t('backup.intro')}</p>
-      <Nudge fileAt={meta?.lastRunAt ?? 0} />
+      {nudgeLevel !== 'none' && (
+        <Banner tone={nudgeLevel === 'modal' ? 'danger' : 'info'}>
+          {t(nudgeLevel === 'modal' ? 'backup.nudgeStrong' : 'backup.nudgeSoft')}
+        </Banner>
+      )}
       {meta && (
         <p className={styles.hint}>
           {t('backup.lastRun', {
@@ -126,18 +138,4 @@ export function LocalBackupPanel({ embedded = false }: { embedded?: boolean }) {
       </div>
     </section>
   );
-}
-
-/** How much there is to lose. */
-function Nudge({ fileAt }: { fileAt: number }) {
-  const { t } = useLocale();
-  const me = useApp((state) => state.myIdentity?.did ?? '');
-  const [cloudAt] = useState(() => getLastBackupMeta(me)?.lastBackupAt ?? 0);
-  const level = useApp((state) => {
-    const friends = state.contacts.filter((contact) => !contact.isAi).length;
-    return backupNudgeLevel(Math.max(fileAt, cloudAt), durableMessageCount(state), friends, Date.now());
-  });
-  if (level === 'none') return null;
-  const isStrong = level === 'modal';
-  return <Banner tone={isStrong ? 'danger' : 'info'}>{t(isStrong ? 'backup.nudgeStrong' : 'backup.nudgeSoft')}</Banner>;
 }

@@ -1,13 +1,11 @@
 import type { Feature } from '../../foundation/features';
 import { openSheet, type SheetName } from '../../foundation/sheets';
-import { getBackupMeta } from '../../messaging/stored/backupMeta';
-import { getLastBackupMeta } from './cloudBackupMeta';
+import { lastBackupAt } from './lastBackupAt';
 import type { backupTexts, transferNudgeTexts, vaultArchiveTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
     cloudBackup: Record<never, never>;
-    localBackup: Record<never, never>;
     vaultArchive: Record<never, never>;
     backupNudge: { durableMsgCount: number };
   }
@@ -20,7 +18,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const MAKING_ONE: ReadonlySet<SheetName> = new Set(['cloudBackup', 'localBackup', 'vaultArchive']);
+const MAKING_ONE: ReadonlySet<SheetName> = new Set(['cloudBackup', 'vaultArchive']);
 
 /** The history, kept where a lost phone does not take it along. */
 export const backup = {
@@ -34,19 +32,17 @@ export const backup = {
   },
   sheets: {
     cloudBackup: () => import('./CloudBackupSheet').then((module) => module.CloudBackupSheet),
-    localBackup: () => import('./LocalBackupSheet').then((module) => module.LocalBackupSheet),
     vaultArchive: () => import('./VaultArchiveModal').then((module) => module.VaultArchiveModal),
     backupNudge: () => import('./ChatBackupNudgeModal').then((module) => module.ChatBackupNudgeModal),
   },
-  meRows: () => import('./meRows').then((module) => module.meRows),
+  meRows: () => import('./BackupSection').then(({ BackupSection }) => ({ security: { backup: BackupSection } })),
   backup: ({ store }) => ({
-    async lastRunAt() {
-      const [file, cloud] = [await getBackupMeta(), getLastBackupMeta(store.get().myIdentity?.did ?? '')];
-      return Math.max(file?.lastRunAt ?? 0, cloud?.lastBackupAt ?? 0);
-    },
+    lastRunAt: () => lastBackupAt(store.get().myIdentity?.did ?? ''),
     remind(durableMsgCount) {
       // Not to somebody who is about to make one.
-      if (!store.get().openSheets.some(({ name }) => MAKING_ONE.has(name)))
+      const { openSheets, activeTab, settingsSection } = store.get();
+      const isThere = activeTab === 'profile' && settingsSection === 'backup';
+      if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name)))
         openSheet(store, 'backupNudge', { durableMsgCount });
     },
   }),

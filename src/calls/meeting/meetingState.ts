@@ -42,6 +42,8 @@ export type MeetingBanner = {
   readonly hostDid: Did;
   readonly hostName: string;
   readonly participantCount: number;
+  /** The others still list the user, whose page may have been loaded anew. */
+  readonly countsMe?: boolean;
   readonly startedAt: number;
 };
 

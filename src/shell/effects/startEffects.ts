@@ -25,6 +25,8 @@ import { showUnreadCount } from './showUnreadCount';
 import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
+const followMeetings = ({ services }: App) => services.meetings.start();
+
 const whileRunning = [
   askForNewPassword,
   // Before anything takes messages away.
@@ -32,6 +34,7 @@ const whileRunning = [
   carryCalls,
   listenForDeepLinks,
   followBackNavigation,
+  followMeetings,
   followPresence,
   keepAccountCopy,
   keepLists,

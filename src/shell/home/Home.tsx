@@ -28,7 +28,7 @@ const ProfileView = lazyScreen(async () => {
     withTexts(me, () => withTexts(settings, () => import('../me/ProfileView'))),
     ...features.map((feature) => feature.meRows && withTexts(feature, feature.meRows)),
   ]);
-  return profileView(Object.assign({}, ...rows));
+  return profileView(rows.filter((row) => row !== undefined));
 }, Coming);
 
 const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];

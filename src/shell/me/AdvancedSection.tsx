@@ -1,5 +1,5 @@
 import { ScanEye, ShieldAlert } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useDeviceSetting } from '../../device/useDeviceSetting';
 import { useServices, useStore } from '../../foundation/app';
@@ -10,10 +10,11 @@ import styles from './AdvancedSection.module.css';
 
 const isConfirmation = (typed: string) => /^(reset|clear|清空|确认清除)$/i.test(typed.trim());
 
-export function AdvancedSection() {
+export function AdvancedSection({ children }: { children?: ReactNode }) {
   const t = useT();
   return (
     <SettingsSection id="danger" icon={<ShieldAlert size={20} />} title={t('me.advanced')}>
+      {children}
       <ScreenProtectionRow />
       <EraseEverything />
     </SettingsSection>

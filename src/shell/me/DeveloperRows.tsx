@@ -1,5 +1,5 @@
 import { Landmark } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useDeviceSetting } from '../../device/useDeviceSetting';
 import { useServices } from '../../foundation/app';
@@ -14,12 +14,13 @@ const MODE_TOAST_MS = 3_000;
 const UPDATE_TOAST_MS = 3_500;
 const { version } = BUILD_VERSION_INFO;
 
-export function DeveloperRows() {
+export function DeveloperRows({ children }: { children?: ReactNode }) {
   const t = useT();
   const [isOn] = useDeviceSetting('geekMode');
   if (!isOn) return null;
   return (
     <Section>
+      {children}
       <SettingsRow
         icon={<Landmark size={20} />}
         title={t('me.adminConsole')}

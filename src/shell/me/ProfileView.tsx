@@ -1,4 +1,4 @@
-import type { MeRows } from '../../foundation/features';
+import type { MePlace, MeRows } from '../../foundation/features';
 import { useT } from '../../foundation/LocaleProvider';
 import { NotificationsSection } from '../../notifications/NotificationsSection';
 import { PrivateGatewaySection } from '../../settings/PrivateGatewaySection';
@@ -15,9 +15,12 @@ import { ProfileHero } from './ProfileHero';
 import styles from './ProfileView.module.css';
 import { SignOutRow } from './SignOutRow';
 
-/** With what features bring along for the safety of the account: lock, recovery words, backups. */
-export const profileView = (rows: MeRows) =>
-  function ProfileView() {
+/** With the rows that features bring along. */
+export const profileView = (rows: readonly MeRows[]) => {
+  const rowsAt = (place: MePlace) =>
+    rows.flatMap((row) => Object.entries(row[place] ?? {})).map(([name, Row]) => <Row key={name} />);
+
+  return function ProfileView() {
     const t = useT();
     return (
       <TabScreen title={t('tabs.profile')} cards>
@@ -27,30 +30,28 @@ export const profileView = (rows: MeRows) =>
         <Section>
           <NicknameRow />
           <QuorIdRow />
+          {rowsAt('account')}
         </Section>
         <Section>
-          <NotificationsSection />
+          <NotificationsSection>{rowsAt('notify')}</NotificationsSection>
           <ThemeSection />
           <FontSection />
           <PresenceSection />
           <LanguageSection />
         </Section>
-        <Section>
-          {Object.entries(rows).map(([name, Row]) => (
-            <Row key={name} />
-          ))}
-        </Section>
+        <Section>{rowsAt('security')}</Section>
         <Section>
           <PrivateGatewaySection />
           <BlockedSection />
           <StorageSection />
-          <AdvancedSection />
+          <AdvancedSection>{rowsAt('advanced')}</AdvancedSection>
         </Section>
         <Section>
           <SignOutRow />
         </Section>
-        <DeveloperRows />
+        <DeveloperRows>{rowsAt('developer')}</DeveloperRows>
         <VersionFooter />
       </TabScreen>
     );
   };
+};

@@ -1,0 +1,149 @@
+/**
+ * What the members of a group say about their meetings. Everybody keeps their own picture of a meeting and learns of the others by
+ * these signals alone: whoever is in it offers a connection to whoever joins.
+ */
+import type { Store } from '../../foundation/app';
+import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { contactOrDidName, groupDisplayName, strangerName } from '../../foundation/displayNames';
+import type { Did } from '../../foundation/records';
+import { findContact, findGroup } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
+import { selectNamed } from '../../messaging/selectNamed';
+import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
+import { isGroupMember } from '../../protocol/groups/roles';
+import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
+import type { Meeting } from './meeting';
+import type { MeetingBanners } from './meetingBanners';
+import type { MeetingArrival, Meetings } from './meetingServices';
+import type { MeetingBanner, MeetingUi } from './meetingState';
+
+const MOST_OF_A_NAME = 24;
+/** An older announcement leads nobody out of their own meeting. */
+const NEWS_MS = 60_000;
+
+/** What the rest of the service lends to whoever reads signals. */
+export type MeetingRoom = {
+  store: Store;
+  now(): number;
+  banners: MeetingBanners;
+  current(): Meeting | null;
+  change(meeting: Meeting, next: (ui: MeetingUi) => Partial<MeetingUi>): void;
+  tearDown(meeting: Meeting): void;
+  announce(meeting: Meeting): void;
+  moveTo(banner: MeetingBanner): Promise<void>;
+  removeParticipant(meeting: Meeting, did: Did): void;
+};
+
+export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] {
+  const { store, now, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
+  const me = () => store.get().myIdentity?.did ?? '';
+
+  /** Nobody sits there under another's name: what somebody calls themselves counts only where nobody here knows them. */
+  function nameOf(did: Did, given = ''): string {
+    const known = findContact(selectNamed(store.get()), did);
+    const own = given.trim().slice(0, MOST_OF_A_NAME).trim();
+    return known || !own ? contactOrDidName(known, did) : strangerName(own);
+  }
+
+  function takeStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
+    const groupId = normalizeDid(signal.groupId);
+    const { meetingId, mode, participants = [senderDid] } = signal;
+    const known = banners.get(groupId);
+    const isTaken = known?.meetingId === meetingId && !sameDid(known.hostDid, senderDid);
+    if (!sameDid(senderDid, signal.hostDid) || isTaken) return;
+    const banner: MeetingBanner = {
+      ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
+      ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
+      ...{ participantCount: Math.max(1, participants.length), countsMe: includesDid(participants, me()) },
+      startedAt: Math.min(signal.ts, relayedAt),
+    };
+    const meeting = current();
+    if (!meeting || meeting.about.groupId !== groupId || meeting.about.meetingId === meetingId)
+      return banners.put(banner);
+
+    // Two who start in the same moment would wait for each other.
+    const { about } = meeting;
+    const isAlone = (store.get().meetingUi?.participants.length ?? 1) === 1;
+    const isEarlier =
+      banner.startedAt < about.startedAt || (banner.startedAt === about.startedAt && banner.hostDid < about.hostDid);
+    const isOwn = sameDid(about.hostDid, me());
+    if (isAlone && isOwn && (banner.participantCount > 1 || isEarlier)) {
+      if (now() - relayedAt < NEWS_MS) void moveTo(banner);
+    } else if (banner.participantCount === 1) announce(meeting);
+  }
+
+  function takeEnd({ meetingId }: MeetingSignal, senderDid: Did): void {
+    banners.removeWhere((banner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid));
+    const meeting = current();
+    if (meeting?.about.meetingId === meetingId && sameDid(meeting.about.hostDid, senderDid)) tearDown(meeting);
+  }
+
+  /** False when there is no room. */
+  function list(meeting: Meeting, { senderDid, senderName, action }: MeetingSignal): boolean {
+    const others = store.get().meetingUi!.participants.filter(({ did }) => !sameDid(did, senderDid));
+    if (others.length > MAX_MEETING_REMOTE_PEERS) {
+      const what = action === 'join' ? 'newcomer join' : 'incoming offer';
+      console.warn(`[GroupMeeting] Rejecting ${what} — max participants reached:`, senderDid);
+      return false;
+    }
+    const did = normalizeDid(senderDid);
+    const connecting = { did, name: nameOf(did, senderName), stream: null, connectionState: 'connecting' as const };
+    change(meeting, ({ participants }) => ({
+      participants: participants.some((one) => sameDid(one.did, did))
+        ? participants.map((one) => (sameDid(one.did, did) ? connecting : one))
+        : [...participants, connecting],
+    }));
+    announce(meeting);
+    return true;
+  }
+
+  async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
+    const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
+    const { session } = meeting;
+    if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
+    if (action === 'join') {
+      meeting.beginAnew(senderDid, ts);
+      if (list(meeting, signal))
+        await session.createOfferForPeer(senderDid, (sdp) => meeting.tellPeer(senderDid, 'offer', { sdp }));
+    } else if (action === 'leave') {
+      meeting.beginAnew(senderDid, ts);
+      removeParticipant(meeting, senderDid);
+    } else if (action === 'screen_share') {
+      change(meeting, ({ screenSharingDid: old, participants }) => {
+        if (!signal.isSharingScreen) return { screenSharingDid: sameDid(old, senderDid) ? null : old };
+        const sharer = participants.find(({ did }) => sameDid(did, senderDid));
+        return { screenSharingDid: sharer?.did ?? old };
+      });
+    } else if (targetDid && !sameDid(targetDid, me())) return;
+    else if (action === 'offer' && sdp) {
+      if (!session.takesOfferFrom(senderDid)) return;
+      meeting.beginAnew(senderDid, ts);
+      if (list(meeting, signal))
+        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.tellPeer(senderDid, 'answer', { sdp }));
+    } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
+    else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
+  }
+
+  return (signal, arrival) => {
+    const { senderDid, threadDid, fromMe } = arrival;
+    const { blockedPeers, groups, isCryptoLeader } = store.get();
+    if (fromMe || !me() || !isCryptoLeader) return;
+    if (!sameDid(senderDid, signal.senderDid))
+      return console.warn('[GroupMeeting] Dropping spoofed meeting signal sender:', senderDid);
+    const isElsewhere = isGroupDid(threadDid) && !sameDid(threadDid, signal.groupId);
+    if (isElsewhere || !isGroupMember(findGroup(groups, signal.groupId), senderDid))
+      return console.warn('[GroupMeeting] Dropping meeting signal from non-member:', senderDid);
+    if (signal.action === 'start') return takeStart(signal, arrival);
+    if (signal.action === 'end') return takeEnd(signal, senderDid);
+
+    const meeting = current();
+    const isMeant = meeting?.about.meetingId === signal.meetingId && sameDid(meeting.about.groupId, signal.groupId);
+    // Whoever is offered a connection learns the address of this device.
+    if (!isMeant || isBlocked(blockedPeers, senderDid)) return;
+    void meeting
+      .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
+      .catch((error: unknown) => {
+        if (!meeting.signal.aborted) console.warn(`[GroupMeeting] ${signal.action} failed:`, senderDid, error);
+      });
+  };
+}
