@@ -48,12 +48,22 @@ export default async function bench(report: Report): Promise<void> {
     await acceptFriend(cal.page, ada.name);
     await leaveThread(cal.page);
     await makeGroup(ada.page, 'Lab', [ben.name, cal.name]);
-    void openThread;
-    void WATCHED_MS;
-    await (await appIn(ada.page)).evaluate(({ store }) => {
-      const chatId = store.get().groups[0]!.id;
-      store.set('openSheets', [{ id: 99, name: 'whiteboard', about: { chatId, chatName: 'Lab' } }]);
-    });
+    await ada.page.getByRole('button', { name: 'Group video meeting' }).click();
+    for (const { page } of [ben, cal]) {
+      await openThread(page, 'Lab');
+      await page.getByRole('button', { name: 'Join' }).click();
+    }
+    await ada.page.waitForFunction(
+      ({ store }) => {
+        const others = store.get().meetingUi?.participants.slice(1) ?? [];
+        return others.length === 2 && others.every(({ connectionState }) => connectionState === 'connected');
+      },
+      await appIn(ada.page),
+    );
+    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(WATCHED_MS), 'ScriptDuration');
+    report('scripts during a meeting of three', (scripts / WATCHED_MS) * 100, '% of the page’s thread', '< 10');
+
+    await ada.page.getByRole('button', { name: 'Whiteboard' }).click();
     await ada.page.getByRole('img', { name: /whiteboard/ }).waitFor();
     await fillBoard(ada.page);
     const board = await ada.page.locator('canvas').last().boundingBox();

@@ -4,11 +4,11 @@
  */
 import type { Store } from '../../foundation/app';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
-import { contactOrDidName, groupDisplayName, strangerName } from '../../foundation/displayNames';
+import { groupDisplayName } from '../../foundation/displayNames';
 import type { Did } from '../../foundation/records';
-import { findContact, findGroup } from '../../messaging/contactList';
+import { findGroup } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
-import { selectNamed } from '../../messaging/selectNamed';
+import { nameFromSignal } from '../../messaging/selectNamed';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
@@ -17,7 +17,6 @@ import type { MeetingBanners } from './meetingBanners';
 import type { MeetingArrival, Meetings } from './meetingServices';
 import type { MeetingBanner, MeetingUi } from './meetingState';
 
-const MOST_OF_A_NAME = 24;
 /** An older announcement leads nobody out of their own meeting. */
 const NEWS_MS = 60_000;
 
@@ -38,12 +37,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
   const { store, now, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
 
-  /** Nobody sits there under another's name: what somebody calls themselves counts only where nobody here knows them. */
-  function nameOf(did: Did, given = ''): string {
-    const known = findContact(selectNamed(store.get()), did);
-    const own = given.trim().slice(0, MOST_OF_A_NAME).trim();
-    return known || !own ? contactOrDidName(known, did) : strangerName(own);
-  }
+  const nameOf = (did: Did, given?: string) => nameFromSignal(store.get(), did, given);
 
   function takeStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
     const groupId = normalizeDid(signal.groupId);
