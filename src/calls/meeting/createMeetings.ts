@@ -15,7 +15,7 @@ import { createMeeting, type Meeting, newMeetingId } from './meeting';
 import { createMeetingBanners } from './meetingBanners';
 import type { Meetings } from './meetingServices';
 import { createMeetingSignals } from './meetingSignals';
-import type { MeetingBanner, MeetingParticipant, MeetingUi } from './meetingState';
+import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScreenOf } from './meetingState';
 import { createMeetingSwitches } from './meetingSwitches';
 import { watchMeetings } from './watchMeetings';
 
@@ -83,8 +83,12 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       iceServers,
       myDid: me(),
       onPeerStream: (did, stream) => changeParticipant(meeting, did, { stream }),
-      // Some packets that fail to arrive are no news.
-      onPeerState: (did, state) => state !== 'unstable' && changeParticipant(meeting, did, { connectionState: state }),
+      onPeerState(did, state) {
+        // Some packets that fail to arrive are no news.
+        if (state === 'unstable') return;
+        changeParticipant(meeting, did, { connectionState: state });
+        if (state === 'failed') change(meeting, (old) => withoutScreenOf(old, did));
+      },
       onLocalIce: (did, candidate) => meeting.tellPeer(did, 'ice', { candidate }),
       onLocalStream(localStream) {
         changeParticipant(meeting, me(), { stream: localStream });
@@ -190,9 +194,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const isListed = ui()?.participants.some((one) => sameDid(one.did, did));
     meeting.session?.removePeer(did);
     if (!isListed) return;
-    change(meeting, ({ participants, screenSharingDid }) => ({
-      participants: participants.filter((one) => !sameDid(one.did, did)),
-      screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
+    change(meeting, (old) => ({
+      ...withoutScreenOf(old, did),
+      participants: old.participants.filter((one) => !sameDid(one.did, did)),
     }));
     announce(meeting);
   }

@@ -1,10 +1,9 @@
 /** The buttons of a running meeting. */
 import type { Store } from '../../foundation/app';
-import { sameDid } from '../../foundation/did';
 import { translate } from '../../foundation/translate';
 import { isScreenShareSupported } from '../link/capture';
 import type { Meeting } from './meeting';
-import type { MeetingUi } from './meetingState';
+import { type MeetingUi, withoutScreenOf } from './meetingState';
 
 /** The user has thought better of it. */
 const CHANGED_MIND = ['NotAllowedError', 'AbortError'];
@@ -23,9 +22,9 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
   function tellScreen(meeting: Meeting, isSharingScreen: boolean): void {
     if (meeting !== current()) return;
     const me = store.get().myIdentity?.did ?? '';
-    change(meeting, ({ screenSharingDid: old }) => ({
+    change(meeting, (old) => ({
       isScreenSharing: isSharingScreen,
-      screenSharingDid: isSharingScreen ? me : sameDid(old, me) ? null : old,
+      ...(isSharingScreen ? { screenSharingDid: me } : withoutScreenOf(old, me)),
     }));
     void meeting.tellGroup('screen_share', { isSharingScreen });
   }

@@ -189,6 +189,7 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
   await expect.poll(() => ui(ada)?.screenSharingDid).toBe(ben.did);
   await join(cal);
   await sees(cal, 'a', ada, ben);
+  await expect.poll(() => ui(cal)?.screenSharingDid).toBe(ben.did);
   for (const one of [ada, cal]) {
     const video = document.createElement('video');
     video.muted = true;
