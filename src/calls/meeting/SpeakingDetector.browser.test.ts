@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { createSpeakingDetector } from './SpeakingDetector';
 
 test('a voice is noticed, its pauses are not, and whoever goes while speaking is silent', async () => {
+  // Browsers keep silent until the user has touched the page.
+  await userEvent.click(document.body);
   const audio = new AudioContext();
   const [tone, loudness, out] = [audio.createOscillator(), audio.createGain(), audio.createMediaStreamDestination()];
   tone.connect(loudness).connect(out);

@@ -132,6 +132,9 @@ test('whoever is put out of the group, or blocked, is gone at once, and does not
   await new Promise((done) => setTimeout(done, 100));
   expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
   expect(seenBy(ben)).toEqual(['ben connected a']);
+  // So does whoever leaves the group.
+  ben.store.set('groups', []);
+  expect(ui(ben)).toBe(null);
 });
 
 test('no member ends the meeting of another, takes its place or its name, and a sixth finds no room', async () => {
