@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -117,12 +115,7 @@ test('two friends see and hear each other, also after a change of network, and t
     ).toBe(false);
   }
 
-  const { frames, settings } = app.gateway;
-  const seen = readdirSync(settings.dataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
-    .concat(frames.map((frame) => JSON.stringify(frame)))
-    .join('\n');
+  const seen = app.seenByGateway();
   expect(seen).toContain('"call_action":"invite"');
   expect(seen).not.toMatch(/a=fingerprint|candidate:/);
   await Promise.all(pages.map(leaveThread));
