@@ -24,12 +24,7 @@ export function Dialog({ title, text, children, actions, onClose, alert }: Dialo
       <Base.Root {...layer.root}>
         <Base.Portal {...layer.portal}>
           <Base.Backdrop className={styles.backdrop} forceRender />
-          <Base.Popup
-            ref={layer.popup}
-            className={styles.popup}
-            role={alert ? 'alertdialog' : 'dialog'}
-            finalFocus={false}
-          >
+          <Base.Popup {...layer.popup} className={styles.popup} role={alert ? 'alertdialog' : 'dialog'}>
             <Base.Title className={styles.title}>{title}</Base.Title>
             {text && <Base.Description className={styles.text}>{text}</Base.Description>}
             {children}

@@ -26,12 +26,11 @@ export function FullScreenLayer({ label, onClose, stage, clear, unasked, childre
       <Base.Root {...layer.root}>
         <Base.Portal {...layer.portal}>
           <Base.Popup
-            ref={layer.popup}
+            {...layer.popup}
             className={classes(styles.popup, stage && styles.stage, clear && styles.clear)}
             data-theme={stage ? 'dark' : undefined}
             aria-label={label}
-            initialFocus={unasked ? layer.popup : undefined}
-            finalFocus={false}
+            initialFocus={unasked ? layer.popup.ref : undefined}
           >
             <div className={styles.column}>{children}</div>
           </Base.Popup>

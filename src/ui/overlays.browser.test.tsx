@@ -109,6 +109,28 @@ test('after a sheet that was opened out of another one the focus is back where t
   await expect.poll(focused).toBe('Open');
 });
 
+test('the second press of a double tap neither closes nor answers what the first has opened', async () => {
+  let presses = 0;
+  root.render(
+    <App>
+      {(close) => (
+        <FullScreenLayer label="Over all" onClose={close}>
+          <button type="button" style={{ position: 'fixed', inset: 0 }} onClick={() => presses++}>
+            Erase
+          </button>
+        </FullScreenLayer>
+      )}
+    </App>,
+  );
+  await userEvent.dblClick(button('Open'));
+  await button('Erase').click();
+  expect(presses).toBe(1);
+
+  root.render(<App key="another">{sheet}</App>);
+  await userEvent.dblClick(button('Open'));
+  expect(page.getByRole('dialog', { name: 'Sheet' }).element()).toHaveAttribute('data-open');
+});
+
 test('a question asked during a call lies above the call, and Escape answers it alone', async () => {
   root.render(
     <App>
