@@ -49,6 +49,15 @@ const allowed = {
   'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
   'src/calls/link': [...basics, 'src/messaging/inTurn'],
   'src/calls': [...common, 'src/calls/link'],
+  // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
+  'src/calls/whiteboard': common,
+  'src/calls/meeting': [
+    ...common,
+    'src/calls',
+    'src/calls/link',
+    'src/calls/whiteboard/whiteboardMessage',
+    'src/calls/whiteboard/WhiteboardSyncHub',
+  ],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],

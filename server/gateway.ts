@@ -27,6 +27,7 @@ import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
 import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createMailbox } from './mailbox';
+import { createMeetings } from './meetings';
 import { createPresence } from './presence';
 import { createPush } from './push';
 import { createRelay } from './relay';
@@ -154,6 +155,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const alerts = createAlerts({ ...base, push });
   const groups = createGroups(base);
   const presence = createPresence(base);
+  const meetings = createMeetings(base);
   const bundles = createBundles(base);
   const blobs = createBlobs({ ...base, files });
   const directory = createDirectory(base);
@@ -176,6 +178,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       onClosed(connection) {
         delivery.end(connection);
         presence.left(connection);
+        meetings.left(connection);
       },
     },
     {
@@ -194,6 +197,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       GroupSync: groups.sync,
       Presence: presence.set,
       ListOnline: presence.list,
+      Meet: meetings.meet,
     },
   );
 

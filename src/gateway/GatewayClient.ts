@@ -25,7 +25,14 @@ import {
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
 import { browserPorts, type GatewayPorts } from './gatewayPorts';
-import { type Accepted, frameOf, type GatewayRequest, type GroupRequest, type MailRequest } from './gatewayRequest';
+import {
+  type Accepted,
+  frameOf,
+  type GatewayRequest,
+  type MailRequest,
+  type MeetSignal,
+  type PromptRequest,
+} from './gatewayRequest';
 import type { InboundDelivery, RelayEnvelope } from './wire';
 
 export type { AuthSigner } from './GatewayEventParser';
@@ -42,6 +49,7 @@ const OPERATION: Record<GatewayRequest['kind'], string> = {
   group_sync: 'syncGroupCommits',
   put_blob: 'putBlob',
   saved: 'confirmSaved',
+  meet: 'joinMeeting',
 };
 
 const acceptedBy = (answer: GatewayAnswer | null): Accepted => answer?.sent === true && (answer.takenAt ?? true);
@@ -54,15 +62,27 @@ export class GatewayClient {
   /** A follower counts as connected from `connect` on. */
   private hasJoined = false;
   private isDisposed = false;
+  private readonly meetings = new Set<(signal: MeetSignal) => void>();
 
   /** Opens no socket. */
   constructor(url: string, role: GatewayRole = 'direct', ports: GatewayPorts = browserPorts) {
-    this.connection = createGatewayConnection(url, ports, this.callbacks, () => this.proxy.announceLogin());
+    this.connection = createGatewayConnection(
+      url,
+      ports,
+      this.callbacks,
+      () => this.proxy.announceLogin(),
+      (signal) => {
+        this.hearMeet(signal);
+        // Whichever tab waits for it.
+        this.proxy.shareMeet(signal);
+      },
+    );
     this.proxy = createGatewayProxyCoordinator({
       ports,
       role: () => this.currentRole,
       isReady: () => this.connection.isReady(),
       onLeaderReady: () => this.callbacks.onAuthOk?.(),
+      onMeet: (signal) => this.hearMeet(signal),
       serve: (request) => this.serve(request),
     });
     this.setRole(role);
@@ -195,6 +215,19 @@ export class GatewayClient {
     return this.sendNow({ kind: 'group_sync', groupId, afterSeq });
   }
 
+  /**
+   * Hears what other devices send under the same id: 64 hex digits that only they know. What is sent while nobody is there, or
+   * nobody is logged in, is lost: say it again until there is an answer.
+   */
+  joinMeeting(id: string, hear: (data: string) => void): { send(data: string): void; leave(): void } {
+    const listener = (signal: MeetSignal) => signal.meeting === id && hear(signal.data);
+    this.meetings.add(listener);
+    return {
+      send: (data) => void this.sendNow({ kind: 'meet', meeting: id, data }),
+      leave: () => void this.meetings.delete(listener),
+    };
+  }
+
   /** Standard base64; resolves with the blob's content id, or fails with a text for the user. */
   async putBlob(dataB64: string): Promise<string> {
     // At once when it can be: while this waits, the tab may get another role.
@@ -254,6 +287,10 @@ export class GatewayClient {
     };
   }
 
+  private hearMeet(signal: MeetSignal) {
+    for (const hear of [...this.meetings]) hear(signal);
+  }
+
   private setRole(role: GatewayRole) {
     if (this.isDisposed) return;
     this.currentRole = role;
@@ -267,7 +304,7 @@ export class GatewayClient {
     return true;
   }
 
-  private sendNow(request: GroupRequest): boolean {
+  private sendNow(request: PromptRequest): boolean {
     if (!this.isFollowerProxy) return this.connection.sendWhenReady(frameOf(request));
     void this.forward(request);
     return true;
@@ -303,6 +340,7 @@ export class GatewayClient {
       }
       case 'group_commit':
       case 'group_sync':
+      case 'meet':
         this.connection.sendWhenReady(frameOf(request));
         return { ok: true };
       case 'put_blob':

@@ -10,6 +10,7 @@ import {
 } from '../foundation/readers';
 import type { AuthProof, PresenceState } from '../foundation/records';
 import type { GatewayCallbacks } from './gatewayCallbacks';
+import type { MeetSignal } from './gatewayRequest';
 import type { GatewayEvent, GroupCommit, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
@@ -37,6 +38,7 @@ export type GatewayEventContext = {
   /** The gateway is still taking in what was written. */
   onReceiving(): void;
   onRateLimited(sha256?: string): void;
+  onMeet(signal: MeetSignal): void;
   onMultiSessionConflict(activeCount: number): void;
 };
 
@@ -128,6 +130,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   BLOB_REJECTED: ({ reason, sha256 }, context) => context.onBlobRejected(textOf(reason), readText(sha256)),
   RATE_LIMITED: ({ sha256 }, context) => context.onRateLimited(readText(sha256)),
   RECEIVING: (_, context) => context.onReceiving(),
+  MEET: ({ id, data }, context) => context.onMeet({ meeting: textOf(id), data: textOf(data) }),
 
   MULTI_SESSION_CONFLICT: ({ active_count }, context) => context.onMultiSessionConflict(Number(active_count) || 2),
   OFFLINE_QUEUED({ recipient_did, wake_id }, { callbacks }) {

@@ -77,6 +77,31 @@ describe('a tab without a connection', () => {
     expect(await upload).toBe(sha256Hex(utf8(atob(blob))));
   });
 
+  test('meets another device through the leading tab, until it leaves', async () => {
+    const { follower } = await setUp();
+    const [id, heard, heardElsewhere] = ['c3'.repeat(32), [] as string[], [] as string[]];
+    const phone = tabs.open(createPerson(), url);
+    phone.connect();
+    await phone.waitForAuth();
+    const other = phone.joinMeeting(id, (data) => void heardElsewhere.push(data));
+    const tab = follower().joinMeeting(id, (data) => void heard.push(data));
+    const say = (data: string) => {
+      tab.send(data);
+      other.send(`answer to ${data}`);
+    };
+    // Nothing is kept for whoever comes later.
+    await until(() => {
+      say('hello');
+      return heard.length > 0 && heardElsewhere.length > 0;
+    }, 'both to hear each other');
+    expect([heard[0], heardElsewhere[0]]).toEqual(['answer to hello', 'hello']);
+    tab.leave();
+    const count = heard.length;
+    other.send('too late');
+    await until(() => gateway.frames.some(({ data }) => data.data === 'too late'), 'the last word');
+    expect(heard.length).toBe(count);
+  });
+
   test('gets the answers to its own requests, even if another tab asks at the same moment', async () => {
     const { alice } = await setUp();
     const pictures = ['one', 'two'].map((text) => toBase64(utf8(text)));

@@ -6,7 +6,7 @@ import { randomHex } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields } from '../foundation/readers';
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
-import type { GatewayRequest } from './gatewayRequest';
+import type { GatewayRequest, MeetSignal } from './gatewayRequest';
 
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const ANSWER_LIMIT_MS = 60_000;
@@ -29,7 +29,9 @@ export type GatewayProxyMessage =
   /** A tab has taken the lead. */
   | { type: 'gw_leader' }
   /** It has logged in. */
-  | { type: 'gw_ready' };
+  | { type: 'gw_ready' }
+  /** Came on its connection, for whichever tab waits for it. */
+  | ({ type: 'gw_meet' } & MeetSignal);
 
 type Pending = {
   request: GatewayRequest;
@@ -54,11 +56,12 @@ type Deps = {
   isReady(): boolean;
   /** The leading tab is logged in again. */
   onLeaderReady(): void;
+  onMeet(signal: MeetSignal): void;
   /** Does with this tab's own connection what the request says, and answers when it is done. */
   serve(request: GatewayRequest): Promise<GatewayAnswer>;
 };
 
-export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, serve }: Deps) {
+export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, onMeet, serve }: Deps) {
   const proxyPending = new Map<string, Pending>();
   /** Two tabs may ask for the first time at the same moment, and all of them hear every answer. */
   const tabId = randomHex(8);
@@ -129,6 +132,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       isLeaderReady = true;
       onLeaderReady();
     }
+    if (message.type === 'gw_meet') onMeet({ meeting: message.meeting, data: message.data });
   }
 
   function onMessage({ data }: { data: unknown }) {
@@ -160,6 +164,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     isLeaderReady: () => isLeaderReady,
 
     announceLogin,
+    shareMeet: (signal: MeetSignal) => channel?.postMessage({ type: 'gw_meet', ...signal }),
 
     /** This tab leads now: it serves its own requests, and tells the others whom to ask. */
     takeLead() {

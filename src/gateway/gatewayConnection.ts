@@ -7,7 +7,7 @@ import { createGatewayPool } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
-import { cleanRecipients, frameOf, type Mail, splitFanout } from './gatewayRequest';
+import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './gatewayRequest';
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import { createInboundQueue } from './inboundQueue';
 import type { GatewayAction } from './wire';
@@ -22,6 +22,7 @@ export function createGatewayConnection(
   ports: GatewayPorts,
   callbacks: GatewayCallbacks,
   onLogin: () => void,
+  onMeet: (signal: MeetSignal) => void,
 ) {
   const pool = createGatewayPool(homeUrl, ports);
   const inbound = createInboundQueue((delivery) => callbacks.onIncomingMessage?.(delivery), ports);
@@ -222,6 +223,7 @@ export function createGatewayConnection(
       onBlobRejected: uploads.onBlobRejected,
       onRateLimited: uploads.onRateLimited,
       onReceiving: uploads.onReceiving,
+      onMeet,
       onMultiSessionConflict: (activeCount) => dispatchWindowEvent('halvex:multi-session-conflict', { activeCount }),
     };
     opened.onopen = () => {

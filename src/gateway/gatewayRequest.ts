@@ -12,13 +12,17 @@ export type MailRequest =
   | { kind: 'publish_bundle'; bundle: PrekeyBundle; recorded?: undefined };
 
 /** Sent at once or not at all. */
-export type GroupRequest =
+export type PromptRequest =
   | { kind: 'group_commit'; groupId: GroupId; epoch: number; payloadHex: string }
-  | { kind: 'group_sync'; groupId: GroupId; afterSeq: number };
+  | { kind: 'group_sync'; groupId: GroupId; afterSeq: number }
+  | ({ kind: 'meet' } & MeetSignal);
+
+/** Between devices that know the same id, and perhaps nothing else of each other. */
+export type MeetSignal = { meeting: string; data: string };
 
 export type GatewayRequest =
   | MailRequest
-  | GroupRequest
+  | PromptRequest
   | { kind: 'put_blob'; dataB64: string }
   | { kind: 'saved'; deliveryIds: readonly string[] };
 
@@ -35,7 +39,7 @@ const withNotify = (envelope: RelayEnvelope) => {
   return { envelope: { ...envelope, notify }, notify };
 };
 
-export function frameOf(request: MailRequest | GroupRequest): GatewayAction {
+export function frameOf(request: MailRequest | PromptRequest): GatewayAction {
   switch (request.kind) {
     case 'relay':
       return { action: 'Relay', data: withNotify(request.envelope) };
@@ -50,6 +54,8 @@ export function frameOf(request: MailRequest | GroupRequest): GatewayAction {
       };
     case 'group_sync':
       return { action: 'GroupSync', data: { group_id: request.groupId, after_seq: request.afterSeq } };
+    case 'meet':
+      return { action: 'Meet', data: { id: request.meeting, data: request.data } };
   }
 }
 

@@ -30,7 +30,12 @@ export type GatewayAction =
   | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
   | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number } }
   | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[] } }
-  | { action: 'ListOnline' };
+  | { action: 'ListOnline' }
+  /**
+   * For the other connections that named the same id in the last ten minutes, three at most. `id` has 64 hex digits, `data` up to
+   * 16 kB. It is never stored.
+   */
+  | { action: 'Meet'; data: { id: string; data: string } };
 
 export type InboundDelivery = {
   envelope: RelayEnvelope;
@@ -81,6 +86,7 @@ export type GatewayEvent =
   | { event: 'RATE_LIMITED'; sha256?: string }
   /** A large frame is still coming in over a slow line: neither side is gone. */
   | { event: 'RECEIVING' }
+  | { event: 'MEET'; id: string; data: string }
   | { event: 'MULTI_SESSION_CONFLICT'; active_count: number }
   | { event: 'OFFLINE_QUEUED'; recipient_did: Did; wake_id: string }
   | { event: 'MAILBOX_FULL'; recipient_did: Did; dropped: number; stored: boolean };

@@ -3,6 +3,8 @@
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
 import { calls } from '../calls';
+import { meetings } from '../calls/meeting';
+import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
@@ -23,6 +25,8 @@ const list = [
   friends,
   groups,
   calls,
+  meetings,
+  whiteboard,
   safety,
   schedule,
   outbox,

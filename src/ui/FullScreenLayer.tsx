@@ -11,6 +11,8 @@ export type FullScreenLayerProps = {
   onClose?(): void;
   /** The whole window, always dark: pictures, camera, calls. Otherwise it is as wide as the app's column. */
   stage?: boolean;
+  /** The whole window, in the theme of the app. */
+  wide?: boolean;
   /** What lies below shows through: the content brings a ground of its own. */
   clear?: boolean;
   /** It opens by itself, perhaps while somebody is typing: no button has the focus at first, or the next key would press it. */
@@ -19,7 +21,7 @@ export type FullScreenLayerProps = {
 };
 
 /** Covers the app: viewers, scanner, calls, feed. It is open as long as it is mounted. */
-export function FullScreenLayer({ label, onClose, stage, clear, unasked, children }: FullScreenLayerProps) {
+export function FullScreenLayer({ label, onClose, stage, wide, clear, unasked, children }: FullScreenLayerProps) {
   const layer = useLayer('fullScreen', onClose);
   return (
     <CloseLayerContext value={layer.close}>
@@ -27,7 +29,7 @@ export function FullScreenLayer({ label, onClose, stage, clear, unasked, childre
         <Base.Portal {...layer.portal}>
           <Base.Popup
             {...layer.popup}
-            className={classes(styles.popup, stage && styles.stage, clear && styles.clear)}
+            className={classes(styles.popup, stage && styles.stage, wide && styles.wide, clear && styles.clear)}
             data-theme={stage ? 'dark' : undefined}
             aria-label={label}
             initialFocus={unasked ? layer.popup.ref : undefined}

@@ -21,6 +21,8 @@ export type PeerLinkOptions = {
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
   onQuality?(sample: QualitySample): void;
+  /** One that the other side opened. */
+  onChannel?(channel: RTCDataChannel): void;
 };
 
 /** Called once the description holds here. Candidates follow it. */
@@ -67,6 +69,7 @@ export function createPeerLink(options: PeerLinkOptions) {
     if (!remoteTracks.includes(track)) remoteTracks.push(track);
     onRemoteStream(new MediaStream(remoteTracks));
   };
+  pc.ondatachannel = ({ channel }) => options.onChannel?.(channel);
   pc.onconnectionstatechange = () => {
     const { connectionState: state } = pc;
     if (state === 'connected') video.attach(pc);
@@ -106,6 +109,9 @@ export function createPeerLink(options: PeerLinkOptions) {
     addStream(stream: MediaStream): void {
       for (const track of stream.getTracks()) pc.addTrack(track, stream);
     },
+
+    /** For data beside sound and picture. Before the first offer, which then has room for it. */
+    openChannel: (label: string): RTCDataChannel => pc.createDataChannel(label, { ordered: true }),
 
     /** `iceRestart` looks for a new way, for example after a change of network. */
     offer: (send: SendDescription, { iceRestart = false } = {}): Promise<void> =>
@@ -158,7 +164,8 @@ export function createPeerLink(options: PeerLinkOptions) {
 
     close(): void {
       video.detach();
-      pc.onicecandidate = pc.ontrack = pc.onconnectionstatechange = pc.oniceconnectionstatechange = null;
+      pc.onicecandidate = pc.ontrack = pc.ondatachannel = null;
+      pc.onconnectionstatechange = pc.oniceconnectionstatechange = null;
       early = [];
       pc.close();
     },

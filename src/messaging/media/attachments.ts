@@ -17,29 +17,35 @@ type Deps = {
 };
 
 export function createAttachments({ services, prepare }: Deps) {
-  async function sendOne(did: Did, file: File): Promise<void> {
+  async function sendOne(did: Did, file: File): Promise<boolean> {
     const prepared = await prepare(file);
     const { content, mime, name, w, h } = prepared;
     const row = services.messageSender.begin(did, (id) =>
       serializePendingMedia({ type: 'pending_media_v1', id, mime, size: content.size, name, w, h, state: 'queued' }),
     );
     if (row) await services.mediaOutbox.add(row, did, prepared);
+    return row !== null;
   }
 
   return {
     /**
      * To the thread in which they were chosen, whichever is open when they are ready, and in their order. One that cannot be sent
      * is refused in plain words and holds up none of the others. `notice` is for what was not picked from a list; it shows unless
-     * nothing may be sent there.
+     * nothing may be sent there. True once all of them stand in the thread.
      */
-    async send(did: Did, files: readonly File[], notice?: string): Promise<void> {
-      if (!files.length || !services.messageSender.mayAttach(did)) return;
+    async send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
+      if (!files.length || !services.messageSender.mayAttach(did)) return false;
       Haptics.trigger('light');
       if (notice) services.toast(notice);
-      for (const file of files)
-        await sendOne(did, file).catch((error) =>
-          services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail')),
-        );
+      let areThere = true;
+      for (const file of files) {
+        const isThere = await sendOne(did, file).catch((error) => {
+          services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail'));
+          return false;
+        });
+        areThere &&= isThere;
+      }
+      return areThere;
     },
   };
 }

@@ -1,11 +1,13 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../../foundation/texts/rows';
 
 /** The shared whiteboard of a call. */
-export const whiteboard = {
+export const whiteboardTexts = {
   collabBtn: ['白板', 'Whiteboard'],
   sentToast: ['白板快照已发送到聊天', 'Whiteboard snapshot sent to chat'],
   title: ['{name} — 实时加密协同白板', '{name} — live encrypted whiteboard'],
   drawing: ['{name} 正在绘制...', '{name} is drawing…'],
+  tool: ['工具', 'Tool'],
+  color: ['颜色', 'Colour'],
   pen: ['✏️ 画笔', '✏️ Pen'],
   rect: ['▭ 矩形', '▭ Rectangle'],
   circle: ['◯ 圆形', '◯ Circle'],

@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../../foundation/texts/rows';
 
 /** Group meetings. */
-export const meeting = {
+export const meetingTexts = {
   tooMany: ['群会议最多支持 {max} 人', 'Group meeting supports at most {max} participants simultaneously'],
   full: ['会议已满（最多 {max} 人）', 'Meeting is full ({max} participants max)'],
   mediaFail: ['无法使用麦克风或摄像头，请检查权限。', 'Cannot access microphone or camera. Please check permissions.'],

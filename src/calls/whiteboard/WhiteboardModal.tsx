@@ -1,0 +1,82 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import { useServices } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Sheets } from '../../foundation/sheets';
+import { FullScreenLayer, IconButton, useCloseLayer } from '../../ui';
+import { useWhiteboard } from './useWhiteboard';
+import { WhiteboardCanvas } from './WhiteboardCanvas';
+import styles from './WhiteboardModal.module.css';
+import { renderToPng } from './WhiteboardRenderer';
+import { type Tools, WhiteboardToolbar } from './WhiteboardToolbar';
+
+type Props = Sheets['whiteboard'] & { onClose(): void };
+
+/** Belongs to its group for as long as it is open, whatever becomes of the meeting. */
+export function WhiteboardModal({ onClose, ...about }: Props) {
+  const t = useT();
+  return (
+    <FullScreenLayer wide label={t('whiteboard.title', { name: about.chatName })} onClose={onClose}>
+      <Whiteboard {...about} />
+    </FullScreenLayer>
+  );
+}
+
+function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
+  const t = useT();
+  const close = useCloseLayer();
+  const { overlays, attachments, toast } = useServices();
+  const { engine, whoDraws } = useWhiteboard(chatId);
+  const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
+  const [isSending, setSending] = useState(false);
+
+  async function clear() {
+    const [title, text] = [t('whiteboard.clear'), t('whiteboard.confirmClear')];
+    if (await overlays.confirm({ title, text, confirmLabel: title, danger: true })) engine.clearCanvas();
+  }
+
+  async function send() {
+    setSending(true);
+    try {
+      const picture = await renderToPng(engine.getElements(), sharedNow());
+      // Where nothing may be sent, the user was told why, and keeps the drawing.
+      if (!(await attachments.send(chatId, [picture]))) return;
+      toast(t('whiteboard.sentToast'));
+      close();
+    } catch (error) {
+      console.warn('[WhiteboardModal] Export error:', error);
+      toast(t('whiteboard.exportFail'));
+    } finally {
+      setSending(false);
+    }
+  }
+
+  const title = t('whiteboard.title', { name: chatName });
+  return (
+    <>
+      <header className={styles.header}>
+        <div className={styles.about}>
+          <h1>🎨 {title}</h1>
+          <p role="status">{whoDraws && t('whiteboard.drawing', { name: whoDraws })}</p>
+        </div>
+        <IconButton label={t('common.close')} onClick={close}>
+          <X size={24} />
+        </IconButton>
+      </header>
+      <WhiteboardToolbar
+        tools={tools}
+        onSelect={(changed) => setTools((old) => ({ ...old, ...changed }))}
+        onClear={() => void clear()}
+        onExport={isSending ? null : () => void send()}
+      />
+      <WhiteboardCanvas
+        engine={engine}
+        tool={tools.tool}
+        color={tools.color}
+        strokeWidth={Number(tools.width)}
+        label={title}
+      />
+    </>
+  );
+}

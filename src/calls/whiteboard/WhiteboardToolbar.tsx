@@ -1,0 +1,82 @@
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, SegmentedControl } from '../../ui';
+import styles from './WhiteboardToolbar.module.css';
+import { WHITEBOARD_TOOLS, type WhiteboardTool } from './whiteboardMessage';
+
+export const WHITEBOARD_PALETTE = [
+  '#111827',
+  '#ffffff',
+  '#3b82f6',
+  '#10b981',
+  '#f59e0b',
+  '#ef4444',
+  '#a855f7',
+] as const;
+const WIDTHS = ['2', '4', '8'] as const;
+
+/** What is drawn from now on. */
+export type Tools = {
+  tool: WhiteboardTool;
+  color: (typeof WHITEBOARD_PALETTE)[number];
+  width: (typeof WIDTHS)[number];
+};
+
+type Props = {
+  tools: Tools;
+  onSelect(changed: Partial<Tools>): void;
+  onClear(): void;
+  /** Null while a picture is on its way. */
+  onExport: (() => void) | null;
+};
+
+export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props) {
+  const t = useT();
+  return (
+    <div className={styles.bar}>
+      <div className={styles.tools}>
+        <SegmentedControl
+          label={t('whiteboard.tool')}
+          options={WHITEBOARD_TOOLS.map((value) => ({ value, label: t(`whiteboard.${value}`) }))}
+          value={tools.tool}
+          onChange={(tool) => onSelect({ tool })}
+        />
+      </div>
+      <div className={styles.colors}>
+        <SegmentedControl
+          label={t('whiteboard.color')}
+          options={WHITEBOARD_PALETTE.map((value) => ({
+            value,
+            label: (
+              <span
+                className={styles.swatch}
+                style={{ background: value }}
+                role="img"
+                aria-label={value}
+                title={value}
+              />
+            ),
+          }))}
+          value={tools.color}
+          onChange={(color) => onSelect({ color })}
+        />
+      </div>
+      <div className={styles.widths}>
+        <span aria-hidden="true">{t('whiteboard.width')}</span>
+        <SegmentedControl
+          label={t('whiteboard.width')}
+          options={WIDTHS.map((value) => ({ value, label: value }))}
+          value={tools.width}
+          onChange={(width) => onSelect({ width })}
+        />
+      </div>
+      <div className={styles.actions}>
+        <Button small onClick={onClear}>
+          {t('whiteboard.clear')}
+        </Button>
+        <Button small variant="primary" disabled={!onExport} onClick={onExport ?? undefined}>
+          {t('whiteboard.send')}
+        </Button>
+      </div>
+    </div>
+  );
+}

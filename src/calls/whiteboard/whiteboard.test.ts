@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest';
+import type { Did, GroupId } from '../../foundation/records';
+import { createWhiteboardSync, type WhiteboardSync } from './WhiteboardSync';
+import { createWhiteboardSyncHub } from './WhiteboardSyncHub';
+import { readWhiteboardMessage, type WhiteboardPoint } from './whiteboardMessage';
+
+const GROUP: GroupId = 'did:quor:group:d4d4d4d4d4d4d4d4';
+const [ADA, BEN, CAL] = ['a', 'b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did, Did];
+const LONGEST_MESSAGE = 262_144;
+
+/** Three boards, each in a page of its own, and the channels between them. `say` is what somebody sends who keeps to no rule. */
+function meeting() {
+  const people = [ADA, BEN, CAL].map((did, at) => {
+    const hub = createWhiteboardSyncHub();
+    const name = `user${at}`;
+    const board = createWhiteboardSync({ hub, chatId: GROUP, getMe: () => ({ did, name }), now: () => 5 });
+    board.open();
+    return { did, hub, board };
+  });
+  function say(from: Did, text: string) {
+    expect(text.length).toBeLessThan(LONGEST_MESSAGE);
+    for (const { did, hub } of people) {
+      const message = did !== from && readWhiteboardMessage(text, from, GROUP);
+      if (message) hub.dispatchRemote(message);
+    }
+  }
+  for (const { did, hub } of people) hub.registerTransport((message) => say(did, JSON.stringify(message)));
+  const [ada, ben, cal] = people.map(({ board }) => board) as [WhiteboardSync, WhiteboardSync, WhiteboardSync];
+  return { ada, ben, cal, say };
+}
+
+const way = (length: number, at: (i: number) => [x: number, y: number]): WhiteboardPoint[] =>
+  Array.from({ length }, (_, i) => {
+    const [x, y] = at(i);
+    return { x: Math.round(x * 10) / 10, y: Math.round(y * 10) / 10, pressure: 0.5 };
+  });
+const look = { color: '#3b82f6', size: 4 };
+const ends = (board: WhiteboardSync) => board.getElements().map(({ points }) => [points[0], points.at(-1)]);
+
+test('everybody sees a stroke where it was drawn, a shape between its ends, and a long one in several that meet', () => {
+  const { ada, ben, cal } = meeting();
+  const straight = way(3_000, (i) => [i / 10, 50]);
+  ada.addElement({ ...look, tool: 'pen', points: straight });
+  ada.addElement({ ...look, tool: 'rect', points: way(80, (i) => [200 + i * 10, 100 + i * 5]) });
+  // A scribble of which no point can be left out.
+  ben.addElement({ ...look, tool: 'pen', points: way(12_000, (i) => [i / 10, (i % 2) * 700]) });
+
+  const [line, rect, ...scribble] = cal.getElements();
+  expect(line?.points.length).toBeLessThan(100);
+  expect([line?.points[0], line?.points.at(-1)]).toEqual([straight[0], straight.at(-1)]);
+  expect(rect?.points.map(({ x, y }) => [x, y])).toEqual([
+    [200, 100],
+    [990, 495],
+  ]);
+  expect(scribble.reduce((sum, { points }) => sum + points.length, 0)).toBe(12_000 + scribble.length - 1);
+  expect(scribble.slice(1).map(({ points }) => points[0])).toEqual(
+    scribble.slice(0, -1).map(({ points }) => points.at(-1)),
+  );
+  expect([ends(ada), ends(ben)]).toEqual([ends(cal), ends(cal)]);
+
+  cal.clearCanvas();
+  expect([ada, ben, cal].map((board) => board.getElements())).toEqual([[], [], []]);
+});
+
+test('a curve keeps its shape where points are left out', () => {
+  const { ada, ben } = meeting();
+  ada.addElement({
+    ...look,
+    tool: 'pen',
+    points: way(2_000, (i) => [640 + 300 * Math.cos(i / 318), 360 + 300 * Math.sin(i / 318)]),
+  });
+  const { points } = ben.getElements()[0]!;
+  expect(points.length).toBeLessThan(400);
+  // Half-way between two points that were kept, the line is still on the circle.
+  points.slice(1).forEach((to, at) => {
+    const from = points[at]!;
+    expect(Math.abs(Math.hypot((from.x + to.x) / 2 - 640, (from.y + to.y) / 2 - 360) - 300)).toBeLessThan(0.3);
+  });
+});
+
+const good = {
+  id: 's1',
+  authorDid: CAL,
+  authorName: 'cal',
+  tool: 'pen',
+  color: '#ef4444',
+  size: 4,
+  points: way(3, (i) => [i, i * i]),
+  createdAt: 1,
+};
+const refused: [what: string, message: object][] = [
+  ['in the name of somebody else', { stroke: { ...good, authorDid: ADA } }],
+  ['of another group', { stroke: good, chatId: 'did:quor:group:e6e6e6e6e6e6e6e6' }],
+  ['with a point that is no number', { stroke: { ...good, points: [...good.points, { x: '5', y: null }] } }],
+  ['without points', { stroke: { ...good, points: undefined } }],
+  ['of too many points', { stroke: { ...good, points: Array(6_000).fill({ x: 1, y: 1 }) } }],
+  ['in a colour that is none', { stroke: { ...good, color: 'url(https://example.com)' } }],
+  ['wider than the board', { stroke: { ...good, size: 5_000 } }],
+  ['with a tool that nobody has', { stroke: { ...good, tool: 'spray' } }],
+  ['that is none', { stroke: 'pen' }],
+];
+test.each(refused)('a stroke %s shows nowhere', (_what, message) => {
+  const { ada, ben, say } = meeting();
+  say(CAL, JSON.stringify({ action: 'stroke_add', chatId: GROUP, ...message }));
+  expect([...ada.getElements(), ...ben.getElements()]).toEqual([]);
+});
+
+test('nobody changes what another one drew, or fills all the others’ memory', () => {
+  const { ada, ben, say } = meeting();
+  ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
+  const [drawn] = ben.getElements();
+  const send = (stroke: object) => say(CAL, JSON.stringify({ action: 'stroke_add', chatId: GROUP, stroke }));
+  send({ ...good, id: drawn?.id });
+  expect(ben.getElements()).toEqual([drawn]);
+
+  send(good);
+  send({ ...good, color: '#ffffff', authorName: 'c'.repeat(500) });
+  expect(ben.getElements().map(({ color }) => color)).toEqual([look.color, '#ffffff']);
+  expect(ben.getElements()[1]?.authorName).toHaveLength(24);
+
+  const long = { ...good, points: Array(5_000).fill({ x: 1, y: 1 }) };
+  for (let i = 0; i < 100; i++) send({ ...long, id: `long${i}` });
+  expect(ben.getElements().length).toBeLessThan(60);
+  ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
+  expect(ben.getElements().at(-1)?.authorDid).toBe(ADA);
+});
+
+test('what is no message at all does no harm', () => {
+  for (const text of ['', '[]', 'null', '{', '{"action":"stroke_add"}', `{"chatId":"${GROUP}"}`])
+    expect(readWhiteboardMessage(text, CAL, GROUP)).toBeNull();
+});
