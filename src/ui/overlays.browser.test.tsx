@@ -28,11 +28,20 @@ afterEach(() => {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
 
+function UnlockButton() {
+  return (
+    // biome-ignore lint/a11y/noAutofocus: as the field for the PIN does
+    <button type="button" autoFocus>
+      Unlock
+    </button>
+  );
+}
+
 /** A page with a button that opens something, and perhaps the lock. */
 function App({ children, locked }: { children(close: () => void): ReactNode; locked?: boolean }) {
   const [open, setOpen] = useState(false);
   return (
-    <OverlayRoot overlays={overlays} lock={locked && <button type="button">Unlock</button>}>
+    <OverlayRoot overlays={overlays} lock={locked && <UnlockButton />}>
       <Button onClick={() => setOpen(true)}>Open</Button>
       {open && children(() => setOpen(false))}
     </OverlayRoot>
@@ -196,6 +205,7 @@ test('the lock puts all below it out of reach, and what it covered is there agai
   await userEvent.keyboard('{Escape}');
   expect(await question).toBe(false);
   await expect.element(page.getByRole('dialog', { name: 'Sheet' })).toBeVisible();
+  await expect.poll(focused).toBe('First');
 });
 
 test('a PIN takes digits only, from Chinese keyboards too, and reports the last one', async () => {
