@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { setupServiceWorker } from '../device/serviceWorker';
 import { AppContext } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
+import { quorTelemetry } from '../foundation/quorTelemetry';
 import { applyDocumentLanguage } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
@@ -19,6 +20,7 @@ followTheme();
 followScreenProtection();
 applyDocumentLanguage();
 setupServiceWorker();
+quorTelemetry.init();
 installBootReloadGuard();
 refuseDroppedFiles();
 

@@ -10,6 +10,7 @@ import {
   SIGN_OUT_DIRECTORIES,
   SIGN_OUT_LOCAL_KEYS,
   SIGN_OUT_SESSION_KEYS,
+  WAITING_LOCAL_KEYS,
 } from '../device/persistedNames';
 import { deleteDirectory } from '../device/privateFiles';
 import { closeNotifications, tellWorker } from '../device/serviceWorker';
@@ -38,6 +39,11 @@ export type ClearAccountDeps = {
  * Never fails. With `everything`, nothing that this app ever kept here stays: no vault, no settings, no subscription to pushes.
  */
 export type ClearAccount = (options?: { everything?: boolean }) => Promise<void>;
+
+/** Before another account arrives. At once, so that no page that ends meanwhile leaves it to them. */
+export function clearWhatWaits(): void {
+  for (const key of WAITING_LOCAL_KEYS) removeLocal(key);
+}
 
 function clearLocalStorage(): void {
   // Some records have one more per thread, under the same name and a suffix.

@@ -7,7 +7,7 @@ import { normalizeQuorId, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
-import type { ClearAccount } from './clearAccount';
+import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
 import { getVaultHints, hasVault, openVault, readSealed } from './vaultRecord';
@@ -77,7 +77,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     }
 
     // The only words of the other one may lie here.
-    const here = hasVault() && !found ? getVaultHints() : null;
+    const wasHere = hasVault();
+    const here = wasHere && !found ? getVaultHints() : null;
     const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
     if (isOther && !(await mayReplace(here.quorId, quorId))) return null;
 
@@ -95,6 +96,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
           isDue,
           clear() {
             isStored = true;
+            if (isOther || !wasHere) clearWhatWaits();
             return clearAccount();
           },
         }),

@@ -1,5 +1,6 @@
 /** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
 import { kv as appKv, type Kv } from '../../device/kv';
+import type { Services } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
@@ -37,10 +38,10 @@ const limitFor = (bytes: number) => 15_000 + bytes / 30;
 const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
 export function createCloudBackupService(
-  app: RestoreApp,
+  app: RestoreApp & { services: Pick<Services, 'securityAuditLog'> },
   { fetch = fetchWithTimeout, kv = appKv, now = sharedNow }: Deps = {},
 ) {
-  const { store } = app;
+  const { store, services } = app;
   const me = () => store.get().myIdentity!;
   const headers = (): Record<string, string> => ({
     'X-Quor-Did': normalizeDid(me().did),
@@ -118,6 +119,7 @@ export function createCloudBackupService(
       const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
       await noteMark(markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });
+      services.securityAuditLog.record('backup_created', '完成安全云备份', `${meta.messageCount} 条聊天记录`);
       return 'saved';
     },
 
@@ -134,6 +136,8 @@ export function createCloudBackupService(
       if (!history) return 'wrong password';
       const added = await applyRestoredHistory(app, history);
       await noteMark(markOf(answer.headers.get('ETag')));
+      const n = countMessages(history.conversations);
+      services.securityAuditLog.record('backup_restored', '完成云备份恢复', `已恢复 ${n} 条聊天记录`);
       return added;
     },
   };
