@@ -45,7 +45,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       getItem: (key) => local.getItem(key),
       setItem: (key, value) => void (local.getItem(key) !== value && mayWrite(own) && local.setItem(key, value)),
       removeItem: (key) => void (local.getItem(key) !== null && mayWrite(own) && local.removeItem(key)),
-      clear: () => local.clear(),
+      clear: () => void (local.length && mayWrite(own) && local.clear()),
     };
   }
 
@@ -120,6 +120,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       },
       resetStores: async () => contactStore.forget(),
       mayReplace: async () => true,
+      restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
       checkAvailability: async () => ({ available: true, reason: 'available' }),
       fetch: async (...request) => {
@@ -137,7 +138,7 @@ export function createLastingDevice(origin: string, now: () => number) {
     });
 
     const { accountVault } = account;
-    if (accountVault.isSealed()) await account.finishSignOut();
+    if (accountVault.hasRemnants()) await account.finishSignOut();
     else if (accountVault.hasVault()) open(disk.keys);
     own.writes = 0;
     own.writesLeft = writesLeft;
@@ -163,6 +164,7 @@ export function createLastingDevice(origin: string, now: () => number) {
         open(disk.keys);
       },
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
+      erase: () => account.signOutWipe({ wipeVault: true }),
 
       /** A login, and everything that follows from it. */
       async online(): Promise<boolean> {
