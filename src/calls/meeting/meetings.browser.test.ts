@@ -78,8 +78,11 @@ test('two who join in the same instant see each other and the host; whoever load
   await join(ben);
   for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
 
+  // Whoever closes the page has no time to say so.
+  cal.vanish();
+  await sees(ada, 'av', ben);
   ada.meetings.endMeetingForEveryone();
-  await expect.poll(() => [ada, ben, cal].map((one) => ui(one) ?? banner(one) ?? null)).toEqual([null, null, null]);
+  await expect.poll(() => [ada, ben].map((one) => ui(one) ?? banner(one) ?? null)).toEqual([null, null]);
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
 });
 
