@@ -131,9 +131,9 @@ test('whoever is put out of the group, or blocked, is gone at once, and does not
   say({});
   say({ groupId: TEAM });
   say({ action: 'end', hostDid: cal.did });
-  ben.store.set('blockedPeers', [{ did: ada.did, name: 'ada' }]);
   await new Promise((done) => setTimeout(done, 100));
   expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
+  ben.store.set('blockedPeers', [{ did: ada.did, name: 'ada' }]);
   expect(seenBy(ben)).toEqual(['ben connected a']);
   // So does whoever leaves the group.
   ben.store.set('groups', []);
