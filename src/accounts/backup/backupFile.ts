@@ -7,6 +7,7 @@ import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMet
 import { buildBackupPayload, countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { historyJson } from './historyJson';
+import { textBlob } from './largeTexts';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
 import { whileSignedIn } from './whileSignedIn';
@@ -31,9 +32,7 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
   const sizeBytes = JSON.stringify(backup).length;
   await letDraw();
-  const text = JSON.stringify(backup, null, 2);
-  await letDraw();
-  if (!(await saveFile(name, 'application/json', new Blob([text])))) return null;
+  if (!(await saveFile(name, 'application/json', await textBlob(JSON.stringify(backup, null, 2))))) return null;
   checkAccount();
   const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
   await setBackupMeta(meta);
@@ -59,6 +58,7 @@ export async function restoreBackup(
     return null;
   });
   checkAccount();
+  await letDraw();
   const history = readBackupPayload(opened);
   if (!history) return 'wrong password';
   if (ownOnly && history.did && history.did !== normalizeDid(app.store.get().myIdentity?.did ?? ''))

@@ -18,6 +18,7 @@ import {
   readUpload,
   toUpload,
 } from './cloudEnvelope';
+import { letDraw } from './letDraw';
 import { whileSignedIn } from './whileSignedIn';
 
 const MARK_KEY = 'halvex_cloud_backup_mark_v1';
@@ -146,6 +147,7 @@ export function createCloudBackupService(
       if (text === null) return 'unreachable';
       const envelope = await readUpload(text);
       const payload = envelope && (await decryptPayload(envelope, password));
+      await letDraw();
       const history = readBackupPayload(payload);
       if (!history) return 'wrong password';
       checkAccount();
