@@ -7,7 +7,7 @@ import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { parseFields, readText } from '../../foundation/readers';
-import { countMessages, loadHistory, readBackupPayload } from '../../messaging/stored/backupStore';
+import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { saveLastBackupMeta } from './cloudBackupMeta';
 import {
@@ -18,7 +18,8 @@ import {
   readUpload,
   toUpload,
 } from './cloudEnvelope';
-import { letDraw } from './letDraw';
+import { textOf } from './largeTexts';
+import { readHistory } from './readHistory';
 import { whileSignedIn } from './whileSignedIn';
 
 const MARK_KEY = 'halvex_cloud_backup_mark_v1';
@@ -143,12 +144,11 @@ export function createCloudBackupService(
       if (typeof found === 'string') return found;
       const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || MOST_BYTES));
       if (typeof answer === 'string') return answer;
-      const text = await answer.text().catch(() => null);
-      if (text === null) return 'unreachable';
-      const envelope = await readUpload(text);
+      const bytes = await answer.arrayBuffer().catch(() => null);
+      if (!bytes) return 'unreachable';
+      const envelope = await readUpload((await textOf(new Uint8Array(bytes))) ?? '');
       const payload = envelope && (await decryptPayload(envelope, password));
-      await letDraw();
-      const history = readBackupPayload(payload);
+      const history = await readHistory(payload);
       if (!history) return 'wrong password';
       checkAccount();
       const added = await applyRestoredHistory(app, history);

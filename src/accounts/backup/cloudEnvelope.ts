@@ -70,7 +70,10 @@ export async function encryptPayload(payload: CloudBackupPayload, password: stri
 export async function toUpload(did: Did, envelope: CloudBackupEnvelope): Promise<Blob> {
   const { timestamp, messageCount } = envelope;
   await letDraw();
-  const envelopeB64 = await textBlob(JSON.stringify(envelope), (piece) => toBase64(utf8(piece)));
+  // What is base64 already needs no look at each of its letters.
+  const [before, after] = JSON.stringify({ ...envelope, ciphertextB64: '' }).split('""');
+  const text = `${before}"${envelope.ciphertextB64}"${after}`;
+  const envelopeB64 = await textBlob(text, (piece) => toBase64(utf8(piece)));
   const head = JSON.stringify({ did, timestamp, messageCount }).slice(0, -1);
   return new Blob([`${head},"envelopeB64":"`, envelopeB64, '"}'], { type: 'application/json' });
 }

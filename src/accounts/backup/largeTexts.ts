@@ -3,7 +3,7 @@ import type { Bytes } from '../../foundation/bytes';
 import { letDraw } from './letDraw';
 
 /** Three bytes make four letters of base64, so that texts made of such pieces can be joined. */
-const PIECE = 3_000_000;
+const PIECE = 900_000;
 
 /** For texts of one byte per character, such as sealed ones. `change` says what each piece becomes. */
 export async function textBlob(text: string, change = (piece: string) => piece): Promise<Blob> {
