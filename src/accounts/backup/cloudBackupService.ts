@@ -120,10 +120,8 @@ export function createCloudBackupService(
 
       const { body, meta } = await pack(password);
       checkAccount();
-      await noteMarks(
-        ...(isOwn ? [there] : []),
-        markOf(await sha256HexAsync(new Uint8Array(await body.arrayBuffer()))),
-      );
+      const mark = markOf(await sha256HexAsync(new Uint8Array(await body.arrayBuffer())));
+      await noteMarks(isOwn ? there : '', mark);
       const answer = await send(
         '/backup/upload',
         { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
@@ -133,7 +131,7 @@ export function createCloudBackupService(
       if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
       const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
       checkAccount();
-      await noteMarks(markOf(blobCid));
+      await noteMarks(mark, markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });
       services.securityAuditLog.record('backup_created', '完成安全云备份', `${meta.messageCount} 条聊天记录`);
       return 'saved';
