@@ -35,7 +35,12 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   await letDraw();
   if (!(await saveFile(name, 'application/json', await textBlob(JSON.stringify(backup, null, 2))))) return null;
   checkAccount();
-  const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
+  return noteFile(backup.item_count, sizeBytes);
+}
+
+/** The history lies in a file now. */
+export async function noteFile(itemCount: number, sizeBytes: number): Promise<BackupMeta> {
+  const meta = { lastRunAt: Date.now(), itemCount, sizeBytes };
   await setBackupMeta(meta);
   noteBackup();
   return meta;
