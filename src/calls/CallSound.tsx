@@ -1,8 +1,10 @@
 import { useEffect, useRef } from 'react';
-import { applyCallAudioOutput, hardCleanMediaElement, play } from './mediaElements';
+import { applyCallAudioOutput, hardCleanMediaElement, MEETING_MARK, play } from './mediaElements';
+
+type Props = { stream: MediaStream | null; speakerOn: boolean; inMeeting?: boolean };
 
 /** The other side's voice. */
-export function CallSound({ stream, speakerOn }: { stream: MediaStream | null; speakerOn: boolean }) {
+export function CallSound({ stream, speakerOn, inMeeting }: Props) {
   const ref = useRef<HTMLAudioElement>(null);
   // The same one in every new stream object: a picture that comes later does not interrupt it.
   const voice = stream?.getAudioTracks()[0];
@@ -29,6 +31,5 @@ export function CallSound({ stream, speakerOn }: { stream: MediaStream | null; s
     if (voice) void applyCallAudioOutput(ref.current, speakerOn);
   }, [voice, speakerOn]);
 
-  // biome-ignore lint/a11y/useMediaCaption: what somebody says right now has none
-  return <audio ref={ref} autoPlay playsInline />;
+  return <audio ref={ref} autoPlay playsInline {...(inMeeting && { [MEETING_MARK]: '' })} />;
 }
