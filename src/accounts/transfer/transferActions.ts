@@ -15,7 +15,7 @@ import { countMessages, readBackupPayload } from '../../messaging/stored/backupS
 import { parsePayload } from '../../vault/AccountMigration';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
-import { sealHistory } from '../backup/backupFile';
+import { noteFile, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
 import { quorIdOfArriving } from '../resolveQuorId';
 import {
@@ -215,6 +215,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
         if (!(await save(devicePackName(me.did, includeHistory), 'application/json', content)))
           return { notice: translate('account.notSaved') };
         Haptics.medium();
+        if (includeHistory) await noteFile(history.item_count, content.size);
         const kept = includeHistory ? 'account.exportedSocialWithHistory' : 'account.exportedSocialNoHistory';
         return {
           notice: translate('account.exportedSocial', { code: didShortCode(me.did), history: translate(kept) }),
