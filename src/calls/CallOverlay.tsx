@@ -28,7 +28,7 @@ export function CallOverlay({ call }: { call: CallUiState }) {
 function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean }) {
   const t = useT();
   const minimize = useCloseLayer();
-  const { peerName, mode, phase, note, securityMetrics, networkQuality = 'good', isScreenSharing } = call;
+  const { peerName, mode, phase, note, remoteStream, securityMetrics, networkQuality = 'good', isScreenSharing } = call;
   const [isSheetOpen, setSheetOpen] = useState(false);
   const isVideo = mode === 'video';
 
@@ -36,7 +36,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
     <div className={styles.stage}>
       {isVideo && (
         <>
-          <CallPicture stream={call.remoteStream} className={classes(styles.remote, REMOTE_VIDEO_CLASS)} />
+          <CallPicture stream={remoteStream} className={classes(styles.remote, REMOTE_VIDEO_CLASS)} />
           <CallPicture
             stream={call.localStream}
             className={classes(styles.local, !isScreenSharing && styles.mirrored, LOCAL_VIDEO_CLASS)}
@@ -81,7 +81,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           </p>
         )}
       </header>
-      {!isVideo && (
+      {!(isVideo && remoteStream) && (
         <div className={styles.initial} aria-hidden="true">
           {[...peerName][0]?.toUpperCase()}
         </div>

@@ -2,6 +2,9 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { faceToFace } from '../accounts/facetoface';
+import { onboarding } from '../accounts/onboarding';
+import { transfer } from '../accounts/transfer';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -14,6 +17,9 @@ import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
 import { schedule } from '../schedule';
+import { settings } from '../settings';
+import { keepAlive } from '../settings/keepAlive';
+import { lab } from '../settings/lab';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
@@ -30,8 +36,14 @@ const list = [
   safety,
   schedule,
   outbox,
+  onboarding,
+  transfer,
   backup,
+  faceToFace,
   account,
+  settings,
+  keepAlive,
+  lab,
   notifications,
   install,
 ] as const;

@@ -22,6 +22,8 @@ export type PeerLinkOptions = {
   /** All that the other side sends, as a new object whenever a track came. */
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
+  /** The other side has closed the connection, by its user's wish or with its page. Heard sooner than any signal of it. */
+  onClosed?(): void;
   onQuality?(sample: QualitySample): void;
   /** One that the other side opened. */
   onChannel?(channel: RTCDataChannel): void;
@@ -73,8 +75,16 @@ export function createPeerLink(options: PeerLinkOptions) {
     onRemoteStream(new MediaStream(remoteTracks));
   };
   pc.ondatachannel = ({ channel }) => options.onChannel?.(channel);
+  function watchTransport() {
+    const transport = pc.getSenders()[0]?.transport;
+    if (!transport) return;
+    transport.onstatechange = () => {
+      if (transport.state === 'closed' && pc.signalingState !== 'closed') options.onClosed?.();
+    };
+  }
   pc.onconnectionstatechange = () => {
     const { connectionState: state } = pc;
+    if (state === 'connected') watchTransport();
     if (state === 'connected') video.attach(pc);
     else if (state !== 'connecting') video.detach();
     if (state === 'connected' || state === 'disconnected' || state === 'failed') onState(state);
@@ -162,6 +172,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       for (const track of remoteTracks) if (track.kind === 'audio') track.enabled = !isOn;
     },
 
+    isConnected: (): boolean => pc.connectionState === 'connected',
     fingerprints: (): Readonly<typeof fingerprints> => fingerprints,
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),
 

@@ -127,6 +127,7 @@ function Room({ meeting, seats, primary, pinnedDid, isSpeakerView, onSpeakerView
         )}
         <IconButton label={t('meeting.rosterTitle')} onClick={withTap(() => setRosterOpen(true))}>
           <Users size={22} />
+          <span className={styles.count}>{seats.length}</span>
         </IconButton>
       </header>
       <MeetingStage

@@ -1,4 +1,4 @@
-import { Crown, MicOff, MonitorUp, Pin, PinOff, Unplug, Volume2 } from 'lucide-react';
+import { Crown, Mic, MicOff, MonitorUp, Pin, PinOff, Unplug, Volume2 } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { classes, IconButton, Spinner } from '../../ui';
@@ -44,8 +44,10 @@ export function MeetingParticipantTile({ seat, variant = 'video', isPinned = fal
       <span className={styles.line}>
         {isSpeaking ? (
           <Volume2 size={14} className={styles.speaking} role="img" aria-label={t('meeting.speaking')} />
+        ) : isMuted ? (
+          <MicOff size={14} role="img" aria-label={t('meeting.mute')} />
         ) : (
-          isMuted && <MicOff size={14} role="img" aria-label={t('meeting.mute')} />
+          !isCompact && <Mic size={14} aria-hidden="true" />
         )}
         <span className={styles.name}>
           {name}

@@ -11,7 +11,7 @@ type Props = { joined: readonly Seat[]; unjoined: readonly Waiting[]; isVideo: b
 export function MeetingRoster({ joined, unjoined, isVideo, onClose }: Props) {
   const t = useT();
   return (
-    <BottomSheet title={t('meeting.rosterTitle')} onClose={onClose}>
+    <BottomSheet title={t('meeting.rosterTitle')} flush onClose={onClose}>
       <Section title={t('meeting.joinedGroup', { count: joined.length })}>
         {joined.map(({ did, name, isSelf, isHost, isMuted, isSpeaking, picture }) => (
           <ListRow

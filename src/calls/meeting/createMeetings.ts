@@ -9,21 +9,19 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isStunOnly } from '../../gateway/iceServers';
 import { findGroup, groupMemberCount } from '../../messaging/contactList';
-import { isScreenShareSupported } from '../link/capture';
 import { readWhiteboardMessage } from '../whiteboard/whiteboardMessage';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
 import { createMeetingBanners } from './meetingBanners';
 import type { Meetings } from './meetingServices';
 import { createMeetingSignals } from './meetingSignals';
-import type { MeetingBanner, MeetingParticipant, MeetingUi } from './meetingState';
+import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScreenOf } from './meetingState';
+import { createMeetingSwitches } from './meetingSwitches';
 import { watchMeetings } from './watchMeetings';
 
 export const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
 /** Nobody waits longer for somebody who leaves. */
 const TOLD_LIMIT_MS = 1_000;
-/** The user has thought better of it. */
-const CHANGED_MIND = ['NotAllowedError', 'AbortError'];
 
 export type MeetingsDeps = {
   store: App['store'];
@@ -49,6 +47,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     change(meeting, ({ participants }) => ({
       participants: participants.map((one) => (sameDid(one.did, did) ? { ...one, ...changes } : one)),
     }));
+
+  const { tellScreen, ...switches } = createMeetingSwitches({
+    store,
+    current: () => current,
+    change,
+    refuse: (text) => services.toast(text),
+  });
 
   /** Releases everything. No signal. */
   function tearDown(meeting: Meeting) {
@@ -78,8 +83,12 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       iceServers,
       myDid: me(),
       onPeerStream: (did, stream) => changeParticipant(meeting, did, { stream }),
-      // Some packets that fail to arrive are no news.
-      onPeerState: (did, state) => state !== 'unstable' && changeParticipant(meeting, did, { connectionState: state }),
+      onPeerState(did, state) {
+        // Some packets that fail to arrive are no news.
+        if (state === 'unstable') return;
+        changeParticipant(meeting, did, { connectionState: state });
+        if (state === 'failed') change(meeting, (old) => withoutScreenOf(old, did));
+      },
       onLocalIce: (did, candidate) => meeting.tellPeer(did, 'ice', { candidate }),
       onLocalStream(localStream) {
         changeParticipant(meeting, me(), { stream: localStream });
@@ -118,7 +127,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const { signal, session, about } = meeting;
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
-    const unregister = services.whiteboardHub.registerTransport((message) => session?.broadcastWhiteboard(message));
+    const unregister = services.whiteboardHub.registerTransport((message) => {
+      // The board of another group may still be open.
+      if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
+    });
     signal.addEventListener('abort', unregister);
     store.together(() => {
       store.set('meetingUi', {
@@ -178,30 +190,15 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     join(meeting);
   }
 
-  function tellScreen(meeting: Meeting, isSharingScreen: boolean) {
-    if (meeting !== current) return;
-    change(meeting, ({ screenSharingDid }) => ({
-      isScreenSharing: isSharingScreen,
-      screenSharingDid: isSharingScreen ? me() : sameDid(screenSharingDid, me()) ? null : screenSharingDid,
-    }));
-    void meeting.tellGroup('screen_share', { isSharingScreen });
-  }
-
   function removeParticipant(meeting: Meeting, did: Did) {
     const isListed = ui()?.participants.some((one) => sameDid(one.did, did));
     meeting.session?.removePeer(did);
     if (!isListed) return;
-    change(meeting, ({ participants, screenSharingDid }) => ({
-      participants: participants.filter((one) => !sameDid(one.did, did)),
-      screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
+    change(meeting, (old) => ({
+      ...withoutScreenOf(old, did),
+      participants: old.participants.filter((one) => !sameDid(one.did, did)),
     }));
     announce(meeting);
-  }
-
-  function toggleMute(): void {
-    if (!current || !ui()) return;
-    change(current, ({ muted }) => ({ muted: !muted }));
-    current.session?.setMuted(ui()!.muted);
   }
 
   async function leaveMeeting(): Promise<void> {
@@ -244,41 +241,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       Haptics.warning();
     },
 
-    toggleMute,
-
-    toggleCam() {
-      if (!current || ui()?.mode !== 'video') return;
-      change(current, ({ camOff }) => ({ camOff: !camOff }));
-      current.session?.setCamOff(ui()!.camOff);
-    },
-
-    toggleSpeaker() {
-      if (current) change(current, ({ speakerOn }) => ({ speakerOn: !speakerOn }));
-    },
-
-    async toggleScreenShare() {
-      const meeting = current;
-      const session = meeting?.session;
-      if (!session || !ui()) return;
-      if (!isScreenShareSupported()) return services.toast(translate('screenShareMobileUnsupported'));
-      if (ui()?.isScreenSharing) {
-        await session.stopScreenShare();
-        return tellScreen(meeting, false);
-      }
-      try {
-        await session.startScreenShare();
-        // Of two clicks, the first has told them.
-        if (!ui()?.isScreenSharing) tellScreen(meeting, true);
-      } catch (error) {
-        const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-        if (meeting.signal.aborted || CHANGED_MIND.includes(name)) return;
-        const unsupported = name === 'NotSupportedError' && translate('screenShareMobileUnsupported');
-        services.toast(unsupported || `${translate('screenShareErr')}: ${message}`);
-      }
-    },
-
+    ...switches,
     takeSignal: createMeetingSignals(room),
-    start: () => watchMeetings({ ...room, toggleMute, leaveMeeting }),
+    start: () => watchMeetings({ ...room, toggleMute: switches.toggleMute, leaveMeeting }),
   };
 }
 

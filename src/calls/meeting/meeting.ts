@@ -77,7 +77,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     },
 
     /** In this order, with the next login where there is no connection. */
-    tellPeer(did: Did, action: Action, more: Pick<MeetingSignal, 'sdp'> | Pick<MeetingSignal, 'candidate'>): void {
+    tellPeer(did: Did, action: Action, more: Pick<MeetingSignal, 'sdp' | 'candidate' | 'isSharingScreen'>): void {
       const text = write(action, meeting.about, { targetDid: did, ...more });
       void turnOf(did, 'out')(() => services.sendControl(did, text));
     },

@@ -15,7 +15,7 @@ import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import type { Meeting } from './meeting';
 import type { MeetingBanners } from './meetingBanners';
 import type { MeetingArrival, Meetings } from './meetingServices';
-import type { MeetingBanner, MeetingUi } from './meetingState';
+import { type MeetingBanner, type MeetingUi, withoutScreenOf } from './meetingState';
 
 /** An older announcement leads nobody out of their own meeting. */
 const NEWS_MS = 60_000;
@@ -49,7 +49,8 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
       ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
       ...{ participantCount: Math.max(1, participants.length), countsMe: includesDid(participants, me()) },
-      startedAt: Math.min(signal.ts, relayedAt),
+      // As it is: both sides compare the same two.
+      startedAt: signal.ts,
     };
     const meeting = current();
     if (!meeting || meeting.about.groupId !== groupId || meeting.about.meetingId === meetingId)
@@ -82,13 +83,20 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     }
     const did = normalizeDid(senderDid);
     const connecting = { did, name: nameOf(did, senderName), stream: null, connectionState: 'connecting' as const };
-    change(meeting, ({ participants }) => ({
-      participants: participants.some((one) => sameDid(one.did, did))
-        ? participants.map((one) => (sameDid(one.did, did) ? connecting : one))
-        : [...participants, connecting],
+    change(meeting, (old) => ({
+      ...withoutScreenOf(old, did),
+      participants: old.participants.some((one) => sameDid(one.did, did))
+        ? old.participants.map((one) => (sameDid(one.did, did) ? connecting : one))
+        : [...old.participants, connecting],
     }));
     announce(meeting);
     return true;
+  }
+
+  function describe(meeting: Meeting, did: Did, action: 'offer' | 'answer', sdp: string) {
+    meeting.tellPeer(did, action, { sdp });
+    // They were not there when the others were told.
+    if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
   }
 
   async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
@@ -98,22 +106,22 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     if (action === 'join') {
       meeting.beginAnew(senderDid, ts);
       if (list(meeting, signal))
-        await session.createOfferForPeer(senderDid, (sdp) => meeting.tellPeer(senderDid, 'offer', { sdp }));
+        await session.createOfferForPeer(senderDid, (sdp) => describe(meeting, senderDid, 'offer', sdp));
     } else if (action === 'leave') {
       meeting.beginAnew(senderDid, ts);
       removeParticipant(meeting, senderDid);
     } else if (action === 'screen_share') {
-      change(meeting, ({ screenSharingDid: old, participants }) => {
-        if (!signal.isSharingScreen) return { screenSharingDid: sameDid(old, senderDid) ? null : old };
-        const sharer = participants.find(({ did }) => sameDid(did, senderDid));
-        return { screenSharingDid: sharer?.did ?? old };
+      change(meeting, (old) => {
+        if (!signal.isSharingScreen) return withoutScreenOf(old, senderDid);
+        const sharer = old.participants.find(({ did }) => sameDid(did, senderDid));
+        return sharer ? { screenSharingDid: sharer.did } : {};
       });
     } else if (targetDid && !sameDid(targetDid, me())) return;
     else if (action === 'offer' && sdp) {
       if (!session.takesOfferFrom(senderDid)) return;
       meeting.beginAnew(senderDid, ts);
       if (list(meeting, signal))
-        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.tellPeer(senderDid, 'answer', { sdp }));
+        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => describe(meeting, senderDid, 'answer', sdp));
     } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
     else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
   }

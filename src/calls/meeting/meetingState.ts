@@ -1,3 +1,4 @@
+import { sameDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import type { CallMode } from '../../protocol/controls/localNotices';
 
@@ -58,3 +59,8 @@ declare module '../../foundation/app' {
 }
 
 export const emptyMeetingState: MeetingState = { meetingUi: null, activeBanners: {} };
+
+/** There is nothing more to see of that screen. */
+export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
+  screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
+});

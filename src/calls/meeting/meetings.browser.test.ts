@@ -132,6 +132,9 @@ test('whoever is put out of the group, or blocked, is gone at once, and does not
   await new Promise((done) => setTimeout(done, 100));
   expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
   expect(seenBy(ben)).toEqual(['ben connected a']);
+  // So does whoever leaves the group.
+  ben.store.set('groups', []);
+  expect(ui(ben)).toBe(null);
 });
 
 test('no member ends the meeting of another, takes its place or its name, and a sixth finds no room', async () => {
@@ -189,6 +192,7 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
   await expect.poll(() => ui(ada)?.screenSharingDid).toBe(ben.did);
   await join(cal);
   await sees(cal, 'a', ada, ben);
+  await expect.poll(() => ui(cal)?.screenSharingDid).toBe(ben.did);
   for (const one of [ada, cal]) {
     const video = document.createElement('video');
     video.muted = true;

@@ -11,20 +11,23 @@ type Deps = MeetingRoom & { toggleMute(): void; leaveMeeting(): Promise<void> };
 export function watchMeetings(deps: Deps): () => void {
   const { store, banners, current, tearDown, removeParticipant, toggleMute, leaveMeeting } = deps;
 
-  /** Nobody is put out by a group that is unknown here: its log may be on its way. */
   function isOut(groupId: GroupId, did: Did): boolean {
     const group = findGroup(store.get().groups, groupId);
-    return group !== undefined && !group.isProvisional && (group.isClosed === true || !isGroupMember(group, did));
+    // Its log may be on its way.
+    if (!group || group.isProvisional) return false;
+    return group.isClosed === true || !isGroupMember(group, did);
   }
 
   function checkPeople() {
     const { myIdentity, meetingUi, blockedPeers } = store.get();
-    const me = myIdentity?.did ?? '';
+    const me = myIdentity?.did;
+    if (!me) return;
     banners.removeWhere(({ groupId }) => isOut(groupId, me));
     const meeting = current();
     if (!meeting) return;
     const { groupId } = meeting.about;
-    if (isOut(groupId, me)) return tearDown(meeting);
+    // Whoever leaves a group has no record of it any more.
+    if (!findGroup(store.get().groups, groupId) || isOut(groupId, me)) return tearDown(meeting);
     for (const { did } of meetingUi?.participants ?? [])
       if (!sameDid(did, me) && (isOut(groupId, did) || isBlocked(blockedPeers, did))) removeParticipant(meeting, did);
   }
