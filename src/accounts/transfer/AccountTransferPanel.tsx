@@ -95,7 +95,9 @@ function Question({ transfer }: { transfer: AccountTransfer }) {
 /** The panel is long: what is new at its end comes into sight. */
 function Said({ notice, error }: { notice: string | null; error: string | null }) {
   const lines = useRef<HTMLDivElement>(null);
-  useEffect(() => lines.current?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => {
+    lines.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   if (!notice && !error) return null;
   return (
     <div ref={lines} className={styles.said}>

@@ -61,7 +61,10 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   pen.fillStyle = '#ffffff';
   pen.fillRect(120, 190, 400, 400);
   pen.imageSmoothingEnabled = false;
-  pen.drawImage(await loadPicture(qrDataUrl), 140, 210, 360, 360);
+  const code = await loadPicture(qrDataUrl);
+  // As it is, where it fits.
+  const side = code.width <= 380 ? code.width : 360;
+  pen.drawImage(code, (WIDTH - side) / 2, 390 - side / 2, side, side);
   write(translate('account.passCardUse'), 660, '#94a3b8', '20px');
   write(translate('account.passCardSafe'), 710, '#10b981', '18px');
   return new Promise((done) => canvas.toBlob(done, 'image/png'));
