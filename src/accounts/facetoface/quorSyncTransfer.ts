@@ -194,7 +194,8 @@ function createQuorSyncTransfer(app: App) {
       if (run === current) await current.session.streamChunks(metaOffer, chunks);
       Haptics.light();
     } catch (error) {
-      fail(current, because('quorSync.sendingFailed', error));
+      // The new device may have answered before this one knew that its last word had left.
+      if (!current.isComplete) fail(current, because('quorSync.sendingFailed', error));
     }
   }
 
@@ -222,9 +223,12 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
+      // All other screens go with the account that is here.
+      await import('./MovingIn');
       if (run !== current) return;
-      // From here on there is no way back: the run outlives its dialog.
+      // From here on there is no way back: the run outlives its dialog, and the account that was here.
       current.isComplete = true;
+      current.stopWatching();
       const result = await applyRestoration(services, bundle, current.password ?? '');
       if (!result) return fail(current, say('quorSync.kept'));
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
