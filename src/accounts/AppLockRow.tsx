@@ -1,5 +1,6 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import { Haptics } from '../device/haptics';
 import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
@@ -41,18 +42,19 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
       const minutes = Math.ceil(appLockRemainingSeconds() / 60);
       return setError(minutes ? t('applock.lockedOut', { minutes }) : t('profile.lockWrong'));
     }
+    Haptics.light();
     onDone();
   }
 
   function save(event: FormEvent) {
     event.preventDefault();
-    if (!isValidPin(next)) return setError(t('profile.lockPinInvalid'));
     const options = isOn ? { currentPin: current } : {};
     void run(() => setAppLockPin(next, options).then(() => true));
   }
 
   const digits = { inputMode: 'numeric', autoComplete: 'off', hideLabel: true } as const;
   const busy = isBusy && t('profile.processing');
+  const hasCurrent = !isOn || isValidPin(current);
   return (
     <form className={styles.form} onSubmit={save}>
       {isOn && (
@@ -76,11 +78,11 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
       />
       <div className={styles.buttons}>
         {isOn && (
-          <Button busy={busy} onClick={() => void run(() => disableAppLock(current))}>
+          <Button busy={busy} disabled={!hasCurrent} onClick={() => void run(() => disableAppLock(current))}>
             {t('profile.lockDisable')}
           </Button>
         )}
-        <Button submit variant="primary" busy={busy}>
+        <Button submit variant="primary" busy={busy} disabled={!hasCurrent || !isValidPin(next)}>
           {t(isOn ? 'common.save' : 'profile.lockEnable')}
         </Button>
       </div>

@@ -91,7 +91,8 @@ export function createKeepAliveBridge(native: NativeBridge) {
     void (await order('syncCredentials', { gatewayUrl, clientPublicKey, token }));
 
   return {
-    isSupported: (): boolean => native.isNative(),
+    /** iPhones have no such service. */
+    isSupported: (): boolean => native.phone() === 'android',
     isRunning: async () => (await ask('isRunning'))?.running ?? false,
     isBatteryWhitelisted: async () => (await ask('isIgnoringBatteryOptimizations'))?.isIgnoring ?? true,
     requestBatteryWhitelist: async () => void (await order('requestBatteryOptimizations')),

@@ -44,8 +44,11 @@ test('a page counts as the shell by its bridge or by its address', () => {
     expect(isNativeShell(), address).toBe(native);
   }
   stubPage();
-  vi.stubGlobal('Capacitor', { getPlatform: () => 'ios' });
-  expect(isNativeShell()).toBe(true);
+  expect(nativeBridge.phone()).toBe(null);
+  for (const phone of ['ios', 'android']) {
+    vi.stubGlobal('Capacitor', { getPlatform: () => phone });
+    expect([isNativeShell(), nativeBridge.phone()]).toEqual([true, phone]);
+  }
   vi.stubGlobal('Capacitor', undefined);
 });
 

@@ -22,8 +22,12 @@ type OperationOf<P> = Exclude<{ [M in keyof P]: P[M] extends Operation ? M : nev
 type Args<F> = F extends (...args: infer A) => unknown ? A : never;
 type Answer<F> = F extends (...args: never[]) => Promise<infer R> ? R : never;
 
+export type Phone = 'android' | 'ios';
+
 export type NativeBridge = {
   isNative(): boolean;
+  /** Null on the web. */
+  phone(): Phone | null;
   /** Fails outside the shell, and with the code "UNIMPLEMENTED" where the shell lacks the operation. */
   call<N extends keyof NativePlugins, M extends OperationOf<NativePlugins[N]>>(
     plugin: N,
@@ -51,6 +55,9 @@ export function isNativeShell(): boolean {
   return globalThis.location !== undefined && isShellAddress(location);
 }
 
+/** Only Android's shell serves the page at an address of the web. */
+const phone = (): Phone | null => (isNativeShell() ? (shell()?.getPlatform?.() === 'ios' ? 'ios' : 'android') : null);
+
 type Plugin = { [operation: string]: (...args: unknown[]) => Promise<never> } & {
   addListener(event: string, handler: (data: never) => void): Promise<{ remove(): Promise<void> }>;
 };
@@ -67,6 +74,7 @@ async function load(name: string): Promise<{ plugin: Plugin }> {
 
 export const nativeBridge: NativeBridge = {
   isNative: isNativeShell,
+  phone,
   async call(name, operation, ...args) {
     const { plugin } = await load(name);
     return plugin[operation as string]!(...args);

@@ -1,9 +1,10 @@
 /**
  * Every name under which this app keeps something on the device: its owner, and whether signing out clears it.
  * Wipes are derived from this table, so a name that is missing here survives them. Sign-out leaves the vault,
- * which is locked, and what belongs to the device rather than to an account.
+ * which is locked, and what belongs to the device rather than to an account. What is kept "for them" waits for the account to come
+ * back, and goes before another one arrives.
  */
-type Row = readonly [owner: string, atSignOut: 'clear' | 'keep'];
+type Row = readonly [owner: string, atSignOut: 'clear' | 'keep' | 'keep for them'];
 
 /** Local storage. */
 export const LOCAL_KEYS = {
@@ -62,6 +63,8 @@ export const LOCAL_KEYS = {
   halvex_hide_pwa_banner_v2: ['install: the hint about the home screen was closed', 'keep'],
   halvex_backup_nudge_dismissed_at: ['shell: when the user was last reminded of a backup', 'clear'],
   halvex_cloud_backup_meta_v1: ['accounts: the last cloud backup, and of which account it is', 'keep'],
+  halvex_audit_events_v1: ['foundation: security events of the account on this device', 'keep for them'],
+  halvex_phantom_ui_dismiss_kills_v1: ['settings: stops of the background service that the user has read of', 'keep'],
   halvex_screen_protection_enabled_v1: ['shell: screen protection', 'keep'],
   halvex_geek_mode: ['shell: the Me tab shows what is there for developers', 'keep'],
   halvex_notification_privacy_mode_v1: ['shell: what notifications show', 'keep'],
@@ -135,10 +138,13 @@ export type DatabaseName = keyof typeof DATABASES;
 export type KvKey = keyof typeof KV_KEYS;
 export type DirectoryName = keyof typeof DIRECTORIES;
 
-const clearedIn = <K extends string>(table: Record<K, Row>): K[] =>
-  (Object.keys(table) as K[]).filter((name) => table[name][1] === 'clear');
+const namesIn = <K extends string>(table: Record<K, Row>, mark: Row[1]): K[] =>
+  (Object.keys(table) as K[]).filter((name) => table[name][1] === mark);
+const clearedIn = <K extends string>(table: Record<K, Row>) => namesIn(table, 'clear');
 
 export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
 export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KEYS);
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);
 export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(DIRECTORIES);
+/** What waits for the same account to come back. */
+export const WAITING_LOCAL_KEYS: readonly LocalKey[] = namesIn(LOCAL_KEYS, 'keep for them');

@@ -1,6 +1,6 @@
 /** The gateways this device knows, how each one fared, and which to roam to when the active one keeps failing. */
 import { normalizeGatewayOrigin } from '../foundation/origin';
-import { readFields, readList } from '../foundation/readers';
+import { readFields, readList, readText } from '../foundation/readers';
 import type { GatewayPorts } from './gatewayPorts';
 
 export const GATEWAY_DEAD_AFTER_FAILS = 3;
@@ -58,7 +58,12 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
     const wsUrl = url && toGatewayWsUrl(url);
     if (!wsUrl || nodes.has(wsUrl)) return false;
     nodes.set(wsUrl, { url, wsUrl, lastCheckedAt: 0, consecutiveFails: 0, latencyMs: 9999, isAlive: true });
-    if (persist) ports.saveKnownGateways([...nodes.values()].map((node) => node.url));
+    if (persist) {
+      // Other tabs add to the same list.
+      const read = (entry: unknown) => normalizeGatewayOrigin(readText(entry) ?? '');
+      const stored = readList(ports.loadKnownGateways(), MOST_AT_ONCE, read) ?? [];
+      ports.saveKnownGateways([...new Set([...stored, ...[...nodes.values()].map((node) => node.url)])]);
+    }
     return true;
   }
 

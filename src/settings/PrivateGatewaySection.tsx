@@ -41,6 +41,13 @@ function ChooseGateway() {
   const [health, setHealth] = useState<GatewayHealth | null>(null);
   const [message, setMessage] = useState('');
 
+  /** What was found at another address says nothing of this one. */
+  function type(address: string) {
+    setTyped(address);
+    setHealth(null);
+    setMessage('');
+  }
+
   /** What waits here would go to the other gateway, and show as sent. */
   async function mayLeave(): Promise<boolean> {
     const n = selectWaiting(store.get());
@@ -111,7 +118,7 @@ function ChooseGateway() {
         spellCheck={false}
         placeholder="https://gateway.example.com"
         value={typed}
-        onChange={setTyped}
+        onChange={type}
       />
       <div className={styles.buttons}>
         <Button

@@ -63,3 +63,49 @@ export const privateGatewayTexts = {
   ],
   switch: ['仍然切换', 'Switch anyway'],
 } satisfies Rows;
+
+/** The entry of the diagnostics. */
+export const diagTexts = {
+  title: ['网络与通道状态', 'Network and channel status'],
+} satisfies Rows;
+
+/** Measures and events that help to find a fault. */
+export const diagnosticsTexts = {
+  vitalsSection: ['页面性能', 'Page performance'],
+  copyReport: ['复制诊断报告', 'Copy diagnostics report'],
+  rating_good: ['良好', 'Good'],
+  rating_needs_improvement: ['需优化', 'Needs Improvement'],
+  rating_poor: ['较差', 'Poor'],
+  copied: ['诊断报告已复制', 'Diagnostics report copied'],
+  title: ['诊断信息', 'Diagnostics'],
+  vitalsMeasuring: ['正在测量…', 'Measuring…'],
+  envSection: ['运行环境', 'Environment'],
+  cpuCores: ['处理器', 'Processor'],
+  netType: ['网络类型', 'Network type'],
+  viewport: ['屏幕尺寸', 'Screen size'],
+  pwaMode: ['运行方式', 'Running as'],
+  pwaStandalone: ['已安装的应用', 'Installed app'],
+  pwaBrowser: ['浏览器', 'Browser'],
+  eventsSection: ['最近事件', 'Recent events'],
+  noLogs: ['还没有记录', 'Nothing recorded yet'],
+  cores: ['{n} 核', '{n} cores'],
+  failed: ['无法显示诊断信息。报告仍可复制。', 'This cannot be shown. The report can still be copied.'],
+} satisfies Rows;
+
+/** The log of security events on this device. */
+export const auditTexts = {
+  title: ['安全活动记录', 'Security Activity Log'],
+  subtitle: [
+    '仅保存在本设备上，用于记录敏感的安全与登录事件',
+    'Saved only on this device to record sensitive security and login events',
+  ],
+  confirmClear: [
+    '确定要清空本设备上的全部安全记录吗？此操作无法撤销。',
+    'Are you sure you want to clear all local security records? This cannot be undone.',
+  ],
+  filterAuth: ['登录与锁定', 'Login & Lock'],
+  filterBackup: ['备份', 'Backup'],
+  filterDevice: ['设备', 'Devices'],
+  empty: ['还没有安全活动记录', 'No security activities recorded'],
+  clear: ['清空记录', 'Clear Records'],
+} satisfies Rows;

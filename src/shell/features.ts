@@ -17,6 +17,9 @@ import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
 import { schedule } from '../schedule';
+import { settings } from '../settings';
+import { keepAlive } from '../settings/keepAlive';
+import { lab } from '../settings/lab';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
@@ -38,6 +41,9 @@ const list = [
   backup,
   faceToFace,
   account,
+  settings,
+  keepAlive,
+  lab,
   notifications,
   install,
 ] as const;

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { setupServiceWorker } from '../device/serviceWorker';
 import { AppContext } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
+import { quorTelemetry } from '../foundation/quorTelemetry';
 import { applyDocumentLanguage } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
@@ -19,6 +20,7 @@ followTheme();
 followScreenProtection();
 applyDocumentLanguage();
 setupServiceWorker();
+quorTelemetry.init();
 installBootReloadGuard();
 refuseDroppedFiles();
 
@@ -32,7 +34,7 @@ function begin() {
   const { accountVault } = services;
   // Without its keys, the account can only be opened by its password.
   store.set('vaultUnlocked', accountVault.hasVault() && !accountVault.isSignedOut());
-  if (accountVault.isSealed()) {
+  if (accountVault.hasRemnants()) {
     store.set('leaving', 'clearing');
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }

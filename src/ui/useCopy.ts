@@ -2,16 +2,18 @@ import { copyText } from '../device/copyText';
 import { Haptics } from '../device/haptics';
 import { useBriefly } from './useBriefly';
 
-/** For a button that says so for a moment after it copied. When nothing can be copied, it stays as it is. */
-export function useCopy(markMs: number): [isCopied: boolean, copy: (text: string) => void] {
+/** For a button that says so for a moment after it copied. `copy` answers whether it could. */
+export function useCopy(markMs: number): [isCopied: boolean, copy: (text: string) => Promise<boolean>] {
   const [isCopied, setCopied] = useBriefly<true>(markMs);
-  const copy = (text: string) =>
-    copyText(text).then(
-      () => {
-        Haptics.light();
-        setCopied(true);
-      },
-      () => {},
-    );
-  return [isCopied === true, (text) => void copy(text)];
+  async function copy(text: string): Promise<boolean> {
+    try {
+      await copyText(text);
+    } catch {
+      return false;
+    }
+    Haptics.light();
+    setCopied(true);
+    return true;
+  }
+  return [isCopied === true, copy];
 }

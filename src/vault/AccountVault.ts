@@ -26,10 +26,12 @@ import {
   changeVault,
   getVaultHints,
   hasVault,
+  isErased,
   isSealed,
   isSignedOut,
   openVault,
   sealForSignIn,
+  storeErased,
   storeVault,
   VAULT_KEY,
   type VaultData,
@@ -176,7 +178,9 @@ export function createAccountVault({
   return {
     hasVault,
     isSignedOut,
-    isSealed,
+    isErased,
+    /** A page ended while the account left this device, or arrived: what is left here is to be cleared first. */
+    hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
@@ -305,6 +309,12 @@ export function createAccountVault({
 
     /** Forgets the open account; the chats stay as they are. */
     lock: (): void => lock(),
+
+    /** First of all that goes: a page that ends meanwhile goes on with it at its next start. */
+    eraseVault(): void {
+      lock();
+      storeErased();
+    },
 
     wipeVault(): void {
       lock();

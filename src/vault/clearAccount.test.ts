@@ -63,16 +63,28 @@ test('a phone and a gateway that never answer hold nobody up for long', async ()
   expect([localStorage.length, localStorage.getItem('hv_theme_mode')]).toEqual([1, 'dark']);
 });
 
-test('with everything, settings, caches and the subscription to pushes go too, whatever the gateway says', async () => {
-  const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
-  const unsubscribe = vi.fn(async () => true);
-  const deleted: string[] = [];
-  vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
-  vi.stubGlobal('caches', { keys: async () => ['files'], delete: async (name: string) => deleted.push(name) });
-  saveDaemonToken('did:quor:a', 'token', 'https://gateway.example');
-  localStorage.setItem('hv_theme_mode', 'light');
-  localStorage.setItem('of an older version', '1');
-  const options = { resetStores: async () => {}, fetch: () => Promise.reject(new Error('offline')) };
-  await createClearAccount(options)({ everything: true });
-  expect([localStorage.length, deleted, unsubscribe.mock.calls.length]).toEqual([0, ['files'], 1]);
-});
+test.each([
+  ['the app can come back', true, ['files']],
+  ['the app could not start again without its files', false, []],
+])(
+  'with everything, settings and the subscription to pushes go too, and caches when %s',
+  async (_when, isThere, gone) => {
+    const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
+    const unsubscribe = vi.fn(async () => true);
+    const deleted: string[] = [];
+    vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
+    vi.stubGlobal('caches', { keys: async () => ['files'], delete: async (name: string) => deleted.push(name) });
+    saveDaemonToken('did:quor:a', 'token', 'https://gateway.example');
+    localStorage.setItem('hv_theme_mode', 'light');
+    localStorage.setItem('of an older version', '1');
+    const options = {
+      resetStores: async () => {},
+      async fetch(url: string) {
+        if (isThere && url.endsWith('/health')) return new Response();
+        throw new Error('offline');
+      },
+    };
+    await createClearAccount(options)({ everything: true });
+    expect([localStorage.length, deleted, unsubscribe.mock.calls.length]).toEqual([0, gone, 1]);
+  },
+);

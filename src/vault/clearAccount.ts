@@ -10,6 +10,7 @@ import {
   SIGN_OUT_DIRECTORIES,
   SIGN_OUT_LOCAL_KEYS,
   SIGN_OUT_SESSION_KEYS,
+  WAITING_LOCAL_KEYS,
 } from '../device/persistedNames';
 import { deleteDirectory } from '../device/privateFiles';
 import { closeNotifications, tellWorker } from '../device/serviceWorker';
@@ -39,6 +40,11 @@ export type ClearAccountDeps = {
  */
 export type ClearAccount = (options?: { everything?: boolean }) => Promise<void>;
 
+/** Before another account arrives. At once, so that no page that ends meanwhile leaves it to them. */
+export function clearWhatWaits(): void {
+  for (const key of WAITING_LOCAL_KEYS) removeLocal(key);
+}
+
 function clearLocalStorage(): void {
   // Some records have one more per thread, under the same name and a suffix.
   const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
@@ -55,9 +61,13 @@ function clearLocalStorage(): void {
 }
 
 /** Last: until then the vault's seal has an interrupted start go on with it. */
-async function clearRest(): Promise<void> {
-  // They hold the app's own files, without which it could not start where no network is. Elsewhere these come back.
-  if (navigator.onLine !== false) {
+async function clearRest(fetch: typeof fetchWithTimeout): Promise<void> {
+  // They hold the app's own files, without which it could not start. Where these come from is asked first.
+  const isThere = await fetch(`${location.origin}/health`, { cache: 'no-store' }, OUTSIDE_LIMIT_MS).then(
+    ({ status }) => status < 500,
+    () => false,
+  );
+  if (isThere) {
     for (const name of (await globalThis.caches?.keys().catch(() => [])) ?? []) await caches.delete(name);
     tellWorker({ type: 'STORE_BUILD' });
   }
@@ -101,6 +111,6 @@ export function createClearAccount({
       ...SIGN_OUT_DIRECTORIES.map(deleteDirectory),
     ]);
     isFree?.();
-    if (everything) await clearRest();
+    if (everything) await clearRest(fetch);
   };
 }

@@ -8,7 +8,7 @@ import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
-import type { ClearAccount } from './clearAccount';
+import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
 import { getVaultHints, hasVault, openVault, readSealed } from './vaultRecord';
@@ -92,7 +92,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     }
 
     // The only words of the other one may lie here.
-    const here = hasVault() && !found ? getVaultHints() : null;
+    const wasHere = hasVault();
+    const here = wasHere && !found ? getVaultHints() : null;
     const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
     if (isOther && !account.isAgreed && !(await mayReplace(here.quorId, quorId))) return null;
 
@@ -110,6 +111,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
           isDue,
           clear() {
             isStored = true;
+            if (isOther || !wasHere) clearWhatWaits();
             return clearAccount();
           },
           async fill() {

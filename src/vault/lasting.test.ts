@@ -116,3 +116,18 @@ test.each(endings)('%s survives an end at any write', async (_what, passwords, p
     expect(writes).toBeLessThan(40);
   }
 });
+
+test('erasing everything, once begun, goes on after an end at any write', async () => {
+  for (let writes = 1; ; writes++) {
+    const { device } = await createAnn();
+    const page = await device.start(writes);
+    await page.erase();
+    const isOver = !page.isDead();
+    const next = await device.start();
+    const what = `ended before write ${writes + 1}`;
+    expect([next.accountVault.hasVault(), next.accountVault.hasRemnants()], what).toEqual([false, false]);
+    expect(await device.remnants(), what).toEqual([]);
+    if (isOver) break;
+    expect(writes).toBeLessThan(40);
+  }
+});

@@ -12,7 +12,10 @@ const STOP_LIMIT_MS = 10_000;
 export type StopSession = () => Promise<() => void>;
 
 type Deps = {
-  accountVault: Pick<AccountVault, 'hasVault' | 'isSealed' | 'sealPeople' | 'lock' | 'wipeVault'>;
+  accountVault: Pick<
+    AccountVault,
+    'hasVault' | 'hasRemnants' | 'isErased' | 'sealPeople' | 'lock' | 'eraseVault' | 'wipeVault'
+  >;
   stopSession: StopSession;
   clearAccount: ClearAccount;
 };
@@ -23,21 +26,30 @@ type Options = {
 };
 
 export function createSignOutWipe({ accountVault, stopSession, clearAccount }: Deps) {
+  async function erase(): Promise<true> {
+    accountVault.eraseVault();
+    await clearAccount({ everything: true });
+    accountVault.wipeVault();
+    return true;
+  }
+
   return {
     /** Never fails. False when the account could not be sealed: it is still signed in then, and nothing is gone. */
     async signOutWipe({ cryptoClient, wipeVault = false }: Options = {}): Promise<boolean> {
+      if (wipeVault) {
+        await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
+        return endAccountElsewhere(erase);
+      }
       const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), KEY_LIMIT_MS);
-      if (!wipeVault && (!seedHex || !accountVault.hasVault())) return false;
+      if (!seedHex || !accountVault.hasVault()) return false;
       const resume = await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
       return endAccountElsewhere(async () => {
-        const isSealed = seedHex !== undefined && (await accountVault.sealPeople(seedHex).catch(() => false));
-        if (!isSealed && !wipeVault) {
+        if (!(await accountVault.sealPeople(seedHex).catch(() => false))) {
           resume?.();
           return false;
         }
         accountVault.lock();
-        await clearAccount({ everything: wipeVault });
-        if (wipeVault) accountVault.wipeVault();
+        await clearAccount();
         return true;
       });
     },
@@ -45,7 +57,8 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
     /** At each start: a page that ended while somebody signed out, or in, has left something behind. */
     finishSignOut: (): Promise<void> =>
       aloneOnDevice(async () => {
-        if (accountVault.isSealed()) await clearAccount();
+        if (accountVault.isErased()) await erase();
+        else if (accountVault.hasRemnants()) await clearAccount();
       }),
   };
 }

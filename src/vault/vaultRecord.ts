@@ -116,6 +116,9 @@ export const sealForSignIn = (sealed: Sealed, seedHex: string): Promise<string> 
   sealLongText(JSON.stringify(sealed), seedHex);
 
 export const isSealed = (): boolean => Boolean(load()?.sealed);
+/** Takes the place of the account, which nothing brings back from here on. */
+export const storeErased = (): boolean => writeLocalJson(VAULT_KEY, { erased: true });
+export const isErased = (): boolean => load()?.erased === true;
 /** Older versions sealed contacts alone, and could leave them there after the next sign-in. */
 export const isSignedOut = (): boolean => isSealed() || Boolean(load()?.keptContacts);
 

@@ -40,10 +40,10 @@ const limitFor = (bytes: number) => 15_000 + bytes / 30;
 const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
 export function createCloudBackupService(
-  app: RestoreApp & { services: Pick<Services, 'session'> },
+  app: RestoreApp & { services: Pick<Services, 'session' | 'securityAuditLog'> },
   { fetch = fetchWithTimeout, kv = appKv, now = sharedNow }: Deps = {},
 ) {
-  const { store } = app;
+  const { store, services } = app;
   const me = () => store.get().myIdentity!;
   const headers = (): Record<string, string> => ({
     'X-Quor-Did': normalizeDid(me().did),
@@ -133,6 +133,7 @@ export function createCloudBackupService(
       checkAccount();
       await noteMarks(markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });
+      services.securityAuditLog.record('backup_created', '完成安全云备份', `${meta.messageCount} 条聊天记录`);
       return 'saved';
     },
 
@@ -151,6 +152,8 @@ export function createCloudBackupService(
       checkAccount();
       const added = await applyRestoredHistory(app, history);
       await noteMarks(markOf(answer.headers.get('ETag')));
+      const n = countMessages(history.conversations);
+      services.securityAuditLog.record('backup_restored', '完成云备份恢复', `已恢复 ${n} 条聊天记录`);
       return added;
     },
   };

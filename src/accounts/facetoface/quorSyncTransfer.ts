@@ -239,7 +239,7 @@ function createQuorSyncTransfer(app: App) {
       show({ restorationResult: { contacts, messages, groups, quorId } });
     } catch (error) {
       // Half of it is stored: the next start goes on with it.
-      if (services.accountVault.isSealed()) location.reload();
+      if (services.accountVault.hasRemnants()) location.reload();
       fail(current, because('quorSync.restoreFailed', error));
     }
   }

@@ -9,6 +9,7 @@ export function createFakeNativeBridge(answers: Answers = {}) {
   const listeners = new Set<{ event: string; handler: (data: never) => void }>();
   const bridge: NativeBridge = {
     isNative: () => true,
+    phone: () => 'android',
     async call(plugin, operation, ...args) {
       const name = `${plugin}.${String(operation)}`;
       calls.push([name, ...args]);

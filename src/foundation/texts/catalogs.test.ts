@@ -3,7 +3,7 @@ import { addTexts, type Catalog, catalogs } from './catalogs';
 import type { Rows } from './rows';
 
 /** Those of features, too, also of features that are still to come. */
-const files = import.meta.glob<Record<string, Rows>>(['./**/*.ts', '!./catalogs*', '../../*/texts.ts'], {
+const files = import.meta.glob<Record<string, Rows>>(['./**/*.ts', '!./catalogs*', '../../**/texts.ts'], {
   eager: true,
 });
 for (const file of Object.values(files)) addTexts(file);

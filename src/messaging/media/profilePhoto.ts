@@ -49,6 +49,7 @@ const waitingPhoto = ({ id, mime, content }: Choice): MediaDescriptor => ({
 
 export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
   const next = inTurn();
+  let choices = 0;
 
   async function upload(choice: Choice): Promise<MediaDescriptor> {
     const { session } = services;
@@ -98,7 +99,11 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
 
     /** Takes effect here at once. Fails only for what is no usable picture, with a text for the user. */
     async choose(file: File): Promise<void> {
+      choices += 1;
+      const choice = choices;
       const { content, mime } = await prepare(file);
+      // A large picture may take longer than the one that was chosen after it.
+      if (choice !== choices) return;
       await kv.put(SLOT_KEY, { id: randomHex(), mime, content } satisfies Choice);
       void sendWaiting();
     },

@@ -42,9 +42,8 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   if (link) store.set('openingLink', link);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);
-  // Not the whole address: an invitation to a group holds a secret.
-  const { host, pathname } = location;
-  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell(), host, pathname });
+  // No page address: an invitation holds a secret, and people paste such lines in public.
+  console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell() });
 
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());

@@ -3,6 +3,7 @@ import { openTestSocket } from '../../../server/testing/testClient';
 import { identityFromSeed, signLogin } from '../../crypto/core/identity';
 import { seedFromText } from '../../crypto/core/seed';
 import type { Kv } from '../../device/kv';
+import { LOCAL_KEYS, type LocalKey } from '../../device/persistedNames';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { memoryStorage } from '../../device/testing/stubPage';
 import { toHex } from '../../foundation/bytes';
@@ -45,7 +46,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       getItem: (key) => local.getItem(key),
       setItem: (key, value) => void (local.getItem(key) !== value && mayWrite(own) && local.setItem(key, value)),
       removeItem: (key) => void (local.getItem(key) !== null && mayWrite(own) && local.removeItem(key)),
-      clear: () => local.clear(),
+      clear: () => void (local.length && mayWrite(own) && local.clear()),
     };
   }
 
@@ -138,7 +139,7 @@ export function createLastingDevice(origin: string, now: () => number) {
     });
 
     const { accountVault } = account;
-    if (accountVault.isSealed()) await account.finishSignOut();
+    if (accountVault.hasRemnants()) await account.finishSignOut();
     else if (accountVault.hasVault()) open(disk.keys);
     own.writes = 0;
     own.writesLeft = writesLeft;
@@ -164,6 +165,7 @@ export function createLastingDevice(origin: string, now: () => number) {
         open(disk.keys);
       },
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
+      erase: () => account.signOutWipe({ wipeVault: true }),
 
       /** A login, and everything that follows from it. */
       async online(): Promise<boolean> {
@@ -196,7 +198,8 @@ export function createLastingDevice(origin: string, now: () => number) {
     async remnants(): Promise<string[]> {
       const records = await disk.app.getMany({ prefix: 'halvex_' as never });
       const local = Array.from({ length: disk.local.length }, (_, i) => disk.local.key(i)!);
-      return [...records.keys(), ...local.filter((key) => key !== 'halvex_vault_v2'), ...(disk.keys ? ['keys'] : [])];
+      const kept = (key: string) => key === 'halvex_vault_v2' || LOCAL_KEYS[key as LocalKey]?.[1] === 'keep';
+      return [...records.keys(), ...local.filter((key) => !kept(key)), ...(disk.keys ? ['keys'] : [])];
     },
   };
 }

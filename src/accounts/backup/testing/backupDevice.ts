@@ -1,4 +1,5 @@
 import { createMemoryKv } from '../../../device/testing/memoryKv';
+import type { Services } from '../../../foundation/app';
 import type { ChatMessage, Contact } from '../../../foundation/records';
 import { appendMessages, messagesOf } from '../../../messaging/conversations';
 import { createContactStore } from '../../../messaging/stored/contactStore';
@@ -20,6 +21,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     contactStore,
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
+    securityAuditLog: { record: () => {} },
     groupLogs: { begin: (did: string) => void begun.push(did) },
     sessionRecovery: {
       resetAllPeerSessions: async (people: Contact[]) => {
@@ -28,7 +30,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
       },
     },
   };
-  const app = { store, services } as unknown as FileApp;
+  const app = { store, services } as unknown as FileApp & { services: Pick<Services, 'securityAuditLog'> };
   if (isRunning) {
     await Promise.all([historyStore.loadContacts(), historyStore.loadConversations(), historyStore.loadDrafts()]);
     store.set('myIdentity', { did: ME, nickname: 'Me' } as never);

@@ -1,0 +1,60 @@
+/** The phone's shell around the page: a `KeepAlive` plugin that answers what a test lets it answer, and no other. */
+import type { Page } from 'playwright';
+
+export type TestPhone = {
+  health: Record<string, unknown>;
+  /** Operations that it refuses. */
+  refused: string[];
+  /** What it was asked to do, in this page. */
+  calls: string[];
+};
+const OPERATIONS = [
+  'isRunning',
+  'isIgnoringBatteryOptimizations',
+  'canScheduleExactAlarms',
+  'getHealthStats',
+  'start',
+  'stop',
+  'requestBatteryOptimizations',
+  'requestExactAlarmPermission',
+  'openAutoStartSettings',
+  'openNotificationSettings',
+  'openAppSettings',
+  'syncCredentials',
+  'setAppForeground',
+  'getPendingAction',
+];
+
+/** From the next page on. Each begins with the same phone; `phoneOf` changes that of an open one. */
+export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unknown> =>
+  page.addInitScript(
+    ([given, operations]) => {
+      const phone: TestPhone = { health: {}, refused: [], calls: [], ...given };
+      const answer = async (_plugin: string, operation: string) => {
+        phone.calls.push(operation);
+        await new Promise((done) => setTimeout(done, 30));
+        if (phone.refused.includes(operation)) throw new Error('refused');
+        if (operation === 'start' || operation === 'stop') phone.health.running = operation === 'start';
+        return operation === 'getHealthStats' ? { ...phone.health } : {};
+      };
+      const methods = operations.map((name) => ({ name, rtype: 'promise' }));
+      Object.assign(window, {
+        phone,
+        androidBridge: {},
+        Capacitor: {
+          isNativePlatform: () => true,
+          getPlatform: () => 'android',
+          PluginHeaders: [{ name: 'KeepAlive', methods }],
+          nativePromise: answer,
+          nativeCallback: answer,
+        },
+      });
+    },
+    [phone, OPERATIONS] as const,
+  );
+
+export const changePhone = (page: Page, change: Partial<TestPhone['health']>): Promise<unknown> =>
+  page.evaluate((change) => Object.assign((window as unknown as { phone: TestPhone }).phone.health, change), change);
+
+export const phoneCalls = (page: Page): Promise<string[]> =>
+  page.evaluate(() => (window as unknown as { phone: TestPhone }).phone.calls);

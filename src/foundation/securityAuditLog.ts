@@ -1,0 +1,73 @@
+/**
+ * What happened to the account's security, for this device's user alone. Other tabs write as well, so each change begins with what
+ * is stored, and nothing stays in memory.
+ */
+import { readLocalJson, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { randomHex } from './bytes';
+import { numberInRange, readFields, readList, readText } from './readers';
+
+export const AUDIT_EVENTS_KEY: LocalKey = 'halvex_audit_events_v1';
+const AUDIT_EVENTS_CAP = 150;
+const DEFAULT_LIMIT = 100;
+const DAY_MS = 86_400_000;
+/** A later one is no date. */
+const LAST_DATE = 8.64e15;
+
+export type AuditEvent = {
+  id: string;
+  /** Such as "backup_created". Older versions wrote further ones. */
+  type: string;
+  timestamp: number;
+  summary: string;
+  detail: string;
+  ip?: string;
+  deviceId?: string;
+};
+export type AuditQuery = { days?: number; types?: readonly string[]; limit?: number };
+
+function readEvent(value: unknown): AuditEvent | null {
+  const fields = readFields(value);
+  const [id, type, summary] = [fields?.id, fields?.type, fields?.summary].map((field) => readText(field));
+  const timestamp = numberInRange(fields?.timestamp, 0, LAST_DATE);
+  if (!fields || !id || !type || summary === undefined || timestamp === null) return null;
+  const [ip, deviceId] = [readText(fields.ip), readText(fields.deviceId)];
+  return {
+    ...{ id, type, timestamp, summary, detail: readText(fields.detail) ?? '' },
+    ...(ip && { ip }),
+    ...(deviceId && { deviceId }),
+  };
+}
+
+export function createSecurityAuditLog({ now }: { now(): number }) {
+  const load = () => readList(readLocalJson(AUDIT_EVENTS_KEY), AUDIT_EVENTS_CAP, readEvent) ?? [];
+  const store = (events: readonly AuditEvent[]) => void writeLocalJson(AUDIT_EVENTS_KEY, events);
+
+  return {
+    record(type: string, summary: string, detail: string, extra: Pick<AuditEvent, 'ip' | 'deviceId'> = {}): AuditEvent {
+      const timestamp = now();
+      const event = { id: `evt_${timestamp}_${randomHex(4)}`, type, timestamp, summary, detail, ...extra };
+      store([event, ...load()].slice(0, AUDIT_EVENTS_CAP));
+      return event;
+    },
+
+    /** The newest first. */
+    getRecent({ days = 0, types = [], limit = 0 }: AuditQuery = {}): AuditEvent[] {
+      const oldest = days ? now() - days * DAY_MS : Number.NEGATIVE_INFINITY;
+      return load()
+        .filter(({ timestamp, type }) => timestamp >= oldest && (!types.length || types.includes(type)))
+        .slice(0, limit || DEFAULT_LIMIT);
+    },
+
+    clear: () => store([]),
+    count: () => load().length,
+  };
+}
+
+export type SecurityAuditLog = ReturnType<typeof createSecurityAuditLog>;
+
+declare module './app' {
+  interface Services {
+    securityAuditLog: SecurityAuditLog;
+  }
+}

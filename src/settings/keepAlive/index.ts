@@ -1,0 +1,18 @@
+import { KeepAliveBridge } from '../../device/keepAliveBridge';
+import type { Feature, MeRows } from '../../foundation/features';
+import type { Namespaces } from '../../foundation/texts/catalogs';
+import type { keepAliveTexts } from './texts';
+
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    keepAlive: typeof keepAliveTexts;
+  }
+}
+
+/** The phone's background service, and what its system must allow. Elsewhere nothing of this is fetched. */
+export const keepAlive = {
+  texts: async (): Promise<Namespaces> =>
+    KeepAliveBridge.isSupported() ? { keepAlive: (await import('./texts')).keepAliveTexts } : {},
+  meRows: async (): Promise<MeRows> =>
+    KeepAliveBridge.isSupported() ? { notify: { keepAlive: (await import('./KeepAlivePanel')).KeepAlivePanel } } : {},
+} satisfies Feature;

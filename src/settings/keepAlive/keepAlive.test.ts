@@ -1,0 +1,35 @@
+import { beforeAll, expect, test } from 'vitest';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { setLocale } from '../../foundation/translate';
+import { formatHeartbeatAgo } from './formatHeartbeatAgo';
+import { keepAliveTexts } from './texts';
+import { keepAliveVendorTips } from './vendorTips';
+
+beforeAll(() => {
+  addTexts({ keepAlive: keepAliveTexts });
+  setLocale('zh');
+});
+
+test.each([
+  [-1, '0 秒前'],
+  [59_999, '59 秒前'],
+  [60_000, '1 分钟前'],
+  [3_599_999, '59 分钟前'],
+  [3_600_000, '1 小时前'],
+])('a heartbeat of %i ms ago', (age, text) => {
+  expect(formatHeartbeatAgo(1_000_000_000 - age, 1_000_000_000)).toBe(text);
+});
+
+test('none yet', () => {
+  for (const at of [undefined, 0, -1]) expect(formatHeartbeatAgo(at)).toBe('等待首次心跳');
+});
+
+test.each([
+  ['HUAWEI', 'HONOR', '荣耀 (MagicOS)'],
+  ['OnePlus', '', 'OPPO / 一加 / 真我 (ColorOS)'],
+  ['Google', 'google', 'Google'],
+  ['', 'Fairphone', 'Fairphone'],
+  ['', '', 'Android 设备'],
+])('a phone by %s, sold as %s, gets the directions of %s', (manufacturer, brand, label) => {
+  expect(keepAliveVendorTips(manufacturer, brand, 'zh').brandLabel).toBe(label);
+});

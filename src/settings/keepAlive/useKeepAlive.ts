@@ -1,0 +1,78 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
+
+const REFRESH_MS = 5_000;
+
+/** What the phone says of its service. Only newer shells have the figures, `health`. */
+export type KeepAliveState = {
+  isRunning: boolean;
+  isBatteryReady: boolean;
+  isAlarmReady: boolean;
+  health: KeepAliveHealthStats | null;
+};
+
+async function ask(hasFigures: boolean): Promise<KeepAliveState | null> {
+  const health = await KeepAliveBridge.getHealthStats();
+  if (health) {
+    const { running, batteryWhitelisted, exactAlarmAllowed } = health;
+    return { isRunning: running, isBatteryReady: batteryWhitelisted, isAlarmReady: exactAlarmAllowed, health };
+  }
+  if (hasFigures) return null;
+  const [isRunning, isBatteryReady] = await Promise.all([
+    KeepAliveBridge.isRunning(),
+    KeepAliveBridge.isBatteryWhitelisted(),
+  ]);
+  return { isRunning, isBatteryReady, isAlarmReady: true, health: null };
+}
+
+/** The one who asks the phone: switch, figures and wizard show the same answer. Null until the first one. */
+export function useKeepAlive() {
+  const [state, setState] = useState<KeepAliveState | null>(null);
+  const hasFigures = useRef(false);
+  /** Questions by their number: an answer counts unless that to a later one is there already. */
+  const asked = useRef(0);
+  const answered = useRef(0);
+  const isSwitching = useRef(false);
+
+  /** Right after the switch its own answer holds: the service takes a moment to show what it does. */
+  const refresh = useCallback(async (isRunning?: boolean) => {
+    const number = ++asked.current;
+    const answer = await ask(hasFigures.current);
+    if (!answer || number < answered.current) return;
+    answered.current = number;
+    hasFigures.current ||= answer.health !== null;
+    setState(isRunning === undefined ? answer : { ...answer, isRunning });
+  }, []);
+
+  useEffect(() => {
+    const look = () => void refresh();
+    look();
+    const timer = setInterval(look, REFRESH_MS);
+    addEventListener('focus', look);
+    document.addEventListener('visibilitychange', look);
+    return () => {
+      clearInterval(timer);
+      removeEventListener('focus', look);
+      document.removeEventListener('visibilitychange', look);
+    };
+  }, [refresh]);
+
+  /** Answers whether the phone did it, and null for a tap while it still works on the last one. */
+  const switchTo = useCallback(
+    async (isRunning: boolean): Promise<boolean | null> => {
+      if (isSwitching.current) return null;
+      isSwitching.current = true;
+      const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
+      isSwitching.current = false;
+      const now = isDone ? isRunning : !isRunning;
+      // Whatever was asked before is old.
+      answered.current = asked.current + 1;
+      setState((old) => old && { ...old, isRunning: now });
+      void refresh(now);
+      return isDone;
+    },
+    [refresh],
+  );
+
+  return { state, refresh, switchTo };
+}

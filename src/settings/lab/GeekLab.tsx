@@ -1,0 +1,85 @@
+import { Archive, type LucideIcon, Radar, ScrollText } from 'lucide-react';
+import { deviceSettings } from '../../device/deviceSettings';
+import { Haptics } from '../../device/haptics';
+import { useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { openSheet, type SheetName } from '../../foundation/sheets';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { Banner, BottomSheet, Button, SettingsRow, Tag, useCloseLayer } from '../../ui';
+import styles from './lab.module.css';
+
+type Entry = { sheet: SheetName; Icon: LucideIcon; title: TextKey; text?: TextKey; badge?: string };
+
+const TOOLS: readonly Entry[] = [
+  {
+    ...{ sheet: 'networkTopology', Icon: Radar, badge: 'TOPOLOGY' },
+    ...{ title: 'lab.topology', text: 'lab.topologyText' },
+  },
+];
+/** They are built, and no screen of the app leads to them. */
+const ONLY_HERE: readonly Entry[] = [
+  { sheet: 'auditLog', Icon: ScrollText, title: 'audit.title', text: 'audit.subtitle' },
+  { sheet: 'vaultArchive', Icon: Archive, title: 'lab.vaultArchive' },
+];
+
+/** Each tool opens above it. */
+export function GeekLab({ onClose }: { onClose(): void }) {
+  const t = useT();
+  return (
+    <BottomSheet
+      title={<span className={styles.title}>{t('lab.title')}</span>}
+      second={t('lab.subtitle')}
+      footer={<TurnOff />}
+      flush
+      onClose={onClose}
+    >
+      <div className={styles.menu}>
+        <div className={styles.notice}>
+          <Banner tone="warning">
+            <strong>{t('lab.noticeLead')}</strong> {t('lab.notice')}
+          </Banner>
+        </div>
+        {TOOLS.map((tool) => (
+          <Tool key={tool.sheet} {...tool} />
+        ))}
+        <h3>{t('lab.onlyHere')}</h3>
+        {ONLY_HERE.map((tool) => (
+          <Tool key={tool.sheet} {...tool} />
+        ))}
+        <p className={styles.hint}>{t('lab.offHint')}</p>
+      </div>
+    </BottomSheet>
+  );
+}
+
+function Tool({ sheet, Icon, title, text, badge }: Entry) {
+  const t = useT();
+  const store = useStore();
+  function open() {
+    Haptics.trigger('light');
+    openSheet(store, sheet, {});
+  }
+  return (
+    <SettingsRow
+      icon={<Icon size={20} />}
+      title={
+        <>
+          {t(title)} {badge && <Tag tone="accent">{badge}</Tag>}
+        </>
+      }
+      text={text && t(text)}
+      onPress={open}
+    />
+  );
+}
+
+function TurnOff() {
+  const t = useT();
+  const close = useCloseLayer();
+  function turnOff() {
+    Haptics.warning();
+    deviceSettings.geekMode.set(false);
+    close();
+  }
+  return <Button onClick={turnOff}>{t('lab.off')}</Button>;
+}

@@ -1,0 +1,75 @@
+import { useEffect, useRef } from 'react';
+import { useServices } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { drawRadar, RADAR_HEIGHT, RADAR_WIDTH } from './drawRadar';
+import styles from './lab.module.css';
+import type { MeshMetricsSnapshot } from './useMeshMetrics';
+
+const RADIANS_PER_MS = 1.2 / 1_000;
+
+type Props = { snapshot: MeshMetricsSnapshot; onSelectNode?(text: string, kind: string): void };
+
+/** The sweep goes on through all snapshots, and rests while nobody sees it or wants motion. */
+export function MeshRadar({ snapshot, onSelectNode }: Props) {
+  const t = useT();
+  const { layers } = useServices().overlays;
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const shown = useRef(snapshot);
+  const redraw = useRef(() => {});
+
+  useEffect(() => {
+    shown.current = snapshot;
+    redraw.current();
+  }, [snapshot]);
+
+  useEffect(() => {
+    const ownDepth = layers.depth();
+    const calm = matchMedia('(prefers-reduced-motion: reduce)');
+    let frame = 0;
+    let angle = 0;
+    let lastAt = 0;
+    const mayMove = () =>
+      !calm.matches && !document.hidden && layers.depth() === ownDepth && layers.canClose() && canvas.current !== null;
+    const draw = () => canvas.current && drawRadar(canvas.current, shown.current, angle);
+    function step(now: number) {
+      angle += (lastAt && now - lastAt) * RADIANS_PER_MS;
+      lastAt = now;
+      draw();
+      frame = mayMove() ? requestAnimationFrame(step) : 0;
+    }
+    function settle() {
+      if (frame || !mayMove()) return;
+      lastAt = 0;
+      frame = requestAnimationFrame(step);
+    }
+    redraw.current = () => {
+      if (!frame) draw();
+    };
+    draw();
+    settle();
+    calm.addEventListener('change', settle);
+    document.addEventListener('visibilitychange', settle);
+    const stop = layers.subscribe(settle);
+    return () => {
+      cancelAnimationFrame(frame);
+      calm.removeEventListener('change', settle);
+      document.removeEventListener('visibilitychange', settle);
+      stop();
+    };
+  }, [layers]);
+
+  const label = t('lab.radarLabel', { gateways: snapshot.gatewayCandidates.length, peers: snapshot.lanPeers.length });
+  return (
+    <div className={styles.radar}>
+      <canvas
+        ref={canvas}
+        role="img"
+        aria-label={label}
+        style={{ width: RADAR_WIDTH, height: RADAR_HEIGHT }}
+        onClick={() => onSelectNode?.('拓扑雷达已锁定', 'radar')}
+      />
+      <span>MESH RADAR ACTIVE</span>
+      <span>RANGE: LAN / INTERNET</span>
+    </div>
+  );
+}

@@ -1,0 +1,105 @@
+import { gatewayHostLabel } from './gatewayHostLabel';
+import type { MeshMetricsSnapshot } from './useMeshMetrics';
+
+export const RADAR_WIDTH = 340;
+export const RADAR_HEIGHT = 320;
+const CENTRE = { x: RADAR_WIDTH / 2, y: RADAR_HEIGHT / 2 };
+const RADIUS = Math.min(CENTRE.x, CENTRE.y) - 20;
+const FULL = 2 * Math.PI;
+
+type Spot = { x: number; y: number };
+const spotAt = (angle: number, distance: number): Spot => ({
+  x: CENTRE.x + Math.cos(angle) * distance * RADIUS,
+  y: CENTRE.y + Math.sin(angle) * distance * RADIUS,
+});
+
+/** This device in the middle, what is near around it, and the gateways at the rim. */
+export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapshot, sweepAngle: number): void {
+  const pen = canvas.getContext('2d');
+  if (!pen) return;
+  const scale = devicePixelRatio || 1;
+  canvas.width = RADAR_WIDTH * scale;
+  canvas.height = RADAR_HEIGHT * scale;
+  pen.scale(scale, scale);
+  // The style sheet gives the canvas the colours of the theme, under these names.
+  const { color: text, caretColor: accent, borderTopColor: line, backgroundColor: ground } = getComputedStyle(canvas);
+
+  function dot({ x, y }: Spot, radius: number, color: string, glows: boolean) {
+    pen!.save();
+    if (glows) Object.assign(pen!, { shadowColor: color, shadowBlur: 10 });
+    pen!.fillStyle = color;
+    pen!.beginPath();
+    pen!.arc(x, y, radius, 0, FULL);
+    pen!.fill();
+    pen!.restore();
+  }
+  /** Beside its dot, and never past the edge. */
+  function label(words: string, { x, y }: Spot, color: string) {
+    pen!.font = '10px ui-monospace, monospace';
+    pen!.fillStyle = color;
+    const room = RADAR_WIDTH - 4 - pen!.measureText(words).width;
+    pen!.fillText(words, Math.max(4, Math.min(x + 8, room)), x + 8 > room ? y + 16 : y + 3);
+  }
+  const path = (draw: () => void, width = 1) => {
+    pen.beginPath();
+    draw();
+    pen.lineWidth = width;
+    pen.stroke();
+  };
+
+  pen.fillStyle = ground;
+  pen.fillRect(0, 0, RADAR_WIDTH, RADAR_HEIGHT);
+  pen.strokeStyle = line;
+  for (const part of [0.25, 0.5, 0.75, 1])
+    path(() => pen.arc(CENTRE.x, CENTRE.y, RADIUS * part, 0, FULL), part === 1 ? 2 : 1);
+  for (const angle of [0, Math.PI / 2])
+    path(() => {
+      const [from, to] = [spotAt(angle, 1), spotAt(angle + Math.PI, 1)];
+      pen.moveTo(from.x, from.y);
+      pen.lineTo(to.x, to.y);
+    });
+
+  pen.save();
+  pen.translate(CENTRE.x, CENTRE.y);
+  pen.rotate(sweepAngle);
+  const fade = pen.createRadialGradient(0, 0, 0, 0, 0, RADIUS);
+  fade.addColorStop(0, accent);
+  fade.addColorStop(1, 'transparent');
+  pen.fillStyle = fade;
+  pen.globalAlpha = 0.3;
+  pen.beginPath();
+  pen.moveTo(0, 0);
+  pen.arc(0, 0, RADIUS, 0, Math.PI / 4);
+  pen.fill();
+  pen.globalAlpha = 1;
+  pen.strokeStyle = accent;
+  path(() => {
+    pen.moveTo(0, 0);
+    pen.lineTo(Math.cos(Math.PI / 4) * RADIUS, Math.sin(Math.PI / 4) * RADIUS);
+  });
+  pen.restore();
+
+  dot(CENTRE, 6, accent, true);
+  const { lanPeers, gatewayCandidates, activeGatewayUrl } = snapshot;
+  for (const [i, { nickname }] of lanPeers.entries()) {
+    const spot = spotAt((i * FULL) / lanPeers.length + 0.3, 0.4);
+    dot(spot, 5, accent, true);
+    label(nickname || 'LAN-Peer', spot, text);
+  }
+  for (const [i, { wsUrl }] of gatewayCandidates.entries()) {
+    const spot = spotAt((i * FULL) / gatewayCandidates.length + 0.8, 0.85);
+    const isActive = wsUrl === activeGatewayUrl;
+    if (isActive) {
+      pen.save();
+      pen.setLineDash([4, 4]);
+      pen.strokeStyle = accent;
+      path(() => {
+        pen.moveTo(CENTRE.x, CENTRE.y);
+        pen.lineTo(spot.x, spot.y);
+      });
+      pen.restore();
+    }
+    dot(spot, isActive ? 6 : 4, isActive ? accent : text, isActive);
+    label(gatewayHostLabel(wsUrl), spot, isActive ? accent : text);
+  }
+}

@@ -1,0 +1,24 @@
+import type { Feature } from '../../foundation/features';
+import type { labTexts } from './texts';
+
+declare module '../../foundation/sheets' {
+  interface Sheets {
+    geekLab: Record<never, never>;
+    networkTopology: Record<never, never>;
+  }
+}
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    lab: typeof labTexts;
+  }
+}
+
+/** What developer mode opens. It shows and tests; it guards nothing. */
+export const lab = {
+  texts: () => import('./texts').then(({ labTexts }) => ({ lab: labTexts })),
+  sheets: {
+    geekLab: () => import('./GeekLab').then((module) => module.GeekLab),
+    networkTopology: () => import('./NetworkTopologyModal').then((module) => module.NetworkTopologyModal),
+  },
+  meRows: () => import('./LabRow').then(({ LabRow }) => ({ developer: { lab: LabRow } })),
+} satisfies Feature;

@@ -1,0 +1,3 @@
+import { DiagnosticsRow } from './DiagnosticsRow';
+
+export const meRows = { advanced: { diagnostics: DiagnosticsRow } };
