@@ -53,6 +53,8 @@ test('an account moves to the device that its user sees, and to no other; the ga
   expect(await ada.page.getByText('The new device has stored everything.').count()).toBe(0);
   await cal.page.getByRole('button', { name: `Open @${ada.name}` }).click();
   await ada.page.getByText('The new device has stored everything.').waitFor();
+  // Still signed in, it would take the new one's mail.
+  await ada.context.close();
 
   const figures = cal.page.getByRole('dialog').locator('dl > div');
   await figures.first().waitFor();
