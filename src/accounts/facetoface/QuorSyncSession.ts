@@ -166,7 +166,7 @@ export function createQuorSyncSession(options: Options) {
     leaveConnection();
     const iceServers = await options.getIceServers();
     if (isClosed) return;
-    const opened = createPeerConnection(iceServers, true);
+    const opened = createPeerConnection(iceServers);
     pc = opened;
     opened.onicecandidate = ({ candidate }) => {
       if (candidate) broadcastSignal({ type: 'candidate', candidate: candidate.toJSON(), pairId });
