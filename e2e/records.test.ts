@@ -251,7 +251,7 @@ async function openRadar(page: Page): Promise<Locator> {
     .getByRole('dialog')
     .getByRole('button', { name: /^Network radar/ })
     .click();
-  return page.getByRole('dialog', { name: 'Decentralised network radar' });
+  return page.getByRole('dialog', { name: 'Network radar' });
 }
 
 test('developers add a gateway that works, as it is, and no other; the one in use stays', async () => {

@@ -20,7 +20,7 @@ export const labTexts = {
   offHint: ['若不需要调试，可随时关闭开发者模式', 'You can turn developer mode off whenever you like'],
   off: ['关闭开发者模式', 'Turn off developer mode'],
 
-  radarTitle: ['去中心化网络拓扑雷达', 'Decentralised network radar'],
+  radarTitle: ['去中心化网络拓扑雷达', 'Network radar'],
   radarTab: ['雷达视图', 'Radar'],
   poolTab: ['网关池 ({n})', 'Gateways ({n})'],
   peersTab: ['P2P/内网 ({n})', 'P2P / LAN ({n})'],
