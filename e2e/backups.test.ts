@@ -226,8 +226,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
     return page.getByRole('dialog', { name: 'Encrypted Vault Archive' });
   };
   const sheet = await openArchive(ada.page);
-  await sheet.getByText('300 messages', { exact: true }).waitFor();
-  await sheet.getByText('1 contacts', { exact: true }).waitFor();
+  await sheet.getByRole('region', { name: 'Local Data Summary' }).getByText('300', { exact: true }).waitFor();
   await sheet.getByRole('button', { name: 'Generate Random' }).click();
   await expect.poll(() => sheet.getByLabel('Confirm Password').inputValue()).not.toBe('');
   const password = await sheet.getByLabel('Set Encryption Password').inputValue();

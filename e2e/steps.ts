@@ -21,6 +21,15 @@ export async function passWelcome(page: Page): Promise<void> {
   await field.waitFor();
 }
 
+/** What greets somebody new. The gate has asked for the name already. */
+export async function passOnboarding(page: Page): Promise<void> {
+  const card = (title: string) => page.getByRole('dialog', { name: title });
+  await card('End-to-end encrypted chat').getByRole('button', { name: 'Next' }).click();
+  await card('Two devices are enough').getByRole('button', { name: 'Next' }).click();
+  await card('Choose a name and photo').getByRole('button', { name: 'Save and continue' }).click();
+  await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
+}
+
 /** Ends where the address leads to: the chats, or the group that somebody was invited to. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
@@ -29,11 +38,12 @@ export async function register(page: Page, quorId: string, password = PASSWORD):
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
+  await passOnboarding(page);
 }
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await register(page, quorId, password);
-  // Of whoever came by an invite link, a sheet asks already.
+  // Of whoever came by an invite link, a sheet asks now.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
   // A new account begins with none of the answers that were kept for the last one.
   await settleOffers(page);

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
@@ -108,6 +109,11 @@ test('a backup is read and replaced by its owner alone', async () => {
     ['nothing in it', 400, upload(ann, { did: ann.did })],
   ];
   for (const [what, status, got] of refused) expect(await got, what).toBe(status);
+  // A browser hears of the refusal once it has sent everything, so all of it is read.
+  const headers = { Authorization: `Bearer ${ann.token}`, 'X-Quor-Did': ann.did };
+  const huge = request(`${gateway.origin}/backup/upload`, { method: 'POST', headers });
+  huge.on('response', (answer) => answer.resume());
+  await once(huge.end(JSON.stringify(backup(2, 20_000_000))), 'finish');
   expect(await latest(eve)).toBe(401);
   expect(await latest(ann)).toEqual(backup(1));
   for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n))).toBe(200);

@@ -193,6 +193,8 @@ export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now
     if (!answer) return false;
     // An error while sending means that the other side went away.
     await send(request, response, answer).catch(() => response.destroy());
+    // Browsers hear of a refusal once all is sent.
+    if (!request.readableEnded) request.resume();
     return true;
   }
 

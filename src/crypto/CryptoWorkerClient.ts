@@ -258,6 +258,10 @@ export class CryptoWorkerClient {
   createAccountExport = (passphrase: string): Promise<AccountExport> =>
     this.call('CREATE_ACCOUNT_EXPORT', { passphrase });
 
+  /** Whose account it holds, and the key to it. */
+  openAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity & { seedHex: string }> =>
+    this.call('OPEN_ACCOUNT_EXPORT', { passphrase, export: accountExport });
+
   /** `identity` stays as it was: the page reloads after this. */
   installAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity> =>
     this.call('INSTALL_ACCOUNT_EXPORT', { passphrase, export: accountExport });

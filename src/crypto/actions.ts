@@ -61,6 +61,8 @@ export type Actions = {
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
   OPEN_BACKUP: [{ passphrase: string; backup: unknown }, unknown];
   CREATE_ACCOUNT_EXPORT: [{ passphrase: string }, AccountExport];
+  /** Reads it, and changes nothing here. */
+  OPEN_ACCOUNT_EXPORT: [{ passphrase: string; export: unknown }, CoreIdentity & { seedHex: string }];
   INSTALL_ACCOUNT_EXPORT: [{ passphrase: string; export: unknown }, CoreIdentity];
   GENERATE_PASSPHRASE: [None, string];
   EXPORT_PRIVATE_KEY: [None, string];
@@ -120,6 +122,7 @@ export const ACTIONS = {
   CREATE_BACKUP: here,
   OPEN_BACKUP: here,
   CREATE_ACCOUNT_EXPORT: here,
+  OPEN_ACCOUNT_EXPORT: here,
   INSTALL_ACCOUNT_EXPORT: account,
   GENERATE_PASSPHRASE: here,
   EXPORT_PRIVATE_KEY: own,

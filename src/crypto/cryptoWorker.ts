@@ -210,6 +210,11 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       const { engine } = leads() ? await scheduler.schedule((state) => state) : await account.reloadEngineState();
       return JSON.parse(await engine.create_account_export(asText(passphrase)));
     },
+    async OPEN_ACCOUNT_EXPORT(payload) {
+      const engine = createEngine();
+      const secret = await open_account_export(asText(payload.passphrase), JSON.stringify(payload.export));
+      return { ...JSON.parse(engine.load_identity(secret)), seedHex: engine.export_private_key() };
+    },
     async INSTALL_ACCOUNT_EXPORT(payload) {
       const secret = await open_account_export(asText(payload.passphrase), JSON.stringify(payload.export));
       return replaceAccount((engine) => engine.load_identity(secret));

@@ -61,6 +61,7 @@ const messageOf = (error: unknown): string => {
 /** `fallbackKey` names the text that says which operation failed. */
 export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   if (error instanceof ErrorForUser) return error.message;
+  if ((error as Error | null)?.name === 'QuotaExceededError') return translate('common.storageFull');
   const message = messageOf(error);
   const known = ERROR_TEXT_KEYS.get(message);
   if (known) return translate(known);

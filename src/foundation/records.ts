@@ -186,6 +186,33 @@ export type People = {
   verified: Readonly<Record<Did, VerifiedPeer>>;
 };
 
+/**
+ * What hangs on an account beside its history, for when it moves to another device. Every part may be missing: older files know
+ * none of it.
+ */
+export type MovingAccount = {
+  /** The twelve words; none for an account that came in by a bare key. */
+  mnemonic?: string;
+  quorId?: string;
+  avatarEmoji?: string;
+  avatarRef?: MediaDescriptor;
+  /** Read by whoever takes them in. */
+  blocked?: unknown;
+  requests?: unknown;
+};
+
+/** A history as it was read, from a backup or from another device. */
+export type RestoredHistory = {
+  /** Whose it is; empty where it does not say. */
+  did: Did;
+  nickname?: string;
+  contacts: readonly Contact[];
+  conversations: Conversations;
+  groups: readonly Partial<GroupRecord>[];
+  verified: Readonly<Record<Did, VerifiedPeer>>;
+  account: MovingAccount;
+};
+
 /** Whatever the crypto core publishes; outside the core only `identity_key` (64 hex digits) is read. */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 

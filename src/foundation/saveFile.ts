@@ -44,7 +44,8 @@ export async function saveFile(name: string, type: string, content: Bytes | Blob
   }
   if (isNativeShell()) {
     const base64Data = toBase64(new Uint8Array(await file.arrayBuffer()));
-    if (await KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data })) return true;
+    // Its web view stores no downloads: what the sheet did not take is nowhere.
+    return KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data });
   }
   download(file);
   return true;

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
+import { isMovingIn } from '../accounts/facetoface/quorSyncState';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { lazyScreen, OverlayRoot, QrScannerModal, QuestionHost } from '../ui';
@@ -11,6 +12,7 @@ import { hasAccountTrace } from './hasAccountTrace';
 import { OfflineBanner } from './OfflineBanner';
 import { Preload } from './Preload';
 import { PrivacyShield } from './PrivacyShield';
+import { sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
 
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
@@ -19,6 +21,7 @@ export function AppRoot() {
   // The gate asks for the password, which opens the app as well.
   const isLocked = useApp((state) => state.appLocked && state.vaultUnlocked);
   const isSignedIn = useApp((state) => state.myIdentity !== null);
+  const isArriving = useApp(isMovingIn);
 
   return (
     <OverlayRoot
@@ -33,6 +36,7 @@ export function AppRoot() {
       }
     >
       <Screen />
+      {isArriving && <MovingIn />}
     </OverlayRoot>
   );
 }
@@ -69,6 +73,8 @@ function Waiting() {
   return <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
 }
 
+const MovingIn = lazyScreen(() => import('../accounts/facetoface/MovingIn').then((module) => module.MovingIn));
+
 const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home), Waiting);
 
 const Gate = lazyScreen(async () => {
@@ -89,7 +95,7 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const AFTER_GATE = [accountScripts, sessionScript, Home, QuestionHost, QrScannerModal];
+const AFTER_GATE = [accountScripts, sessionScript, Home, sheetScreen('onboarding'), QuestionHost, QrScannerModal];
 const AFTER_WELCOME = [Gate];
 /** Needed after signing out, which may be where no network is. */
 const WAY_OUT = [Gate, accountScripts];

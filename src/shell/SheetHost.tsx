@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
 import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { lazyScreen } from '../ui';
+import { isGreeting, PATIENT_SHEETS } from './effects/greet';
 import { features } from './features';
 import { withTexts } from './withTexts';
 
@@ -18,10 +19,16 @@ const sheets = new Map(
 );
 
 export const sheetScreens = [...sheets.values()];
+export const sheetScreen = (name: SheetName) => sheets.get(name)!;
 
 /** Draws whatever is open. Each sheet waits for its file by itself, so a slow one hides no other. */
-export const SheetHost = () =>
-  useApp((state) => state.openSheets).map((sheet) => <Slot key={sheet.id} sheet={sheet} />);
+export function SheetHost() {
+  const open = useApp((state) => state.openSheets);
+  const isBusy = useApp(isGreeting);
+  return open
+    .filter(({ name }) => !isBusy || !PATIENT_SHEETS.has(name))
+    .map((sheet) => <Slot key={sheet.id} sheet={sheet} />);
+}
 
 function Slot({ sheet }: { sheet: OpenSheet }) {
   const store = useStore();

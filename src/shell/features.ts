@@ -2,6 +2,9 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { faceToFace } from '../accounts/facetoface';
+import { onboarding } from '../accounts/onboarding';
+import { transfer } from '../accounts/transfer';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -33,7 +36,10 @@ const list = [
   safety,
   schedule,
   outbox,
+  onboarding,
+  transfer,
   backup,
+  faceToFace,
   account,
   settings,
   keepAlive,

@@ -4,6 +4,8 @@ import styles from './Dialog.module.css';
 import { CloseLayerContext, useLayer } from './useLayer';
 
 export type DialogProps = {
+  /** A picture above the title. */
+  head?: ReactNode;
   title: ReactNode;
   /** What it is about, in a sentence or two; read aloud with the title. */
   text?: ReactNode;
@@ -17,7 +19,7 @@ export type DialogProps = {
 };
 
 /** In the middle of the screen, for something short. It is open as long as it is mounted. */
-export function Dialog({ title, text, children, actions, onClose, alert }: DialogProps) {
+export function Dialog({ head, title, text, children, actions, onClose, alert }: DialogProps) {
   const layer = useLayer('dialog', onClose);
   return (
     <CloseLayerContext value={layer.close}>
@@ -30,6 +32,7 @@ export function Dialog({ title, text, children, actions, onClose, alert }: Dialo
             role={alert ? 'alertdialog' : 'dialog'}
             finalFocus={false}
           >
+            {head}
             <Base.Title className={styles.title}>{title}</Base.Title>
             {text && <Base.Description className={styles.text}>{text}</Base.Description>}
             {children}

@@ -1,5 +1,5 @@
 /** Every form in which an account is scanned, pasted or typed, and how it is taken over from another device. */
-import { writeLocal } from '../device/localStore';
+import { deviceSettings } from '../device/deviceSettings';
 import { resolvePublicOrigin } from '../foundation/origin';
 import { parseFields } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -57,7 +57,7 @@ export function createAccountMigration({ installAccount }: { installAccount: Ins
       });
       if (!installed) return null;
       const { did, ...result } = installed;
-      writeLocal('halvex_onboarding_done', 'true');
+      deviceSettings.isWelcomed.set(true);
       return { ...result, targetDid: did };
     },
   };

@@ -66,6 +66,8 @@ export type Arrival = {
   isDue?: boolean;
   /** Removes what is left of the former account. */
   clear?(): Promise<unknown>;
+  /** Brings in the rest, while a page that ends would still find the seal. */
+  fill?(): Promise<unknown>;
 };
 
 export function createAccountVault({
@@ -183,6 +185,8 @@ export function createAccountVault({
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
     getSessionData: getUnlockedData,
+    /** Null while locked. An account that takes the place of this one is kept under it, too. */
+    openPassword: (): string | null => current()?.password ?? null,
 
     /**
      * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is
@@ -194,7 +198,7 @@ export function createAccountVault({
       quorId: string,
       nickname: string,
       typed: string,
-      { isNewPassword, people, isDue = false, clear }: Arrival = {},
+      { isNewPassword, people, isDue = false, clear, fill }: Arrival = {},
     ): Promise<VaultData> {
       const password = isNewPassword ? passwordForms(typed)[0] : typed.trim();
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
@@ -211,7 +215,7 @@ export function createAccountVault({
       ]);
       await storeVault(data, password, { sealed, copy });
       await clear?.();
-      if (people) await signIn(data);
+      if (people) await signIn(data, fill);
       // It holds the former password, which people use elsewhere too.
       removeLocal('halvex_vault_pin_bridge_v1');
       port.registerQuorId(handle, did, name);

@@ -1,10 +1,10 @@
-import type { Did, People } from '../foundation/records';
+import type { Did, MovingAccount, People } from '../foundation/records';
 
 /** What the vault needs of the directory, the profile, and the people whom the user knows. */
 export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
   /** Keeps what else the stored profile says. */
-  saveProfile(profile: { nickname: string }): unknown;
+  saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
   /** Null when none are stored, as after signing out: that is not "nobody". */
   loadPeople(): Promise<People | null>;
   /** Adds them to what is stored, even nobody to nothing, and to what a running session shows. Conversations stay. */

@@ -27,6 +27,7 @@ function openPage(session: { did?: Did } = {}) {
   const events: string[] = [];
   const account = createAccountServices({
     port: createAccountPort({ store: createStore(emptyMessagingState as AppState), services }),
+    restoreHistory: async () => ({ messages: 0, contacts: 0 }),
     running: () => (session.did ? { did: session.did, exportPrivateKey: async () => '' } : null),
     mayReplace: async () => true,
     askFormerPassword: async () => null,

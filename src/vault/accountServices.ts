@@ -21,7 +21,7 @@ export type AccountHost = {
   askFormerPassword(open: (password: string) => Promise<FormerCopy | null>): Promise<FormerCopy | null>;
 } & Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
-  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace'> &
+  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory'> &
   Pick<AccountVaultDeps, 'fetch' | 'startCrypto'>;
 
 export type AccountServices = SignOutWipe & {

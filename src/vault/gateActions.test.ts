@@ -1,6 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
+import { isDeviceTransferPending } from '../foundation/pendingDeviceTransfer';
 import { setLocale } from '../foundation/translate';
+import { readBackupPayload } from '../messaging/stored/backupStore';
 import { createAccountVault } from './AccountVault';
 import { isAppUnlocked } from './appLock';
 import { createGateActions, type RestoreInput } from './gateActions';
@@ -44,6 +46,11 @@ function createDevice(taken: Record<string, string> = {}) {
     accountVault,
     port,
     running: () => null,
+    async restoreHistory({ did }) {
+      steps.push(`history of ${did}`);
+      if (did === 'broken') throw new Error('No room');
+      return { messages: 0, contacts: 0 };
+    },
     stopSession: async () => () => steps.push('resume'),
     clearAccount: async () => void steps.push('clear'),
     async mayReplace(here, arriving) {
@@ -58,7 +65,7 @@ function createDevice(taken: Record<string, string> = {}) {
   });
   const restore = (input: Partial<RestoreInput>) =>
     gate.restore({ text: '', password: 'secret', confirmPassword: 'secret', quorId: '', nickname: '', ...input });
-  return { gate, restore, device, accountVault, steps, answers };
+  return { gate, installAccount, restore, device, accountVault, steps, answers };
 }
 
 const refusedRestores: [what: string, input: Partial<RestoreInput>, error: string, haptic: 'warning' | null][] = [
@@ -146,5 +153,29 @@ test('unlocking says in words of the user why it did not work', async () => {
   expect(await gate.unlock('wrong')).toEqual({ error: '密码错误', haptic: 'warning' });
   expect(await gate.unlockWithBiometric()).toEqual({ error: null, haptic: null });
   expect(await gate.unlock(' secret ')).toMatchObject({ data: { nickname: 'Ann' } });
+  accountVault.lock();
+});
+
+test('an account that moves with its history keeps its words, photo and blocked people, and takes an open password', async () => {
+  const { gate, installAccount, device, accountVault, steps } = createDevice();
+  const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
+  await gate.createAccount({ ...passwords, quorId: 'tmp', nickname: '' });
+  steps.length = 0;
+  const history = readBackupPayload({
+    did: 'cal',
+    nickname: 'Cal',
+    contacts: [bob],
+    account: { mnemonic: PHRASE, quorId: '@Cal', avatarEmoji: '🦊', blocked: [{ did: 'x' }] },
+  })!;
+  const arriving = { secret: PHRASE, password: accountVault.openPassword()!, history, isAgreed: true };
+  expect(await installAccount(arriving)).toMatchObject({ sameDid: false });
+  expect(steps).toEqual(['clear', 'history of cal', 'keys of Cal']);
+  expect(device).toMatchObject({
+    people: { contacts: [bob], blocked: [{ did: 'x' }] },
+    profile: { nickname: 'Cal', avatarEmoji: '🦊' },
+  });
+  expect(isDeviceTransferPending()).toBe(true);
+  accountVault.lock();
+  expect(await gate.unlock('paper boat')).toMatchObject({ data: { mnemonic: PHRASE, quorId: 'cal', nickname: 'Cal' } });
   accountVault.lock();
 });

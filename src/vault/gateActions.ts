@@ -3,6 +3,7 @@
  * vault open or with a text for the user. Whatever is typed wrong is refused before anything on the device changes.
  */
 import { cryptoWorkerScript } from '../crypto/CryptoWorkerClient';
+import { deviceSettings } from '../device/deviceSettings';
 import { normalizeQuorId } from '../foundation/did';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { resolveHttpBase } from '../foundation/origin';
@@ -155,9 +156,16 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       return install(account, 'vault.createFailed');
     },
 
-    restore(input: RestoreInput): Promise<GateResult> {
-      if (isEncryptedPayload(input.text)) return restoreFromPass(input);
-      return input.text.trim() ? restoreFromSecret(input) : restoreFromCloud(input);
+    async restore(input: RestoreInput): Promise<GateResult> {
+      const way = isEncryptedPayload(input.text)
+        ? restoreFromPass
+        : input.text.trim()
+          ? restoreFromSecret
+          : restoreFromCloud;
+      const result = await way(input);
+      // Whoever comes back knows the app.
+      if ('data' in result) deviceSettings.isWelcomed.set(true);
+      return result;
     },
   };
 }

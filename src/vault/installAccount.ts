@@ -4,7 +4,8 @@
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { normalizeQuorId, sameDid } from '../foundation/did';
-import type { Did } from '../foundation/records';
+import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
+import type { Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
@@ -17,19 +18,28 @@ export type ArrivingAccount = {
   secret: string;
   quorId?: string;
   nickname?: string;
-  /** Of the vault that keeps the account from now on. */
-  password: string;
+  /**
+   * Of the vault that keeps the account from now on. Only the account that runs here already may come without one: its vault stays
+   * as it is then.
+   */
+  password?: string;
   /** Made here and now: nobody else knows more of it. */
   isNew?: boolean;
+  /** The user has said already that the account which is here may go. */
+  isAgreed?: boolean;
   /** The gateway's copy opened with this very password. */
   isKnownPassword?: boolean;
   contacts?: readonly CarriedContact[];
+  /** From another device: its chats, and everything else that hangs on the account. */
+  history?: RestoredHistory;
 };
 export type InstalledAccount = { did: Did; sameDid: boolean; restoredContacts: number };
 
 export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault'>;
-  port: Pick<AccountPort, 'joinPeople' | 'readPeople' | 'restorePeople'>;
+  port: Pick<AccountPort, 'joinPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
+  /** Adds what this device lacks. */
+  restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** The account whose session runs in this tab. */
   running(): { did: Did } | null;
   stopSession: StopSession;
@@ -39,7 +49,7 @@ export type InstallAccountDeps = {
 };
 
 export function createInstallAccount(deps: InstallAccountDeps) {
-  const { accountVault, port, running, stopSession, clearAccount, mayReplace } = deps;
+  const { accountVault, port, restoreHistory, running, stopSession, clearAccount, mayReplace } = deps;
 
   /** A bare key must not take the place of the phrase that lies there: the password finds it. */
   const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
@@ -53,26 +63,31 @@ export function createInstallAccount(deps: InstallAccountDeps) {
    * good. A page whose session ran reloads afterwards; the gate just goes on.
    */
   return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
-    const { secret, password, contacts = [] } = account;
-    if (password.trim().length < 6) throw new Error('A secure vault passphrase of at least 6 characters is required');
+    const { secret, password = '', contacts = [], history } = account;
     const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const { did, quorSeedHex } = keys;
-    const quorId = normalizeQuorId(account.quorId ?? '') || `u_${did.slice(-8)}`;
-    const nickname = account.nickname?.trim() || quorId;
-    const arriving = port.readPeople({ contacts });
     const isSame = sameDid(running()?.did, did);
-    const result = { did, sameDid: isSame, restoredContacts: contacts.length };
+    const keepsVault = isSame && account.password === undefined && hasVault();
+    if (!keepsVault && password.trim().length < 6)
+      throw new Error('A secure vault passphrase of at least 6 characters is required');
+    const quorId = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '') || `u_${did.slice(-8)}`;
+    const nickname = account.nickname?.trim() || history?.nickname || quorId;
+    const arriving = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
+    const result = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
 
-    const found = keys.mnemonic ? '' : await phraseInVault(quorSeedHex, password);
+    const found = keys.mnemonic || keepsVault ? '' : await phraseInVault(quorSeedHex, password);
     const phrase = keys.mnemonic || found;
     const isNewPassword = !account.isKnownPassword;
     if (isSame) {
       // It runs already: there is nothing to clear, and a vault that is locked may hold the phrase.
-      if (phrase || !hasVault())
+      if (!keepsVault && (phrase || !hasVault()))
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });
       await port.restorePeople(arriving);
+      const added = history && (await restoreHistory(history));
+      // Friends may have begun sessions with a device that this one has taken the place of.
+      if (added?.messages || added?.contacts) markPendingDeviceTransfer();
       return result;
     }
 
@@ -80,7 +95,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const wasHere = hasVault();
     const here = wasHere && !found ? getVaultHints() : null;
     const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
-    if (isOther && !(await mayReplace(here.quorId, quorId))) return null;
+    if (isOther && !account.isAgreed && !(await mayReplace(here.quorId, quorId))) return null;
 
     // Somebody who signed out here and now comes back by another way.
     const sealed = await readSealed(quorSeedHex);
@@ -98,6 +113,13 @@ export function createInstallAccount(deps: InstallAccountDeps) {
             isStored = true;
             if (isOther || !wasHere) clearWhatWaits();
             return clearAccount();
+          },
+          async fill() {
+            if (!history) return;
+            markPendingDeviceTransfer();
+            const { avatarEmoji, avatarRef } = history.account;
+            port.saveProfile({ nickname, avatarEmoji, avatarRef });
+            await restoreHistory(history);
           },
         }),
       );

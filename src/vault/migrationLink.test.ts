@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import { isMigrationPayload, parsePayload } from './AccountMigration';
-import { buildEncryptedMigrationPayload, decryptMigrationPayload, isEncryptedPayload } from './migrationLink';
+import {
+  buildEncryptedMigrationPayload,
+  buildMigrationCode,
+  decryptMigrationPayload,
+  isEncryptedPayload,
+} from './migrationLink';
 
 const PHRASE = 'test test test test test test test test test test test junk';
 const KEY = 'ab'.repeat(32);
@@ -42,6 +47,21 @@ test('an encrypted link brings the account and 30 contacts, and opens with its p
   await expect(buildEncryptedMigrationPayload({ mnemonic: PHRASE, passphrase: '12345 ' })).rejects.toThrow(
     '6 characters',
   );
+});
+
+test('a code that a camera can read has room for a few people, and then for groups', async () => {
+  const group = { did: 'did:quor:group:0123456789abcdef', name: 'Club', isGroup: true };
+  const people = Array.from({ length: 12 }, (_, i) => ({ did: did(i), name: `ben_${i}` }));
+  const account = { mnemonic: PHRASE, quorId: 'ann', nickname: 'Ann', passphrase: 'secret' };
+  const { link, carried, left } = await buildMigrationCode({ ...account, contacts: [group, ...people] });
+  expect(link.length).toBeLessThanOrEqual(1_270);
+  const { contacts = [] } = await decryptMigrationPayload(link, 'secret');
+  expect([contacts.length, left]).toEqual([carried, 13 - carried]);
+  expect(contacts.map(({ name }) => name).slice(0, 4)).toEqual(['ben_0', 'ben_1', 'ben_2', 'ben_3']);
+  expect(await buildMigrationCode({ ...account, contacts: [group, people[0]!] })).toMatchObject({
+    carried: 2,
+    left: 0,
+  });
 });
 
 test('a private key travels as one, even in the place of a phrase', async () => {

@@ -2,6 +2,7 @@
  * The account as a link: phrase or private key, handle, nickname and a few contacts under a passphrase. Shown as a QR code to
  * another device, and kept by the gateway as the account's copy. Uses nothing of the page.
  */
+import { utf8 } from '../foundation/bytes';
 import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../foundation/did';
 import { type Fields, parseFields, readFields, readList, readText, readTrimmed } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
@@ -26,9 +27,12 @@ const MOST_LETTERS = 30;
 const MOST_READ = 5_000;
 
 /** Groups and channels travel as well; assistants do not, nor does who has only written. */
+const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
+  !isAi && !unconfirmed && normalizeDid(did).startsWith(QUOR_DID_PREFIX);
+
 const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
   contacts
-    .filter(({ did, isAi, unconfirmed }) => !isAi && !unconfirmed && normalizeDid(did).startsWith(QUOR_DID_PREFIX))
+    .filter(mayTravel)
     .slice(0, MOST_CONTACTS)
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
@@ -62,7 +66,7 @@ export const readMigration = (fields: Fields, names: { nickname: string; key: st
 export const isEncryptedPayload = (text: string): boolean =>
   ['v=2', 'salt=', 'iv=', 'ct='].every((part) => text.includes(part));
 
-export async function buildEncryptedMigrationPayload(account: {
+export type LinkedAccount = {
   /** A private key is taken as well. */
   mnemonic?: string;
   legacyKeyHex?: string;
@@ -70,25 +74,53 @@ export async function buildEncryptedMigrationPayload(account: {
   nickname?: string;
   contacts?: readonly Contact[];
   passphrase: string;
-}): Promise<string> {
-  if (account.passphrase.trim().length < 6) throw new Error('Migration passphrase must be at least 6 characters');
+};
+
+function printAccount(account: LinkedAccount, contacts: readonly CarriedContact[]): string {
   const secret = account.mnemonic?.trim().toLowerCase() || undefined;
   const isKey = secret !== undefined && isPrivateKey(secret);
   const quorId = normalizeQuorId(account.quorId ?? '') || undefined;
-  const contacts = carryContacts(account.contacts ?? []);
-  const payload = {
+  return JSON.stringify({
     mnemonic: isKey ? undefined : secret,
     legacyKeyHex: isKey ? secret : account.legacyKeyHex,
     quorId,
     nick: (account.nickname || quorId || '').trim(),
     contacts: contacts.length ? contacts : undefined,
     ts: Date.now(),
-  };
-  const { saltHex, ivHex, ctHex } = await sealWithPassword(
-    JSON.stringify(payload),
-    passwordForms(account.passphrase)[0],
-  );
+  });
+}
+
+async function sealLink(text: string, passphrase: string): Promise<string> {
+  if (passphrase.trim().length < 6) throw new Error('Migration passphrase must be at least 6 characters');
+  const { saltHex, ivHex, ctHex } = await sealWithPassword(text, passwordForms(passphrase)[0]);
   return `halvex://migrate?v=2&salt=${saltHex}&iv=${ivHex}&ct=${ctHex}`;
+}
+
+export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<string> =>
+  sealLink(printAccount(account, carryContacts(account.contacts ?? [])), account.passphrase);
+
+/** Of a link that a phone's camera reads from a screen. */
+const MOST_LETTERS_OF_CODE = 1_270;
+/** Everything but the sealed text, with its tag, in hex. */
+const LETTERS_AROUND = 122;
+
+/** `carried` contacts are in it; for `left` others it has no room. */
+export type MigrationCode = { link: string; carried: number; left: number };
+
+/** The same for a QR code: with as many contacts as it has room for, and people before groups. */
+export async function buildMigrationCode(account: LinkedAccount): Promise<MigrationCode> {
+  const contacts = (account.contacts ?? []).filter(mayTravel);
+  const [people, groups] = [contacts.filter((one) => !one.isGroup), contacts.filter((one) => one.isGroup)];
+  const carried: CarriedContact[] = [];
+  let text = printAccount(account, carried);
+  for (const contact of carryContacts([...people, ...groups])) {
+    const longer = printAccount(account, [...carried, contact]);
+    if (LETTERS_AROUND + 2 * utf8(longer).length > MOST_LETTERS_OF_CODE) continue;
+    carried.push(contact);
+    text = longer;
+  }
+  const link = await sealLink(text, account.passphrase);
+  return { link, carried: carried.length, left: contacts.length - carried.length };
 }
 
 /** Fails for a wrong passphrase and for a damaged link. */

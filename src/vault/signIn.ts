@@ -16,11 +16,12 @@ export type StartCrypto = () => Pick<CryptoWorkerClient, 'init' | 'terminate'>;
 type Deps = { port: Pick<AccountPort, 'loadPeople' | 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
 
 export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient() }: Deps) {
-  return async ({ quorSeedHex, nickname }: VaultData): Promise<void> => {
+  return async ({ quorSeedHex, nickname }: VaultData, fill?: () => Promise<unknown>): Promise<void> => {
     const { people, isDue } = (await readSealed(quorSeedHex)) ?? { people: null, isDue: true };
     if (isDue) writeLocal(PEOPLE_DUE_KEY, '1');
     // What an older version left sealed after a sign-in is out of date.
     if (isSealed() || !(await port.loadPeople())) await port.restorePeople(port.readPeople(people));
+    await fill?.();
     const crypto = startCrypto();
     try {
       await crypto.init(resolveHttpBase(), nickname, quorSeedHex);

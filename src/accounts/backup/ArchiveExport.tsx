@@ -1,4 +1,3 @@
-import { RefreshCw } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
@@ -51,15 +50,28 @@ export function ArchiveExport() {
       {stats && (
         <section className={styles.card} aria-label={t('vaultArchive.statsTitle')}>
           <h3>{t('vaultArchive.statsTitle')}</h3>
-          <ul className={styles.stats}>
-            <li>{t('vaultArchive.statMessages', { n: stats.messagesCount })}</li>
-            <li>{t('vaultArchive.statContacts', { n: stats.contactsCount })}</li>
-            <li>{t('vaultArchive.statChats', { n: stats.conversationsCount })}</li>
-          </ul>
+          <dl className={styles.stats}>
+            <div>
+              <dt>{t('vaultArchive.statMessages')}</dt>
+              <dd>{stats.messagesCount}</dd>
+            </div>
+            <div>
+              <dt>{t('vaultArchive.statContacts')}</dt>
+              <dd>{stats.contactsCount}</dd>
+            </div>
+            <div>
+              <dt>{t('vaultArchive.statChats')}</dt>
+              <dd>{stats.conversationsCount}</dd>
+            </div>
+          </dl>
         </section>
       )}
       <PasswordField
         label={t('vaultArchive.setPassphrase')}
+        beside={{
+          label: t('vaultArchive.generatePass'),
+          onPress: () => void pass.generate().then((made) => made && setAgain(made)),
+        }}
         placeholder={t('vaultArchive.passPlaceholder')}
         autoComplete="new-password"
         mono
@@ -68,14 +80,6 @@ export function ArchiveExport() {
         value={pass.password}
         onChange={pass.setPassword}
       />
-      <Button
-        small
-        className={styles.generate}
-        icon={<RefreshCw size={16} />}
-        onClick={() => void pass.generate().then((made) => made && setAgain(made))}
-      >
-        {t('vaultArchive.generatePass')}
-      </Button>
       <PasswordField
         label={t('vaultArchive.confirmPassphrase')}
         placeholder={t('vaultArchive.confirmPassPlaceholder')}

@@ -117,8 +117,8 @@ function Cover({ found: { isQuorVault, stats, checksumValid } }: { found: VaultA
         <>
           <dt>{t('vaultArchive.metaContains')}</dt>
           <dd>
-            {t('vaultArchive.statMessages', { n: stats.messagesCount })},{' '}
-            {t('vaultArchive.statContacts', { n: stats.contactsCount })}
+            {stats.messagesCount} {t('vaultArchive.statMessages')}, {stats.contactsCount}{' '}
+            {t('vaultArchive.statContacts')}
           </dd>
         </>
       )}

@@ -2,6 +2,7 @@ import { Cloud } from 'lucide-react';
 import { type FormEvent, useEffect, useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { BottomSheet, Button, PasswordField, SegmentedControl } from '../../ui';
@@ -63,6 +64,7 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
     if (password.length < MIN_LETTERS) return setNotice(failed('backup.passwordTooShort'));
     if (password !== again) return setNotice(failed('backup.passwordsMismatch'));
     const answer = await run<BackupAnswer>(() => cloud.backup(password, mayReplace), 'backup.cloudBackupFail');
+    if (answer === 'too large') setNotice(failed('backup.cloudTooLarge'));
     if (answer === 'refused' || answer === 'unreachable') setNotice(failed('backup.cloudBackupFail'));
     if (answer !== 'saved') return;
     setLast(getLastBackupMeta(did));
@@ -84,7 +86,7 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
       return await work();
     } catch (error) {
       console.error('[CloudBackup] failed', error);
-      setNotice(failed(failure));
+      setNotice({ tone: 'danger', text: errorMessageFor(error, failure) });
       return undefined;
     } finally {
       setBusy(false);

@@ -1,4 +1,4 @@
-import { FileLock2, RefreshCw } from 'lucide-react';
+import { FileLock2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
@@ -89,7 +89,7 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
         </h2>
       )}
       <p className={styles.hint}>{t('backup.intro')}</p>
-      {nudgeLevel !== 'none' && (
+      {nudgeLevel !== 'none' && notice?.tone !== 'success' && (
         <Banner tone={nudgeLevel === 'modal' ? 'danger' : 'info'}>
           {t(nudgeLevel === 'modal' ? 'backup.nudgeStrong' : 'backup.nudgeSoft')}
         </Banner>
@@ -105,6 +105,7 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
       )}
       <PasswordField
         label={t('backup.password')}
+        beside={{ label: t('backup.generate'), onPress: () => void generate() }}
         placeholder={t('backup.passwordPh')}
         autoComplete="new-password"
         mono
@@ -113,20 +114,9 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
         value={password}
         onChange={pass.setPassword}
       />
-      <Button small className={styles.generate} icon={<RefreshCw size={16} />} onClick={() => void generate()}>
-        {t('backup.generate')}
-      </Button>
       <Banner tone="warning">{t('backup.irrevocable')}</Banner>
       <Kept label={t('backup.ack')} checked={pass.isKept} onChange={pass.setKept} />
-      <Notice notice={notice} />
       <div className={styles.buttons}>
-        <Button
-          disabled={!isLongEnough || doing === 'export'}
-          busy={doing === 'restore' && t('backup.processing')}
-          onClick={() => void restore()}
-        >
-          {t('backup.restore')}
-        </Button>
         <Button
           variant="primary"
           disabled={!isLongEnough || !pass.isKept || doing === 'restore'}
@@ -135,7 +125,15 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
         >
           {t('backup.export')}
         </Button>
+        <Button
+          disabled={!isLongEnough || doing === 'export'}
+          busy={doing === 'restore' && t('backup.processing')}
+          onClick={() => void restore()}
+        >
+          {t('backup.restore')}
+        </Button>
       </div>
+      <Notice notice={notice} />
     </section>
   );
 }

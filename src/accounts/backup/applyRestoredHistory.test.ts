@@ -1,15 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
-import type { ChatMessage, Contact } from '../../foundation/records';
 import { appendMessages, messagesOf } from '../../messaging/conversations';
 import { buildBackupPayload, readBackupPayload } from '../../messaging/stored/backupStore';
-import { createContactStore } from '../../messaging/stored/contactStore';
-import { createHistoryStore } from '../../messaging/stored/historyStore';
-import { createStateSaver } from '../../messaging/stored/stateSaver';
-import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
-import { applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
+import { applyRestoredHistory } from './applyRestoredHistory';
+import { backupDevice } from './testing/backupDevice';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
 
@@ -19,48 +15,16 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** A device with its stores; `isRunning` once an account is open there. */
-async function device(contacts: Contact[] = [], rows: ChatMessage[] = [], isRunning = true) {
-  const kv = createMemoryKv();
-  const contactStore = createContactStore({ kv });
-  const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });
-  const store = messagingStore();
-  const begun: string[] = [];
-  const renewed: string[] = [];
-  const services = {
-    contactStore,
-    historyStore,
-    stateSaver: createStateSaver({ store, historyStore }),
-    groupLogs: { begin: (did: string) => void begun.push(did) },
-    sessionRecovery: {
-      resetAllPeerSessions: async (people: Contact[]) => {
-        renewed.push(...people.map(({ did }) => did));
-        return false;
-      },
-    },
-  };
-  const app = { store, services } as unknown as RestoreApp;
-  if (isRunning) {
-    await Promise.all([historyStore.loadContacts(), historyStore.loadConversations(), historyStore.loadDrafts()]);
-    store.set('storedStateLoaded', true);
-    store.set('contacts', contacts);
-    store.set('conversations', (all) => appendMessages(all, BEA, rows));
-    await services.stateSaver.save();
-  }
-  const texts = (did: string) => messagesOf(store.get().conversations, did).map(({ text }) => text);
-  return { ...app, stores: historyStore, begun, renewed, texts };
-}
-
 const read = (payload: object) => readBackupPayload(JSON.parse(JSON.stringify(payload)))!;
 
 test('what this device lacks is added, and what is here, or was deleted here, stays as it is', async () => {
   const old = [message(T, 'one'), message(T + 1, 'two'), message(T + 2, 'three'), message(T + 3, 'four')];
   const friends = [person(BEA, 'Bea', { remark: 'B' }), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
-  const before = await device(friends, old);
+  const before = await backupDevice(friends, old);
   before.store.set('conversations', (all) => appendMessages(all, CAL, message(T, 'hi', { senderDid: CAL })));
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
 
-  const now = await device(
+  const now = await backupDevice(
     [person(BEA, 'Bea Miller'), person(CAL, 'Cal'), person(DAN, 'Dan')],
     [message(T, 'one, but better', { isEdited: true }), old[1]!, message(T + 9, 'newest')],
   );
@@ -76,7 +40,7 @@ test('what this device lacks is added, and what is here, or was deleted here, st
 
 test('a long chat that was cleared does not come back from a backup', async () => {
   const rows = Array.from({ length: 120 }, (_, i) => message(T + i));
-  const phone = await device([person(BEA, 'Bea')], rows);
+  const phone = await backupDevice([person(BEA, 'Bea')], rows);
   const payload = read(await buildBackupPayload(phone, ME, 'Me'));
   await phone.services.stateSaver.deleteMessages(
     BEA,
@@ -91,9 +55,9 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
     message(T, encodeRichMessage({ body: 'gone', id: T, expireAt: T + 60_000 })),
     message(T + 1, 'cut off', { isSelf: true, status: 'sending' }),
   ];
-  const before = await device([person(BEA, 'Bea'), person(CAL, 'Cal', { unconfirmed: true })], rows);
+  const before = await backupDevice([person(BEA, 'Bea'), person(CAL, 'Cal', { unconfirmed: true })], rows);
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
-  const phone = await device([person(BEA, 'somebody', { unconfirmed: true })]);
+  const phone = await backupDevice([person(BEA, 'somebody', { unconfirmed: true })]);
   await applyRestoredHistory(phone, payload);
   const [bea, cal] = [BEA, CAL].map((did) => phone.store.get().contacts.find((one) => one.did === did));
   expect([bea?.name, Boolean(bea?.unconfirmed), cal?.unconfirmed]).toEqual(['Bea', false, true]);
@@ -101,10 +65,40 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
 });
 
 test('before the first session of an account, everything goes into the stores', async () => {
-  const before = await device([person(BEA, 'Bea')], [message(T, 'one')]);
+  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one')]);
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
-  const phone = await device([], [], false);
+  const phone = await backupDevice([], [], false);
   expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 1 });
   expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }]);
   expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one' }] });
+});
+
+test('what has no room on the device is taken back, and later messages are stored as ever', async () => {
+  const before = await backupDevice(
+    [person(BEA, 'Bea')],
+    Array.from({ length: 50 }, (_, i) => message(T + i)),
+  );
+  const payload = read(await buildBackupPayload(before, ME, 'Me'));
+  const phone = await backupDevice([], [message(T + 60, 'here')]);
+  const { updateMany } = phone.kv;
+  phone.kv.updateMany = (selection, change) =>
+    updateMany(selection, (stored) => {
+      const changes = [...change(stored)];
+      if (JSON.stringify(changes).length > 2_000) throw new DOMException('full', 'QuotaExceededError');
+      return changes;
+    });
+  await expect(applyRestoredHistory(phone, payload)).rejects.toThrow('full');
+  phone.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 61, 'new')));
+  await phone.services.stateSaver.saveOrFail();
+  expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
+});
+
+test("the archive of a friend's account does not make the user a friend of their own", async () => {
+  const phone = await backupDevice();
+  const added = await applyRestoredHistory(
+    phone,
+    read({ did: BEA, contacts: [person(ME, 'Me'), person(CAL, 'Cal')], conversations: { [ME]: [message(T)] } }),
+  );
+  expect(added).toEqual({ messages: 0, contacts: 1 });
+  expect([phone.texts(ME), phone.store.get().contacts.map(({ did }) => did)]).toEqual([[], [CAL]]);
 });

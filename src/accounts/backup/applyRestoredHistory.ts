@@ -5,16 +5,15 @@
 import { writeLocal } from '../../device/localStore';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { isGroupDid, sameDid } from '../../foundation/did';
+import { isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { dropExpiredMessages } from '../../foundation/expiry';
-import type { Contact, Conversations, Did } from '../../foundation/records';
+import type { Contact, Conversations, Did, MessageId, RestoredHistory } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
-import { messagesOf } from '../../messaging/conversations';
+import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
-import type { RestoredHistory } from '../../messaging/stored/backupStore';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
@@ -45,8 +44,10 @@ const isNews = (here: readonly Contact[], contact: Contact) => {
 /** Answers how many are new, and whom the user has deleted. */
 async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   const { contactStore, stateSaver } = app.services;
-  if (app.store.get().storedStateLoaded) await stateSaver.save();
+  const isRunning = app.store.get().storedStateLoaded;
+  if (isRunning) await stateSaver.saveOrFail();
   const here = await contactStore.loadContacts();
+  if (app.store.get().storedStateLoaded !== isRunning) throw new Error('The account has left meanwhile');
   const news = contacts.filter((contact) => isNews(here, contact));
   if (news.length) {
     // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
@@ -59,32 +60,47 @@ async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   return { added: news.filter(({ did }) => !deleted.has(did)).length, deleted };
 }
 
+type AddedRows = ReadonlyMap<Did, ReadonlySet<MessageId>>;
+
+const withoutAdded = (conversations: Conversations, added: AddedRows): Conversations =>
+  [...added].reduce(
+    (all, [did, ids]) => updateMessages(all, did, (messages) => messages.filter(({ id }) => !ids.has(id))),
+    conversations,
+  );
+
 /** Thread by thread, so that the page can draw in between. */
 async function addMessages({ store, services }: RestoreApp, conversations: Conversations, deleted: ReadonlySet<Did>) {
   const { historyStore, stateSaver } = services;
   const isRunning = store.get().storedStateLoaded;
   let stored = isRunning ? {} : await historyStore.loadConversations();
-  let added = 0;
+  const added = new Map<Did, ReadonlySet<MessageId>>();
 
   for (const [did, messages] of Object.entries(conversations)) {
     if (deleted.has(did)) continue;
     const wanted = historyStore.withoutDeleted(did, dropExpiredMessages(messages, sharedNow()));
     const place = (all: Conversations) => {
       const next = placeMessages(all, did, wanted);
-      added += messagesOf(next, did).length - messagesOf(all, did).length;
+      const before = new Set(messagesOf(all, did).map(({ id }) => id));
+      added.set(did, new Set(messagesOf(next, did).flatMap(({ id }) => (before.has(id) ? [] : [id]))));
       return next;
     };
     if (isRunning) store.set('conversations', place);
     else stored = place(stored);
     await letDraw();
   }
-  if (isRunning) await stateSaver.save();
+  if (isRunning)
+    await stateSaver.saveOrFail().catch(async (error) => {
+      // What has no room here would keep everything that comes later from being stored.
+      store.set('conversations', (all) => withoutAdded(all, added));
+      await stateSaver.save();
+      throw error;
+    });
   else {
     await historyStore.saveConversations(stored);
     // The session that begins next reads everything anew.
     historyStore.forget();
   }
-  return added;
+  return [...added.values()].reduce((sum, ids) => sum + ids.size, 0);
 }
 
 /** Their logs say what they are now; until these are read they are shown as they were. */
@@ -100,15 +116,19 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
 
 /** Works while a session runs, and before the first one of an account that has just arrived. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
-  const { store } = app;
+  const { storedStateLoaded: isRunning, myIdentity } = app.store.get();
   // Whoever has just read a backup needs no word on making one.
   noteBackup();
-  const { added: contacts, deleted } = await addPeople(app, history.contacts);
-  const messages = await addMessages(app, history.conversations, deleted);
-  if (!store.get().storedStateLoaded) return { messages, contacts };
+  // The archive of a friend's account has the user among its people.
+  const me = (isRunning && myIdentity?.did) || '';
+  const others = history.contacts.filter(({ did }) => !sameDid(did, me));
+  const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
+  const { added: contacts, deleted } = await addPeople(app, others);
+  const messages = await addMessages(app, conversations, deleted);
+  if (!app.store.get().storedStateLoaded) return { messages, contacts };
 
   beginGroups(app, history.groups);
-  if (messages || contacts) void renewSessions(app, history.contacts);
+  if (messages || contacts) void renewSessions(app, others);
   return { messages, contacts };
 }
 

@@ -9,6 +9,7 @@ import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestor
 import { historyJson } from './historyJson';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
+import { whileSignedIn } from './whileSignedIn';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
 export type OpenedBackup = Added | 'no backup' | 'wrong password' | 'another account';
@@ -24,6 +25,7 @@ export async function sealHistory(app: FileApp, password: string, options?: Para
 
 /** Null when the user did not save the file after all. */
 export async function exportBackup(app: FileApp, password: string): Promise<BackupMeta | null> {
+  const checkAccount = whileSignedIn(app);
   const backup = await sealHistory(app, password);
   const did = app.store.get().myIdentity?.did ?? '';
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
@@ -32,6 +34,7 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const text = JSON.stringify(backup, null, 2);
   await letDraw();
   if (!(await saveFile(name, 'application/json', new Blob([text])))) return null;
+  checkAccount();
   const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
   await setBackupMeta(meta);
   noteBackup();
@@ -45,6 +48,7 @@ export async function restoreBackup(
   text: string,
   { ownOnly = true } = {},
 ): Promise<OpenedBackup> {
+  const checkAccount = whileSignedIn(app);
   const backup = parseFields(text);
   const { session } = app.services;
   if (!session) throw new Error('Not ready');
@@ -54,6 +58,7 @@ export async function restoreBackup(
     if (/timeout|terminated/i.test(error.message)) throw error;
     return null;
   });
+  checkAccount();
   const history = readBackupPayload(opened);
   if (!history) return 'wrong password';
   if (ownOnly && history.did && history.did !== normalizeDid(app.store.get().myIdentity?.did ?? ''))

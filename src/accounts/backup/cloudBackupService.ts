@@ -1,6 +1,7 @@
 /** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
 import { kv as appKv, type Kv } from '../../device/kv';
 import type { Services } from '../../foundation/app';
+import { sha256HexAsync } from '../../foundation/bytes';
 import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
@@ -17,11 +18,12 @@ import {
   readUpload,
   toUpload,
 } from './cloudEnvelope';
+import { whileSignedIn } from './whileSignedIn';
 
 const MARK_KEY = 'halvex_cloud_backup_mark_v1';
 
 type Problem = 'refused' | 'unreachable';
-export type BackupAnswer = 'saved' | 'kept' | Problem;
+export type BackupAnswer = 'saved' | 'kept' | 'too large' | Problem;
 export type RestoreAnswer = Added | 'none' | 'wrong password' | Problem;
 
 type Deps = { fetch?: typeof fetchWithTimeout; kv?: Pick<Kv, 'get' | 'put'>; now?(): number };
@@ -38,7 +40,7 @@ const limitFor = (bytes: number) => 15_000 + bytes / 30;
 const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
 export function createCloudBackupService(
-  app: RestoreApp & { services: Pick<Services, 'securityAuditLog'> },
+  app: RestoreApp & { services: Pick<Services, 'session' | 'securityAuditLog'> },
   { fetch = fetchWithTimeout, kv = appKv, now = sharedNow }: Deps = {},
 ) {
   const { store, services } = app;
@@ -62,17 +64,20 @@ export function createCloudBackupService(
     return answer;
   }
 
-  async function ask(path: string, options: RequestInit, limitMs?: number): Promise<Response | Problem | 'none'> {
-    const answer = await send(path, options, limitMs);
+  async function latest(method: 'GET' | 'HEAD', limitMs?: number): Promise<Response | Problem | 'none'> {
+    const path = `/backup/latest?did=${encodeURIComponent(normalizeDid(me().did))}`;
+    const answer = await send(path, { method }, limitMs);
     if (!answer) return 'unreachable';
     if (answer.status === 404) return 'none';
     return answer.ok ? answer : 'refused';
   }
-  const latest = (method: 'GET' | 'HEAD', limitMs?: number) =>
-    ask(`/backup/latest?did=${encodeURIComponent(normalizeDid(me().did))}`, { method }, limitMs);
 
-  /** These chats made the backup that lies there, or took it in. It goes with them when the account leaves the device. */
-  const noteMark = (mark: string) => kv.put(MARK_KEY, mark);
+  /**
+   * These chats made the backup that lies there, or took it in. It goes with them when the account leaves the device. There are two
+   * while an upload is on its way: its answer may get lost.
+   */
+  const noteMarks = (...marks: string[]) => kv.put(MARK_KEY, marks.join(' '));
+  const loadMarks = async () => (readText(await kv.get(MARK_KEY)) ?? '').split(' ').filter(Boolean);
 
   async function assemble(): Promise<CloudBackupPayload> {
     const { did, nickname } = me();
@@ -80,7 +85,7 @@ export function createCloudBackupService(
     const meta = {
       messageCount: countMessages(conversations),
       contactCount: contacts.length,
-      platform: (globalThis.navigator?.userAgent ?? 'WebClient').slice(0, 60),
+      platform: (globalThis.navigator?.userAgent || 'WebClient').slice(0, 60),
     };
     return {
       magic: CLOUD_BACKUP_MAGIC,
@@ -104,26 +109,36 @@ export function createCloudBackupService(
   return {
     /** `mayReplace` is asked when another backup would be lost, which these chats do not hold. */
     async backup(password: string, mayReplace: (messageCount: number) => Promise<boolean>): Promise<BackupAnswer> {
+      const checkAccount = whileSignedIn(app);
       const found = await latest('HEAD');
       if (found === 'refused' || found === 'unreachable') return found;
-      const isOwn = found === 'none' || markOf(found.headers.get('ETag')) === (await kv.get(MARK_KEY));
+      const there = found === 'none' ? '' : markOf(found.headers.get('ETag'));
+      const isOwn = found === 'none' || (await loadMarks()).includes(there);
       if (!isOwn && !(await mayReplace(countMessages(store.get().conversations)))) return 'kept';
 
       const { body, meta } = await pack(password);
-      const answer = await ask(
+      checkAccount();
+      await noteMarks(
+        ...(isOwn ? [there] : []),
+        markOf(await sha256HexAsync(new Uint8Array(await body.arrayBuffer()))),
+      );
+      const answer = await send(
         '/backup/upload',
         { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
         limitFor(body.size),
       );
-      if (typeof answer === 'string') return answer === 'none' ? 'refused' : answer;
+      if (!answer) return 'unreachable';
+      if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
       const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
-      await noteMark(markOf(blobCid));
+      checkAccount();
+      await noteMarks(markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });
       services.securityAuditLog.record('backup_created', '完成安全云备份', `${meta.messageCount} 条聊天记录`);
       return 'saved';
     },
 
     async restore(password: string): Promise<RestoreAnswer> {
+      const checkAccount = whileSignedIn(app);
       const found = await latest('HEAD');
       if (typeof found === 'string') return found;
       const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || MOST_BYTES));
@@ -134,8 +149,9 @@ export function createCloudBackupService(
       const payload = envelope && (await decryptPayload(envelope, password));
       const history = readBackupPayload(payload);
       if (!history) return 'wrong password';
+      checkAccount();
       const added = await applyRestoredHistory(app, history);
-      await noteMark(markOf(answer.headers.get('ETag')));
+      await noteMarks(markOf(answer.headers.get('ETag')));
       const n = countMessages(history.conversations);
       services.securityAuditLog.record('backup_restored', '完成云备份恢复', `已恢复 ${n} 条聊天记录`);
       return added;

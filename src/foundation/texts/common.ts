@@ -28,4 +28,5 @@ export const common = {
   download: ['下载', 'Download'],
   retrying: ['正在重试…', 'Retrying…'],
   preview: ['预览', 'Preview'],
+  storageFull: ['本设备空间不足，请先清理出空间', 'This device has no room left. Free some space first'],
 } satisfies Rows;

@@ -106,4 +106,6 @@ export const profile = {
   wipeConfirmPh: ['输入“清空”', 'Type RESET'],
   wipeAll: ['清除全部数据', 'Erase everything'],
   quorIdAccount: ['QuorID 账号', 'QuorID account'],
+  accountTransfer: ['换机与恢复', 'Transfer & restore'],
+  keepNumber: ['换手机，账号不变', 'Keep your number on a new phone'],
 } satisfies Rows;

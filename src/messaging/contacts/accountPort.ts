@@ -18,7 +18,14 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
   }
   return {
     registerQuorId: (quorId, did, nickname) => services.quorIdService.registerQuorId(quorId, did, nickname),
-    saveProfile: ({ nickname }) => services.profileStore.save({ ...services.profileStore.load(), nickname }),
+    saveProfile({ nickname, avatarEmoji, avatarRef }) {
+      const known = services.profileStore.load();
+      services.profileStore.save({
+        nickname,
+        avatarEmoji: avatarEmoji ?? known.avatarEmoji,
+        avatarRef: avatarRef ?? known.avatarRef,
+      });
+    },
 
     loadPeople,
     readPeople,

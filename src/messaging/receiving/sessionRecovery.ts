@@ -5,6 +5,7 @@
 import type { Store } from '../../foundation/app';
 import { appEventBus } from '../../foundation/appEventBus';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
+import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
 import type { Contact, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
@@ -38,6 +39,7 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
+const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
 
@@ -144,30 +146,58 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     resending.delete(did);
   }
 
+  /**
+   * This device has a past that it did not live through: everybody among these begins a new session with it, one after the other,
+   * and nothing is said of it in the chats. `soft`: the account came from another device. Never fails; false when somebody could
+   * not be told.
+   */
+  async function resetAllPeerSessions(
+    contacts: readonly Contact[],
+    { soft = false, told = (_did: Did): void => {} } = {},
+  ): Promise<boolean> {
+    let isComplete = true;
+    for (const [i, { did }] of contacts.filter(hasSession).entries()) {
+      if (i) await new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
+      if (!services.session?.gateway.isReady()) return false;
+      try {
+        await beginSession(did, soft ? 'DEVICE_TRANSFER' : 'REINSTALLED');
+        told(did);
+        await services.historyStore.clearAutoReset(did);
+      } catch (error) {
+        console.warn('[SessionRecovery] not renewed', error);
+        isComplete = false;
+      }
+    }
+    return isComplete;
+  }
+
+  /** Until everybody has heard of this device, also who was found meanwhile in the gateway's copy. */
+  async function tellOfTransfer(): Promise<void> {
+    const heard = new Set(readTold());
+    const told = (did: Did) => {
+      heard.add(normalizeDid(did));
+      noteTold(normalizeDid(did));
+    };
+    while (isDeviceTransferPending()) {
+      const others = store.get().contacts.filter((one) => hasSession(one) && !heard.has(normalizeDid(one.did)));
+      if (!others.length) return endDeviceTransfer();
+      // The next login goes on with them.
+      if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
+    }
+  }
+  let telling: Promise<void> | undefined;
+
   return {
     appendSessionNotice,
     renewSession,
+    resetAllPeerSessions,
 
-    /**
-     * This device has a past that it did not live through: everybody among these begins a new session with it, one after the other,
-     * and nothing is said of it in the chats. `soft`: the account came from another device. Never fails; false when somebody could
-     * not be told.
-     */
-    async resetAllPeerSessions(contacts: readonly Contact[], { soft = false } = {}): Promise<boolean> {
-      const people = contacts.filter(({ did, isAi, isGroup }) => !isAi && !isGroup && isPersonDid(did));
-      let isComplete = true;
-      for (const [i, { did }] of people.entries()) {
-        if (i) await new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
-        if (!services.session?.gateway.isReady()) return false;
-        try {
-          await beginSession(did, soft ? 'DEVICE_TRANSFER' : 'REINSTALLED');
-          await services.historyStore.clearAutoReset(did);
-        } catch (error) {
-          console.warn('[SessionRecovery] not renewed', error);
-          isComplete = false;
-        }
-      }
-      return isComplete;
+    /** After each login: friends still write to the device that the account came from. */
+    finishDeviceTransfer(): Promise<void> {
+      telling ??= tellOfTransfer().finally(() => {
+        telling = undefined;
+      });
+      return telling;
     },
 
     recordSuccess: (peerDid: Did): void => void failuresInARow.delete(normalizeDid(peerDid)),

@@ -3,9 +3,24 @@
  * damaged, forged, or older than this version.
  */
 import type { Services, Store } from '../../foundation/app';
-import { isGroupDid, normalizeDid, QUOR_DID_PREFIX } from '../../foundation/did';
-import { type Fields, readFields, readList, readNumber, readText, readWhole } from '../../foundation/readers';
-import type { Contact, Conversations, Did, GroupRecord, VerifiedPeer } from '../../foundation/records';
+import { isGroupDid, normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../../foundation/did';
+import {
+  type Fields,
+  readFields,
+  readList,
+  readNumber,
+  readText,
+  readTrimmed,
+  readWhole,
+} from '../../foundation/readers';
+import type {
+  Conversations,
+  Did,
+  GroupRecord,
+  MovingAccount,
+  RestoredHistory,
+  VerifiedPeer,
+} from '../../foundation/records';
 import { readInviteLink } from '../../protocol/groups/parseGroupPayload';
 import { readMediaDescriptor } from '../../protocol/media';
 import { MAX_MESSAGES_PER_CONVERSATION } from '../conversations';
@@ -28,9 +43,16 @@ export type BackupPayload = {
   groups?: readonly GroupRecord[];
   verified_peers?: Readonly<Record<Did, VerifiedPeer>>;
   from_device_transfer?: true;
+  /** Only where the account itself moves. */
+  account?: MovingAccount;
 };
 
-export type BackupOptions = { includeConversations?: boolean; includeVerified?: boolean; fromDeviceTransfer?: boolean };
+export type BackupOptions = {
+  includeConversations?: boolean;
+  includeVerified?: boolean;
+  fromDeviceTransfer?: boolean;
+  account?: MovingAccount;
+};
 
 type App = { store: Store; services: Pick<Services, 'stateSaver' | 'historyStore'> };
 
@@ -45,7 +67,7 @@ export async function buildBackupPayload(
   app: App,
   did: Did,
   nickname: string,
-  { includeConversations = true, includeVerified, fromDeviceTransfer }: BackupOptions = {},
+  { includeConversations = true, includeVerified, fromDeviceTransfer, account }: BackupOptions = {},
 ): Promise<BackupPayload> {
   const { contacts, conversations, groups } = await loadHistory(app);
   return {
@@ -56,21 +78,12 @@ export async function buildBackupPayload(
     groups,
     ...(includeVerified && { verified_peers: await app.services.historyStore.loadVerified() }),
     ...(fromDeviceTransfer && { from_device_transfer: true }),
+    account,
   };
 }
 
 export const countMessages = (conversations: Conversations): number =>
   Object.values(conversations).reduce((sum, messages) => sum + messages.length, 0);
-
-/** A backup as it was read. */
-export type RestoredHistory = {
-  /** Whose it is; empty where it does not say. */
-  did: Did;
-  contacts: readonly Contact[];
-  conversations: Conversations;
-  groups: readonly Partial<GroupRecord>[];
-  verified: Readonly<Record<Did, VerifiedPeer>>;
-};
 
 /** The assistant's chats stay where they are, and so does whatever is nobody's. */
 const travels = (did: Did) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:');
@@ -100,6 +113,18 @@ function readGroup(value: unknown): Partial<GroupRecord> | undefined {
   };
 }
 
+function readAccount(value: unknown): MovingAccount {
+  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests } = readFields(value) ?? {};
+  return {
+    mnemonic: readTrimmed(mnemonic, 400),
+    quorId: normalizeQuorId(readText(quorId, 100) ?? '') || undefined,
+    avatarEmoji: readTrimmed(avatarEmoji, 32),
+    avatarRef: readMediaDescriptor(avatarRef) ?? undefined,
+    blocked,
+    requests,
+  };
+}
+
 /** Null for anything but a JSON object. What is no contact, message or group in it is left out. */
 export function readBackupPayload(value: unknown): RestoredHistory | null {
   const payload = readFields(value);
@@ -107,9 +132,11 @@ export function readBackupPayload(value: unknown): RestoredHistory | null {
   const contacts = mergeContacts(readList(payload.contacts, MOST_CONTACTS, readBackupContact) ?? []);
   return {
     did: normalizeDid(readText(payload.did) ?? ''),
+    nickname: readTrimmed(payload.nickname, 100),
     contacts: contacts.filter(({ did }) => travels(did)),
     conversations: readThreads(payload.conversations),
     groups: readList(payload.groups, MOST_GROUPS, readGroup) ?? [],
     verified: normalizeVerifiedPeers(payload.verified_peers),
+    account: readAccount(payload.account),
   };
 }

@@ -43,6 +43,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let waiting: (() => void)[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastPassAt = Number.NEGATIVE_INFINITY;
+  /** Why the last pass could not store everything. */
+  let problem: unknown;
   let channel: BroadcastChannel | undefined;
 
   function schedule() {
@@ -94,9 +96,11 @@ export function createStateSaver({ store, historyStore }: Deps) {
     waiting = [];
     try {
       await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
+      problem = undefined;
       for (const then of stored) then();
     } catch (error) {
       console.error('[StateSaver] not saved, trying again', error);
+      problem = error;
       waiting = [...stored, ...waiting];
       timer = setTimeout(save, RETRY_DELAY_MS);
     }
@@ -132,6 +136,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   return {
     save,
+
+    /** For whoever is about to say that it is stored: fails when it is not. */
+    async saveOrFail(): Promise<void> {
+      await save();
+      if (problem) throw problem;
+    },
 
     /** Shows what was stored beside the state. */
     reread(): Promise<void> {

@@ -8,6 +8,7 @@ import { carryCalls } from './carryCalls';
 import { clearUpGone } from './clearUpGone';
 import { followBackNavigation } from './followBackNavigation';
 import { followPresence } from './followPresence';
+import { greet } from './greet';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
@@ -30,6 +31,7 @@ const whileRunning = [
   // Before anything takes messages away.
   clearUpGone,
   carryCalls,
+  greet,
   listenForDeepLinks,
   followBackNavigation,
   followPresence,

@@ -1,5 +1,6 @@
 import { AtSign, Check, Copy, Pencil } from 'lucide-react';
 import { useState } from 'react';
+import { changeNickname, MAX_NICKNAME_LENGTH } from '../../accounts/changeNickname';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
@@ -7,7 +8,6 @@ import { displayNickname } from '../../foundation/displayNames';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, isEnter, SettingsRow, TextField, useCopy, useEscape } from '../../ui';
-import { changeNickname, MAX_NICKNAME_LENGTH } from '../actions/changeNickname';
 import styles from './AccountRows.module.css';
 
 const MARK_MS = 2_000;

@@ -14,6 +14,10 @@ export function createAccountHost({ store, services }: App): AccountHost {
       return session && { did: session.identity.did, exportPrivateKey: session.crypto.exportPrivateKey };
     },
     stopSession: () => services.sessionRunner.stop(),
+    async restoreHistory(history) {
+      const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
+      return applyRestoredHistory({ store, services }, history);
+    },
     async resetStores() {
       services.profileStore.clear();
       services.sessionRunner.forgetState();

@@ -112,6 +112,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
         session.gateway.requestOnlinePeers();
         void services.friendActions.sendWaitingRequests();
         void services.receipts.send();
+        void services.sessionRecovery.finishDeviceTransfer();
         // With the newest photo: what comes after a broadcast has to wait.
         void services.profilePhoto.afterLogin().then(services.peerSignals.broadcastProfile);
       });

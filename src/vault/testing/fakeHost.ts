@@ -26,7 +26,7 @@ export function createFakePort() {
       device.handles[quorId] = did;
     },
     saveProfile(profile) {
-      device.profile = profile;
+      device.profile = { ...device.profile, ...profile };
     },
     loadPeople: async () => device.people,
     async restorePeople(people) {

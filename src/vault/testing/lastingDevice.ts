@@ -3,6 +3,7 @@ import { openTestSocket } from '../../../server/testing/testClient';
 import { identityFromSeed, signLogin } from '../../crypto/core/identity';
 import { seedFromText } from '../../crypto/core/seed';
 import type { Kv } from '../../device/kv';
+import { LOCAL_KEYS, type LocalKey } from '../../device/persistedNames';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { memoryStorage } from '../../device/testing/stubPage';
 import { toHex } from '../../foundation/bytes';
@@ -120,6 +121,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       },
       resetStores: async () => contactStore.forget(),
       mayReplace: async () => true,
+      restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
       checkAvailability: async () => ({ available: true, reason: 'available' }),
       fetch: async (...request) => {
@@ -196,7 +198,8 @@ export function createLastingDevice(origin: string, now: () => number) {
     async remnants(): Promise<string[]> {
       const records = await disk.app.getMany({ prefix: 'halvex_' as never });
       const local = Array.from({ length: disk.local.length }, (_, i) => disk.local.key(i)!);
-      return [...records.keys(), ...local.filter((key) => key !== 'halvex_vault_v2'), ...(disk.keys ? ['keys'] : [])];
+      const kept = (key: string) => key === 'halvex_vault_v2' || LOCAL_KEYS[key as LocalKey]?.[1] === 'keep';
+      return [...records.keys(), ...local.filter((key) => !kept(key)), ...(disk.keys ? ['keys'] : [])];
     },
   };
 }

@@ -2,8 +2,6 @@ import type { Rows } from '../rows';
 
 /** The Me tab: the own profile and the settings. */
 export const profile = {
-  accountTransfer: ['换机与恢复', 'Transfer & restore'],
-  keepNumber: ['换手机，账号不变', 'Keep your number on a new phone'],
   chatBackup: ['聊天备份', 'Chat backup'],
   suggestBackup: ['建议备份', 'Backup recommended'],
   wallpaperDefault: ['默认', 'Default'],

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { ErrorForUser } from '../../foundation/ErrorForUser';
-import { setLocale, translate } from '../../foundation/translate';
-import { shellStore } from '../testing/shellStore';
+import { ErrorForUser } from '../foundation/ErrorForUser';
+import { setLocale, translate } from '../foundation/translate';
+import { messagingStore } from '../messaging/testing/fixtures';
 import { handleCompleteProfile } from './handleCompleteProfile';
 
 beforeEach(() => setLocale('en'));
@@ -13,7 +13,7 @@ async function complete(
   { photo = undefined as File | undefined, canRead = true, isOnline = true } = {},
 ) {
   const events: string[] = [];
-  const store = shellStore({ gatewayStatus: isOnline ? 'ok' : 'wait' });
+  const store = messagingStore({ gatewayStatus: isOnline ? 'ok' : 'wait' });
   const services = {
     session: { gateway: { isReady: () => isOnline }, crypto: { setNickname: async () => {} } },
     profileStore: { load: () => ({}), save: ({ nickname }: { nickname: string }) => events.push(nickname) },

@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../../foundation/texts/rows';
 
 /** Taking the account to another phone, and exporting or importing its keys. */
-export const account = {
+export const accountTexts = {
   migrateTab: ['迁移', 'Transfer'],
   advancedTab: ['高级', 'Advanced'],
   migrateQrHint: [
@@ -119,5 +119,34 @@ export const account = {
   scannedMigratePassphrase: [
     '检测到加密换机二维码，请输入配对解密密码：',
     'This migration QR is encrypted. Enter its pairing password:',
+  ],
+  hide: ['隐藏', 'Hide'],
+  noCamera: [
+    '当前环境无法使用摄像头，请通过 HTTPS 打开，或手动粘贴 / 输入。',
+    'Camera is unavailable here. Open over HTTPS, or paste / type the digits instead.',
+  ],
+  notSaved: ['文件没有保存。', 'The file was not saved.'],
+  codeRoom: [
+    '二维码只能带上 {n} 位好友，全部好友请用下方的文件迁移。',
+    'The code has room for {n} friends. The file below takes all of them.',
+  ],
+  fullTitle: ['面对面扫码全量换机', 'Switch phones face to face'],
+  fullBadge: ['推荐', 'Recommended'],
+  fullText: [
+    '扫码建立安全直连，完整无损同步账号、群聊与全部聊天记录',
+    'One scan connects both phones and moves your account, groups and all messages',
+  ],
+  fullStart: ['立即开启', 'Start now'],
+  vaultPrompt: ['请输入主密码验证身份以导出密钥', 'Enter your vault password to confirm that it is you'],
+  vaultPromptPh: ['输入保险箱主密码', 'Enter the vault password'],
+  savePassCard: ['保存加密通行证图片到相册', 'Save the encrypted pass card as a picture'],
+  passCardTitle: ['Halvex 专属加密通行证', 'Halvex encrypted pass'],
+  passCardUse: [
+    '换机时从相册导入此卡片 + 输入密码即可恢复账号',
+    'Import this card from your album and enter its password',
+  ],
+  passCardSafe: [
+    'AES-256-GCM 零知识加密保护 · 无密码无法读取',
+    'Protected by AES-256-GCM · unreadable without the password',
   ],
 } satisfies Rows;

@@ -1,7 +1,7 @@
-import type { Services, Store } from '../../foundation/app';
-import { ErrorForUser } from '../../foundation/ErrorForUser';
-import { translate } from '../../foundation/translate';
-import { isConnected } from '../../messaging/session';
+import type { Services, Store } from '../foundation/app';
+import { ErrorForUser } from '../foundation/ErrorForUser';
+import { translate } from '../foundation/translate';
+import { isConnected } from '../messaging/session';
 import { changeNickname } from './changeNickname';
 
 type Deps = {

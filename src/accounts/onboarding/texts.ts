@@ -1,7 +1,7 @@
-import type { Rows } from '../rows';
+import type { Rows } from '../../foundation/texts/rows';
 
 /** The first steps of a new user. */
-export const onboarding = {
+export const onboardingTexts = {
   s1Title: ['端到端加密聊天', 'End-to-end encrypted chat'],
   s1Desc: [
     '消息在你的设备上加密后才发出，中继服务器只能看到密文。',

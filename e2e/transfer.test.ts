@@ -1,0 +1,212 @@
+/** An old phone and a new one: the account moves as a file or by a code, with everybody and everything that hangs on it. */
+import type { Download, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Did } from '../src/foundation/records';
+import { decodeEnvelope } from '../src/protocol/messageEnvelope';
+import { deriveDid } from '../src/vault/seedDerivation';
+import { appIn } from './appInPage';
+import { openSettings, PASSWORD, passOnboarding, passWelcome, signOut, signUp, unlock } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+const FILE_PASSWORD = 'over the hills';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
+const stateOf = async (page: Page) =>
+  (await appIn(page)).evaluate(({ store }) => {
+    const { myIdentity, myQuorId, myAvatarPhoto, contacts } = store.get();
+    return {
+      did: myIdentity!.did,
+      nickname: myIdentity!.nickname,
+      quorId: myQuorId,
+      photo: myAvatarPhoto?.cid,
+      friends: contacts.map(({ name }) => name).sort(),
+    };
+  });
+async function textsOf(page: Page, did: Did): Promise<string[]> {
+  const rows = await (await appIn(page)).evaluate(({ store }, did) => store.get().conversations[did] ?? [], did);
+  return rows.flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
+}
+const write = async ({ page }: Person, did: Did, ...bodies: string[]) =>
+  (await appIn(page)).evaluate(
+    async ({ services }, { did, bodies }) => {
+      for (const body of bodies) await services.messageSender.send(did, { body });
+    },
+    { did, bodies },
+  );
+
+const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click();
+const filePassword = (page: Page) => page.getByLabel('Password (min 8 characters)');
+
+/** In the open account section of the Me tab. Gives the file's content. */
+async function writeFile(page: Page, { history = false } = {}): Promise<Buffer> {
+  await filePassword(page).fill(FILE_PASSWORD);
+  await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
+  await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Export friends snapshot' }).click();
+  await page.getByLabel('Enter your vault password').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  const file = await download;
+  expect(file.suggestedFilename()).toMatch(history ? /^halvex-transfer-full-/ : /^halvex-transfer-friends-/);
+  await page
+    .getByRole('status')
+    .getByText(/^Friends snapshot downloaded/)
+    .waitFor();
+  return contentOf(file);
+}
+
+async function contentOf(file: Download): Promise<Buffer> {
+  const chunks = [];
+  for await (const chunk of await file.createReadStream()) chunks.push(chunk);
+  return Buffer.concat(chunks);
+}
+
+async function readFile(page: Page, buffer: Buffer, password = FILE_PASSWORD): Promise<void> {
+  await filePassword(page).fill(password);
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Import friends snapshot' }).click();
+  await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
+  await answer(page, 'OK');
+}
+
+/** The page begins anew once the account is there. */
+async function arrives(page: Page, act: () => Promise<void>): Promise<void> {
+  const reloaded = page.waitForEvent('domcontentloaded');
+  await act();
+  await reloaded;
+  await page.getByRole('main').first().waitFor();
+}
+
+test('somebody new is shown around until the end, once, and has to have a name', async () => {
+  const { page } = await app.newDevice('new_a');
+  await passWelcome(page);
+  await page.getByLabel('QuorID Username').fill('new_a');
+  await page.getByRole('button', { name: 'Next: name and password' }).click();
+  await page.getByLabel('Local Password').fill(PASSWORD);
+  await page.getByLabel('Confirm Password').fill(PASSWORD);
+  await page.getByRole('button', { name: 'Complete Registration' }).click();
+  const next = page.getByRole('button', { name: 'Next', exact: true });
+  await next.dblclick();
+  await next.click();
+  const name = page.getByLabel('Display name');
+  await name.fill('QuorUser-1a2b');
+  await page.keyboard.press('Enter');
+  await page.getByText('Pick your own nickname').waitFor();
+  await page.reload();
+  await passOnboarding(page);
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.reload();
+  // Nothing lies over it.
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+});
+
+test('a file brings the whole account to a new phone, or changes nothing there', async () => {
+  const [ada, ben] = await app.twoUsers();
+  const [me, friend] = [await stateOf(ada.page), await stateOf(ben.page)];
+  const group = await (await appIn(ada.page)).evaluate(async ({ store, services }, friend) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 80, height: 80 });
+    canvas.getContext('2d')!.fillRect(0, 0, 40, 80);
+    const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+    await services.profilePhoto.choose(new File([picture!], 'me.png', { type: 'image/png' }));
+    await services.groupActions.handleCreateGroup('Trip', [friend]);
+    services.threads.exitThreadView();
+    return store.get().groups[0]!.id;
+  }, friend.did);
+  const lines = Array.from({ length: 24 }, (_, i) => `line ${i + 1}`);
+  await write(ada, friend.did, ...lines);
+  await expect.poll(async () => (await stateOf(ada.page)).photo).toBeTruthy();
+  await openSettings(ada.page, 'Transfer & restore');
+
+  // Her own file on her own device, without a history.
+  const small = await writeFile(ada.page);
+  await arrives(ada.page, () => readFile(ada.page, small));
+  await expect.poll(() => textsOf(ada.page, friend.did)).toEqual(lines);
+  await openSettings(ada.page, 'Transfer & restore');
+  const file = await writeFile(ada.page, { history: true });
+  const before = await stateOf(ada.page);
+  await ada.context.close();
+
+  const phone = await app.newDevice('tmp_one');
+  const { page } = phone;
+  await signUp(page, 'tmp_one', 'paper boat');
+  const temporary = await stateOf(page);
+  await openSettings(page, 'Transfer & restore');
+  await readFile(page, file, 'another password');
+  await page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
+  expect(await stateOf(page)).toEqual(temporary);
+
+  await arrives(page, () => readFile(page, file));
+  await chats(page).waitFor();
+  expect(await stateOf(page)).toEqual(before);
+  expect(await textsOf(page, friend.did)).toEqual(lines);
+  await write(ben, me.did, 'is that you?');
+  await expect.poll(() => textsOf(page, friend.did)).toEqual([...lines, 'is that you?']);
+  await expect
+    .poll(async () => (await appIn(page)).evaluate(({ store }) => store.get().groups[0]?.isProvisional ?? 'whole'))
+    .toBe('whole');
+  await (await appIn(page)).evaluate(({ services }, id) => services.groupActions.handleRenameGroup(id, 'Alps'), group);
+  await ben.page.getByRole('main').getByText('Alps', { exact: true }).waitFor();
+
+  await signOut(page);
+  await unlock(page, 'paper boat');
+  expect(await stateOf(page)).toMatchObject({ did: me.did, quorId: 'ada_l' });
+  await openSettings(page, 'Transfer & restore');
+  await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
+  await page.getByRole('button', { name: 'View 12-word recovery mnemonic' }).click();
+  await page.getByLabel('Enter your vault password').fill('paper boat');
+  await page.keyboard.press('Enter');
+  expect(await deriveDid(await page.getByRole('code').innerText())).toBe(me.did);
+});
+
+test('a card from the album opens the account; whom it has no room for comes from the gateway', async () => {
+  const cal = await app.newUser('cal_m');
+  const { page } = cal;
+  const isCopied = await (await appIn(page)).evaluate(({ store, services }) => {
+    const friends = Array.from({ length: 12 }, (_, i) => ({
+      did: `did:quor:${String(i + 10).repeat(16)}`,
+      name: `friend ${i}`,
+    }));
+    store.set('contacts', (all) => [...all, ...friends]);
+    return services.accountCopy.sync();
+  });
+  expect(isCopied).toBe(true);
+  await openSettings(page, 'Transfer & restore');
+  await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
+  await filePassword(page).fill('card password');
+  await page.getByRole('button', { name: 'Show Migration QR' }).click();
+  await page.getByLabel('Enter your vault password').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  const card = page.getByRole('dialog', { name: 'Face-to-Face Migration' });
+  const carried = Number((await card.getByText(/^✓ \d+ contact/).innerText()).match(/\d+/)![0]);
+  expect(carried).toBeGreaterThanOrEqual(4);
+  await card.getByText(`The code has room for ${carried} friends.`).waitFor();
+  const download = page.waitForEvent('download');
+  await card.getByRole('button', { name: /^Save the encrypted pass card/ }).click();
+  const buffer = await contentOf(await download);
+  await cal.context.close();
+
+  const phone = await app.newDevice('tmp_two');
+  await signUp(phone.page, 'tmp_two', 'paper boat');
+  await openSettings(phone.page, 'Transfer & restore');
+  await phone.page.getByRole('button', { name: 'Scan migrate QR' }).click();
+  const chooser = phone.page.waitForEvent('filechooser');
+  await phone.page.getByRole('button', { name: 'Select from Album' }).click();
+  await (await chooser).setFiles({ name: 'card.png', mimeType: 'image/png', buffer });
+  await phone.page.getByLabel('Enter the pairing password').fill('card password');
+  await phone.page.keyboard.press('Enter');
+  await phone.page.getByText('Migration beacon detected').waitFor();
+  await phone.page.getByLabel('Set a vault password').fill('paper boat');
+  await arrives(phone.page, async () => {
+    await phone.page.getByRole('button', { name: 'Import Mnemonic / Key' }).click();
+    await answer(phone.page, 'OK');
+  });
+  await passOnboarding(phone.page);
+  expect(await stateOf(phone.page)).toMatchObject({ quorId: 'cal_m', nickname: 'cal_m' });
+  await expect.poll(async () => (await stateOf(phone.page)).friends.length).toBe(12);
+});

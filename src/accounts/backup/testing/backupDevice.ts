@@ -1,0 +1,44 @@
+import { createMemoryKv } from '../../../device/testing/memoryKv';
+import type { Services } from '../../../foundation/app';
+import type { ChatMessage, Contact } from '../../../foundation/records';
+import { appendMessages, messagesOf } from '../../../messaging/conversations';
+import { createContactStore } from '../../../messaging/stored/contactStore';
+import { createHistoryStore } from '../../../messaging/stored/historyStore';
+import { createStateSaver } from '../../../messaging/stored/stateSaver';
+import { BEA, ME, messagingStore } from '../../../messaging/testing/fixtures';
+import type { FileApp } from '../backupFile';
+
+/** A device with its stores, and messages of Bea's; `isRunning` once an account is open there. */
+export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[] = [], isRunning = true) {
+  const kv = createMemoryKv();
+  const contactStore = createContactStore({ kv });
+  const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });
+  const store = messagingStore();
+  const begun: string[] = [];
+  const renewed: string[] = [];
+  const services = {
+    session: isRunning ? {} : null,
+    contactStore,
+    historyStore,
+    stateSaver: createStateSaver({ store, historyStore }),
+    securityAuditLog: { record: () => {} },
+    groupLogs: { begin: (did: string) => void begun.push(did) },
+    sessionRecovery: {
+      resetAllPeerSessions: async (people: Contact[]) => {
+        renewed.push(...people.map(({ did }) => did));
+        return false;
+      },
+    },
+  };
+  const app = { store, services } as unknown as FileApp & { services: Pick<Services, 'securityAuditLog'> };
+  if (isRunning) {
+    await Promise.all([historyStore.loadContacts(), historyStore.loadConversations(), historyStore.loadDrafts()]);
+    store.set('myIdentity', { did: ME, nickname: 'Me' } as never);
+    store.set('storedStateLoaded', true);
+    store.set('contacts', contacts);
+    store.set('conversations', (all) => appendMessages(all, BEA, rows));
+    await services.stateSaver.save();
+  }
+  const texts = (did: string) => messagesOf(store.get().conversations, did).map(({ text }) => text);
+  return { ...app, kv, stores: historyStore, begun, renewed, texts };
+}

@@ -1,0 +1,19 @@
+import { ArrowLeft } from 'lucide-react';
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, Tag } from '../../ui';
+import styles from './facetoface.module.css';
+
+/** Which side this is, and the way back to the choice while there is one. */
+export function ModeRow({ badge, onBack }: { badge: string; onBack?(): void }) {
+  const t = useT();
+  return (
+    <div className={styles.modeRow}>
+      {onBack && (
+        <Button small icon={<ArrowLeft size={16} />} onClick={onBack}>
+          {t('quorSync.back')}
+        </Button>
+      )}
+      <Tag>{badge}</Tag>
+    </div>
+  );
+}

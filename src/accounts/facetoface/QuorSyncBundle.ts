@@ -1,0 +1,180 @@
+/** The whole account as one text, cut into chunks for the other device, and back. */
+
+import type { Services, Store } from '../../foundation/app';
+import { checksum32, fromBase64, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
+import { isGroupDid } from '../../foundation/did';
+import { type Fields, parseFields, readFields, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import type { Contact, Conversations, Did, GroupRecord, MovingAccount, VerifiedPeer } from '../../foundation/records';
+import { countMessages, loadHistory, readBackupPayload } from '../../messaging/stored/backupStore';
+import { isPrivateKey } from '../../vault/secretText';
+import { letDraw } from '../backup/letDraw';
+import { describeAccount } from '../transfer/movingAccount';
+
+export const SYNC_BUNDLE_CHUNK_BYTES = 48 * 1_024;
+const BUNDLE_VERSION = 'v1';
+/** The page draws in between. */
+const CHUNKS_AT_ONCE = 64;
+
+export type QuorSyncPayload = {
+  version: typeof BUNDLE_VERSION;
+  identity: {
+    mnemonic?: string;
+    quorId: string;
+    nickname: string;
+    /** Of an account without words. */
+    legacyKeyHex?: string;
+  };
+  contacts: readonly Contact[];
+  groups: readonly GroupRecord[];
+  conversations: Conversations;
+  verifiedPeers: Readonly<Record<Did, VerifiedPeer>>;
+  exportedAt: number;
+  /** What else hangs on the account. Older versions know none of it. */
+  account?: MovingAccount;
+};
+
+export type QuorSyncMetaOffer = {
+  totalBytes: number;
+  totalChunks: number;
+  totalContacts: number;
+  totalMessages: number;
+  totalSenderKeys: number;
+  /** SHA-256 of the whole text, in hex. */
+  checksum: string;
+};
+
+export type QuorSyncChunk = { index: number; total: number; chunkBase64: string; chunkCrc: number };
+
+type PackingApp = {
+  store: Store;
+  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'historyStore'>;
+};
+
+/** `secret` is the phrase, or the private key of an account without one. */
+export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
+  const { contacts, conversations, groups } = await loadHistory(app);
+  const verifiedPeers = await app.services.historyStore.loadVerified();
+  const { mnemonic, ...account } = await describeAccount(app, secret);
+  const payload: QuorSyncPayload = {
+    version: BUNDLE_VERSION,
+    identity: {
+      mnemonic,
+      quorId: account.quorId || nickname,
+      nickname,
+      legacyKeyHex: isPrivateKey(secret) ? secret : undefined,
+    },
+    contacts: contacts.filter(({ isAi }) => !isAi),
+    groups,
+    conversations,
+    verifiedPeers,
+    exportedAt: Date.now(),
+    account,
+  };
+  const text = JSON.stringify(payload);
+  const { chunks, rawByteLength } = await cutIntoChunks(text);
+  const metaOffer: QuorSyncMetaOffer = {
+    totalBytes: rawByteLength,
+    totalChunks: chunks.length,
+    totalContacts: payload.contacts.length,
+    totalMessages: countMessages(conversations),
+    totalSenderKeys: groups.length,
+    checksum: await sha256HexAsync(text),
+  };
+  return { metaOffer, chunks, rawByteLength };
+}
+
+export async function cutIntoChunks(text: string): Promise<{ chunks: QuorSyncChunk[]; rawByteLength: number }> {
+  const bytes = utf8(text);
+  const total = Math.max(1, Math.ceil(bytes.length / SYNC_BUNDLE_CHUNK_BYTES));
+  const chunks: QuorSyncChunk[] = [];
+  for (let index = 0; index < total; index++) {
+    const start = index * SYNC_BUNDLE_CHUNK_BYTES;
+    const chunkBase64 = toBase64(bytes.subarray(start, start + SYNC_BUNDLE_CHUNK_BYTES));
+    chunks.push({ index, total, chunkBase64, chunkCrc: checksum32(chunkBase64) });
+    if (index % CHUNKS_AT_ONCE === CHUNKS_AT_ONCE - 1) await letDraw();
+  }
+  return { chunks, rawByteLength: bytes.length };
+}
+
+export function readMetaOffer(body: string): QuorSyncMetaOffer | null {
+  const fields = parseFields(body);
+  if (!fields) return null;
+  const count = (name: keyof QuorSyncMetaOffer) => Math.max(0, readWhole(fields[name]) ?? 0);
+  return {
+    totalBytes: count('totalBytes'),
+    totalChunks: count('totalChunks'),
+    totalContacts: count('totalContacts'),
+    totalMessages: count('totalMessages'),
+    totalSenderKeys: count('totalSenderKeys'),
+    checksum: readText(fields.checksum, 64) ?? '',
+  };
+}
+
+export function readChunk(body: string): QuorSyncChunk | null {
+  const fields = parseFields(body);
+  const [index, total] = [readWhole(fields?.index), readWhole(fields?.total)];
+  const chunkBase64 = readText(fields?.chunkBase64);
+  if (index === undefined || !total || chunkBase64 === undefined) return null;
+  return { index, total, chunkBase64, chunkCrc: readWhole(fields?.chunkCrc) ?? 0 };
+}
+
+/** A bundle that was checked, and whose people and messages have yet to be read. */
+export type ArrivedBundle = Fields & { identity: Fields };
+
+/** Fails for anything that is not, to the letter, what the other device sent. */
+export async function assembleChunks(
+  received: readonly QuorSyncChunk[],
+  expectedChecksum?: string,
+): Promise<ArrivedBundle> {
+  const chunks = [...received].sort((a, b) => a.index - b.index);
+  const parts = chunks.map(({ index, chunkBase64, chunkCrc }) => {
+    const computed = checksum32(chunkBase64);
+    if (computed !== chunkCrc) throw new Error(`CRC mismatch in chunk ${index}: expected ${chunkCrc}, got ${computed}`);
+    const bytes = fromBase64(chunkBase64);
+    if (!bytes) throw new Error(`Chunk ${index} is not base64`);
+    return bytes;
+  });
+  const whole = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.length;
+  }
+  const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(whole);
+  const hash = expectedChecksum && (await sha256HexAsync(whole));
+  if (hash !== expectedChecksum) throw new Error(`Bundle checksum mismatch: expected ${expectedChecksum}, got ${hash}`);
+  const payload = readFields(JSON.parse(text));
+  const identity = readFields(payload?.identity);
+  if (!payload || payload.version !== BUNDLE_VERSION || !identity)
+    throw new Error('Invalid QuorSync payload structure');
+  return { ...payload, identity };
+}
+
+export type Restoration = {
+  restoredContacts: number;
+  restoredMessages: number;
+  restoredGroups: number;
+  quorId: string;
+};
+
+/** Null when the user keeps the account that is on this device. */
+export async function applyRestoration(
+  { installAccount }: Pick<Services, 'installAccount'>,
+  bundle: ArrivedBundle,
+  password: string,
+): Promise<Restoration | null> {
+  const { identity, verifiedPeers: verified_peers } = bundle;
+  const nickname = readTrimmed(identity.nickname, 100);
+  const history = readBackupPayload({ ...bundle, nickname, verified_peers });
+  const secret = readTrimmed(identity.mnemonic, 400) || readTrimmed(identity.legacyKeyHex, 200);
+  if (!history || !secret) throw new Error('Invalid QuorSync payload structure');
+  const quorId = readTrimmed(identity.quorId, 100) || nickname || '';
+  if (!(await installAccount({ secret, quorId, nickname, password, history }))) return null;
+  const friends = history.contacts.filter(({ did, unconfirmed }) => !isGroupDid(did) && !unconfirmed);
+  return {
+    restoredContacts: friends.length,
+    restoredMessages: countMessages(history.conversations),
+    restoredGroups: history.groups.length,
+    quorId,
+  };
+}

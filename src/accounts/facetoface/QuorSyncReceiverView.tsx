@@ -1,0 +1,75 @@
+import { type FormEvent, useState } from 'react';
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, PasswordField, Spinner } from '../../ui';
+import styles from './facetoface.module.css';
+import { ModeRow } from './ModeRow';
+import type { QuorSyncState } from './quorSyncState';
+import { MIN_PASSWORD_LENGTH } from './quorSyncTransfer';
+import { TransferProgress } from './TransferProgress';
+
+export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress' | 'code'> & {
+  newVaultPassphrase: string;
+  setNewVaultPassphrase(password: string): void;
+  onOpenScanner(): void;
+  onBack(): void;
+};
+
+/** The new device, until the account moves in: from then on `MovingIn` shows how far it is. */
+export function QuorSyncReceiverView({ phase, progress, code, onBack, ...form }: QuorSyncReceiverViewProps) {
+  const t = useT();
+  return (
+    <>
+      <ModeRow badge="RECEIVER MODE" onBack={phase === 'restoring' ? undefined : onBack} />
+      {(phase === 'idle' || phase === 'error') && <PasswordForm {...form} />}
+      {(phase === 'pairing' || phase === 'handshaking') &&
+        (code ? (
+          <section className={styles.question}>
+            <p className={styles.code} role="status">
+              {code}
+            </p>
+            <p className={styles.hint}>{t('quorSync.codeHere')}</p>
+          </section>
+        ) : (
+          <p className={styles.waiting} role="status">
+            <Spinner size={20} /> {t(progress.statusText.key, progress.statusText.params)}
+          </p>
+        ))}
+      {(phase === 'streaming' || phase === 'restoring') && (
+        <TransferProgress progress={progress}>
+          {t('quorSync.chunks', { i: progress.currentChunk, n: progress.totalChunks })}
+        </TransferProgress>
+      )}
+    </>
+  );
+}
+
+type FormProps = Pick<QuorSyncReceiverViewProps, 'newVaultPassphrase' | 'setNewVaultPassphrase' | 'onOpenScanner'>;
+
+function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner }: FormProps) {
+  const t = useT();
+  const [isTooShort, setTooShort] = useState(false);
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    const isLongEnough = newVaultPassphrase.trim().length >= MIN_PASSWORD_LENGTH;
+    setTooShort(!isLongEnough);
+    if (isLongEnough) onOpenScanner();
+  }
+  return (
+    <form className={styles.form} onSubmit={submit}>
+      <h3>{t('quorSync.setPassword')}</h3>
+      <p className={styles.hint}>{t('quorSync.setPasswordText')}</p>
+      <PasswordField
+        label={t('quorSync.setPassword')}
+        hideLabel
+        placeholder={t('quorSync.passwordPlaceholder')}
+        autoComplete="new-password"
+        value={newVaultPassphrase}
+        onChange={setNewVaultPassphrase}
+        error={isTooShort ? t('quorSync.needPassword') : undefined}
+      />
+      <Button submit variant="primary" wide>
+        {t('quorSync.scan')}
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,71 @@
+import { useT } from '../../foundation/LocaleProvider';
+import { Banner, Button, QrImage, Spinner } from '../../ui';
+import styles from './facetoface.module.css';
+import { ModeRow } from './ModeRow';
+import type { QuorSyncState } from './quorSyncState';
+import { TransferProgress } from './TransferProgress';
+
+const QR_PX = 220;
+
+export type QuorSyncSenderViewProps = Pick<
+  QuorSyncState,
+  'pairingUri' | 'phase' | 'progress' | 'code' | 'isSending' | 'isStored'
+> & {
+  senderNickname: string;
+  onAnswer(isSame: boolean): void;
+  onNewCode(): void;
+  onBack(): void;
+};
+
+/** The old device: first the code, then the question whether it is the right device that has scanned it. */
+export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...transfer }: QuorSyncSenderViewProps) {
+  const t = useT();
+  const { pairingUri, phase, progress, isSending, isStored, onAnswer } = transfer;
+  // The six digits stay on one line.
+  const code = transfer.code?.replace(' ', '\u00a0');
+  return (
+    <>
+      <ModeRow badge="SENDER MODE" onBack={onBack} />
+      {isSending ? (
+        <>
+          {isStored && <Banner tone="success">{t('quorSync.stored')}</Banner>}
+          {phase !== 'error' && !isStored && (
+            <TransferProgress progress={progress}>
+              <span>{t('quorSync.speed', { n: progress.speedKbps })}</span>
+              <span>{t('quorSync.transferred', { n: (progress.transferredBytes / 1_024).toFixed(1) })}</span>
+            </TransferProgress>
+          )}
+          {phase === 'done' && !isStored && <p className={styles.hint}>{t('quorSync.awaitNew')}</p>}
+        </>
+      ) : code ? (
+        <section className={styles.question}>
+          <h3 aria-live="assertive">{t('quorSync.askCode', { code })}</h3>
+          <p className={styles.hint}>{t('quorSync.askCodeText')}</p>
+          <div className={styles.answers}>
+            <Button onClick={() => onAnswer(false)}>{t('quorSync.otherCode')}</Button>
+            <Button variant="primary" onClick={() => onAnswer(true)}>
+              {t('quorSync.sameCode')}
+            </Button>
+          </div>
+        </section>
+      ) : (
+        <section className={styles.pairing}>
+          {pairingUri ? (
+            <QrImage value={pairingUri} label="QuorSync Pairing QR" size={QR_PX} glowing />
+          ) : (
+            <p role="status">
+              <Spinner size={20} /> {t('quorSync.makingCode')}
+            </p>
+          )}
+          <strong>{t('quorSync.oldDevice', { name: senderNickname })}</strong>
+          <p className={styles.hint}>{t('quorSync.scanHint')}</p>
+        </section>
+      )}
+      {phase === 'error' && (
+        <Button variant="primary" wide onClick={onNewCode}>
+          {t('quorSync.newCode')}
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,82 @@
+import { Smartphone, SmartphoneNfc } from 'lucide-react';
+import { useState } from 'react';
+import { useApp } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { Banner, BottomSheet, QrScannerModal, Tag } from '../../ui';
+import styles from './facetoface.module.css';
+import { QuorSyncReceiverView } from './QuorSyncReceiverView';
+import { QuorSyncSenderView } from './QuorSyncSenderView';
+import { useQuorSyncTransfer } from './useQuorSyncTransfer';
+
+export function QuorSyncTransferModal({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const transfer = useQuorSyncTransfer();
+  const nickname = useApp(({ myIdentity, myQuorId }) => myIdentity?.nickname || myQuorId);
+  const [isScanning, setScanning] = useState(false);
+  const { mode, error } = transfer;
+  return (
+    <>
+      <BottomSheet title={t('quorSync.title')} second={t('quorSync.subtitle')} onClose={onClose}>
+        <div className={styles.transfer}>
+          {error && <Banner tone="danger">{t(error.key, error.params)}</Banner>}
+          {mode === 'select' && (
+            <>
+              <p className={styles.intro}>
+                <Tag tone="accent">{t('quorSync.badge')}</Tag> {t('quorSync.intro')}
+              </p>
+              <Choice
+                icon={<Smartphone size={28} />}
+                label={t('quorSync.asSender')}
+                hint={t('quorSync.asSenderHint')}
+                onPress={() => void transfer.startSenderMode()}
+              />
+              <Choice
+                icon={<SmartphoneNfc size={28} />}
+                label={t('quorSync.asReceiver')}
+                hint={t('quorSync.asReceiverHint')}
+                onPress={transfer.startReceiverMode}
+              />
+            </>
+          )}
+          {mode === 'sender' && (
+            <QuorSyncSenderView
+              {...transfer}
+              senderNickname={transfer.pairingInfo?.senderNickname || nickname}
+              onAnswer={(isSame) => void transfer.answerCode(isSame)}
+              onNewCode={() => void transfer.startSenderMode()}
+              onBack={transfer.resetToSelect}
+            />
+          )}
+          {mode === 'receiver' && (
+            <QuorSyncReceiverView
+              {...transfer}
+              onOpenScanner={() => setScanning(true)}
+              onBack={transfer.resetToSelect}
+            />
+          )}
+        </div>
+      </BottomSheet>
+      {isScanning && (
+        <QrScannerModal
+          onScan={(text) => {
+            setScanning(false);
+            void transfer.handleScannedPairingUri(text);
+          }}
+          onClose={() => setScanning(false)}
+        />
+      )}
+    </>
+  );
+}
+
+type ChoiceProps = { icon: React.ReactNode; label: string; hint: string; onPress(): void };
+
+const Choice = ({ icon, label, hint, onPress }: ChoiceProps) => (
+  <button type="button" className={styles.choice} onClick={onPress}>
+    {icon}
+    <span>
+      <strong>{label}</strong>
+      <span>{hint}</span>
+    </span>
+  </button>
+);

@@ -1,0 +1,84 @@
+/**
+ * The code that the old device shows and the new one scans, and the encryption under the secret in it. Whoever scans the code holds
+ * the key of that one transfer.
+ */
+import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
+
+const SCHEME = 'halvex-sync://';
+export const PAIRING_URI_VERSION = 'v1';
+const MIN_SECRET_LENGTH = 32;
+const IV_BYTES = 12;
+
+export type QuorSyncPairingInfo = {
+  /** 16 hex digits. */
+  pairId: string;
+  /** 64 hex digits. */
+  sessionSecret: string;
+  senderNickname: string;
+  senderQuorId?: string;
+  createdAt: number;
+};
+
+export function buildPairingUri(info: QuorSyncPairingInfo): string {
+  const query = new URLSearchParams({
+    id: info.pairId,
+    sec: info.sessionSecret,
+    nick: info.senderNickname,
+    qid: info.senderQuorId ?? '',
+    ts: String(info.createdAt),
+  });
+  return `${SCHEME}${PAIRING_URI_VERSION}/pair?${query}`;
+}
+
+/** Null for anything else. Whether the secret is one shows at its first use. */
+export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
+  const link = text.trim();
+  if (!link.startsWith(SCHEME)) return null;
+  const [, query = ''] = /^[^?#]*\?([^#]*)/.exec(link) ?? [];
+  const fields = new URLSearchParams(query);
+  const pairId = fields.get('id');
+  const sessionSecret = fields.get('sec') ?? '';
+  if (!pairId || sessionSecret.length < MIN_SECRET_LENGTH) return null;
+  return {
+    pairId,
+    sessionSecret,
+    senderNickname: fields.get('nick') || 'QuorUser',
+    senderQuorId: fields.get('qid') || undefined,
+    createdAt: Number.parseInt(fields.get('ts') ?? '', 10) || Date.now(),
+  };
+}
+
+export function syncKeyFromHex(hex: string): Bytes {
+  const key = fromHex(hex.replace(/^0x/i, '').trim());
+  if (key?.length !== 32) throw new Error('QuorSync requires a 256-bit hex sessionSecret');
+  return key;
+}
+
+function subtleFor(task: string): SubtleCrypto {
+  const { subtle } = globalThis.crypto ?? {};
+  if (!subtle) throw new Error(`WebCrypto AES-GCM unavailable for QuorSync ${task}`);
+  return subtle;
+}
+
+export async function encryptSyncText(plaintext: string, sessionSecret: string): Promise<string> {
+  const subtle = subtleFor('encryption');
+  const key = await subtle.importKey('raw', syncKeyFromHex(sessionSecret), 'AES-GCM', false, ['encrypt']);
+  const iv = randomBytes(IV_BYTES);
+  const sealed = new Uint8Array(await subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(plaintext)));
+  const whole = new Uint8Array(iv.length + sealed.length);
+  whole.set(iv);
+  whole.set(sealed, iv.length);
+  return toBase64(whole);
+}
+
+/** Fails for whatever was not encrypted with this secret. */
+export async function decryptSyncText(sealed: string, sessionSecret: string): Promise<string> {
+  const subtle = subtleFor('decryption');
+  const whole = fromBase64(sealed);
+  if (!whole) throw new Error('QuorSync payload is not base64');
+  if (whole.length <= IV_BYTES) throw new Error('QuorSync payload truncated');
+  const key = await subtle.importKey('raw', syncKeyFromHex(sessionSecret), 'AES-GCM', false, ['decrypt']);
+  const iv = whole.subarray(0, IV_BYTES);
+  const plain = await subtle.decrypt({ name: 'AES-GCM', iv }, key, whole.subarray(IV_BYTES));
+  return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(plain);
+}

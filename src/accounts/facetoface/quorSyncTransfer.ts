@@ -1,0 +1,267 @@
+/**
+ * The face-to-face transfer as the user sees it: one run at a time, on either side. It goes on while its dialog is closed, and on the
+ * new device also while the account there gives way to the one that arrives.
+ */
+import { Haptics } from '../../device/haptics';
+import type { App, Store } from '../../foundation/app';
+import { randomHex } from '../../foundation/bytes';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { getIceServers } from '../../gateway/iceServers';
+import { revealSecret } from '../transfer/movingAccount';
+import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
+import {
+  applyRestoration,
+  assembleChunks,
+  packFullMigrationBundle,
+  type QuorSyncChunk,
+  readChunk,
+  readMetaOffer,
+} from './QuorSyncBundle';
+import {
+  createQuorSyncSession,
+  type QuorSyncEnvelope,
+  type QuorSyncPhase,
+  type QuorSyncProgress,
+  type QuorSyncSession,
+  type StatusText,
+} from './QuorSyncSession';
+import { idleTransfer, type QuorSyncState } from './quorSyncState';
+import { gatewaySignals, tabSignals } from './signals';
+
+export const MIN_PASSWORD_LENGTH = 6;
+
+/** Everything that belongs to one transfer, and goes with it. */
+type Run = {
+  session?: QuorSyncSession;
+  /** Of the old device's account. */
+  secret?: string;
+  /** Of the new device's vault. */
+  password?: string;
+  chunks: QuorSyncChunk[];
+  checksum?: string;
+  /** The other device has everything, or this one has. */
+  isComplete?: boolean;
+  /** It ends with the account on whose behalf it runs. */
+  stopWatching(): void;
+};
+
+export type QuorSyncTransfer = ReturnType<typeof createQuorSyncTransfer>;
+
+const transfers = new WeakMap<Store, QuorSyncTransfer>();
+/** Made with the first dialog, and the same for all later ones. */
+export function transferOf(app: App): QuorSyncTransfer {
+  const transfer = transfers.get(app.store) ?? createQuorSyncTransfer(app);
+  transfers.set(app.store, transfer);
+  return transfer;
+}
+
+function createQuorSyncTransfer(app: App) {
+  const { store, services } = app;
+  let run: Run | null = null;
+
+  const show = (changes: Partial<QuorSyncState>) => store.set('quorSync', (now) => ({ ...now, ...changes }));
+  const showProgress = (changes: Partial<QuorSyncProgress>) => {
+    const progress = { ...store.get().quorSync.progress, ...changes };
+    show({ progress, phase: progress.phase, error: null });
+  };
+
+  function leave() {
+    run?.stopWatching();
+    run?.session?.close();
+    run = null;
+  }
+
+  /** What a later run, or nobody, waits for is not shown. */
+  function fail(failed: Run, error: StatusText) {
+    if (run !== failed) return;
+    failed.session?.close();
+    failed.chunks = [];
+    Haptics.warning();
+    show({ phase: 'error', error, code: null });
+  }
+  const say = (key: TextKey, params?: StatusText['params']): StatusText => ({ key, params });
+  const because = (key: TextKey, error: unknown): StatusText => {
+    console.warn('[QuorSync]', error);
+    return say(key, { message: error instanceof Error ? error.message : String(error) });
+  };
+
+  function begin(mode: QuorSyncState['mode'], phase: QuorSyncPhase, given: Partial<Run> = {}): Run {
+    leave();
+    const me = store.get().myIdentity?.did;
+    const stopWatching = store.subscribe(() => store.get().myIdentity?.did !== me && resetToSelect());
+    run = { chunks: [], stopWatching, ...given };
+    show({ ...idleTransfer, mode, phase });
+    return run;
+  }
+
+  function connect(
+    current: Run,
+    pairingInfo: QuorSyncPairingInfo,
+    isInitiator: boolean,
+    onEnvelope: (envelope: QuorSyncEnvelope) => void | Promise<void>,
+  ) {
+    const { gateway } = services.session ?? {};
+    const signals = [tabSignals(pairingInfo.pairId), ...(gateway ? [gatewaySignals(gateway, pairingInfo)] : [])];
+    current.session = createQuorSyncSession({
+      isInitiator,
+      pairingInfo,
+      getIceServers,
+      signals,
+      onProgress: (progress) => {
+        if (run !== current || current.isComplete) return;
+        const error = progress.phase === 'error' ? progress.statusText : null;
+        show({ progress, phase: progress.phase, error });
+      },
+      onOpen(code) {
+        Haptics.light();
+        show({ code });
+      },
+      onEnvelope,
+      onClosed: () => current.isComplete || fail(current, say('quorSync.brokenOff')),
+      onExpired: () => run === current && resetToSelect(),
+    });
+    return current.session.setupConnection();
+  }
+
+  /** Whoever holds the unlocked phone could carry the account away. Null when the user gave up. */
+  async function askSecret(): Promise<string | null> {
+    const { accountVault, overlays, toast } = services;
+    if (!accountVault.hasVault()) return revealSecret(services, '');
+    for (;;) {
+      const password = await overlays.prompt({
+        title: translate('quorSync.askPassword'),
+        text: translate('quorSync.askPasswordText'),
+        label: translate('vault.passwordLabel'),
+        masked: true,
+      });
+      if (password === null) return null;
+      const secret = await revealSecret(services, password).catch(() => null);
+      if (secret) return secret;
+      Haptics.warning();
+      toast(translate('gate.wrongPassword'));
+    }
+  }
+
+  async function startSenderMode(): Promise<void> {
+    // A new code after one that did not work: the password was given already.
+    const secret = run?.secret ?? (await askSecret());
+    if (!secret) return;
+    const current = begin('sender', 'pairing', { secret });
+    const { myIdentity, myQuorId } = store.get();
+    const pairingInfo: QuorSyncPairingInfo = {
+      pairId: randomHex(8),
+      sessionSecret: randomHex(32),
+      senderNickname: myIdentity?.nickname || myQuorId,
+      createdAt: Date.now(),
+    };
+    show({ pairingInfo, pairingUri: buildPairingUri(pairingInfo) });
+    try {
+      await connect(current, pairingInfo, true, ({ type }) => {
+        if (type !== 'TRANSFER_FINISH' || !store.get().quorSync.isSending) return;
+        current.isComplete = true;
+        current.session?.close();
+        Haptics.medium();
+        showProgress({ phase: 'done', percent: 100, statusText: say('quorSync.stored') });
+        show({ isStored: true });
+      });
+    } catch (error) {
+      fail(current, because('quorSync.startFailed', error));
+    }
+  }
+
+  /** Only the device that shows the same digits gets anything. */
+  async function answerCode(isSame: boolean): Promise<void> {
+    const current = run;
+    const { mode, code, isSending } = store.get().quorSync;
+    if (!current?.session || !current.secret || mode !== 'sender' || !code || isSending) return;
+    if (!isSame) return fail(current, say('quorSync.refused'));
+    show({ isSending: true });
+    try {
+      const { pairingInfo } = store.get().quorSync;
+      const { metaOffer, chunks } = await packFullMigrationBundle(
+        app,
+        pairingInfo?.senderNickname ?? '',
+        current.secret,
+      );
+      if (run === current) await current.session.streamChunks(metaOffer, chunks);
+      Haptics.light();
+    } catch (error) {
+      fail(current, because('quorSync.sendingFailed', error));
+    }
+  }
+
+  function startReceiverMode(): void {
+    leave();
+    show({ ...idleTransfer, mode: 'receiver' });
+  }
+
+  function takeChunk(current: Run, body: string) {
+    const chunk = readChunk(body);
+    if (!chunk) return;
+    current.chunks.push(chunk);
+    const { index, total } = chunk;
+    const i = index + 1;
+    showProgress({
+      phase: 'streaming',
+      currentChunk: i,
+      totalChunks: total,
+      percent: Math.min(99, Math.round((100 * i) / total)),
+      statusText: say('quorSync.receiving', { i: String(i), total: String(total) }),
+    });
+  }
+
+  async function restore(current: Run) {
+    showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
+    try {
+      const bundle = await assembleChunks(current.chunks, current.checksum);
+      if (run !== current) return;
+      // From here on there is no way back: the run outlives its dialog.
+      current.isComplete = true;
+      const result = await applyRestoration(services, bundle, current.password ?? '');
+      if (!result) return fail(current, say('quorSync.kept'));
+      const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
+      // The account is here, whether or not the old device still hears of it.
+      await current.session?.sendFinish(current.checksum ?? '').catch(() => undefined);
+      Haptics.light();
+      showProgress({ phase: 'done', percent: 100 });
+      show({ restorationResult: { contacts, messages, groups, quorId } });
+    } catch (error) {
+      // Half of it is stored: the next start goes on with it.
+      if (services.accountVault.hasRemnants()) location.reload();
+      fail(current, because('quorSync.restoreFailed', error));
+    }
+  }
+
+  async function handleScannedPairingUri(text: string, newVaultPassphrase: string): Promise<void> {
+    const password = newVaultPassphrase.trim();
+    const current = begin('receiver', 'handshaking', { password });
+    const pairingInfo = parsePairingUri(text);
+    if (!pairingInfo) return fail(current, say('quorSync.invalidCode'));
+    if (password.length < MIN_PASSWORD_LENGTH) return fail(current, say('quorSync.needPassword'));
+    show({ pairingInfo });
+    try {
+      await connect(current, pairingInfo, false, async ({ type, payload }) => {
+        if (run !== current) return;
+        if (type === 'CHUNK_DATA') return takeChunk(current, payload);
+        if (type === 'TRANSFER_FINISH') return restore(current);
+        const offer = readMetaOffer(payload);
+        if (!offer) return;
+        const { totalBytes, totalChunks, totalContacts: c, totalMessages: m, checksum } = offer;
+        Object.assign(current, { checksum, chunks: [] });
+        const statusText = say('quorSync.offered', { c: String(c), m: String(m) });
+        showProgress({ phase: 'streaming', totalBytes, totalChunks, statusText });
+      });
+    } catch (error) {
+      fail(current, because('quorSync.connectFailed', error));
+    }
+  }
+
+  function resetToSelect(): void {
+    if (store.get().quorSync.phase === 'restoring') return;
+    leave();
+    store.set('quorSync', idleTransfer);
+  }
+
+  return { startSenderMode, answerCode, startReceiverMode, handleScannedPairingUri, resetToSelect };
+}

@@ -1,0 +1,122 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { QuorSyncPairingInfo } from './pairing';
+import { assembleChunks, cutIntoChunks, readChunk } from './QuorSyncBundle';
+import { createQuorSyncSession, type QuorSyncEnvelope, type QuorSyncProgress } from './QuorSyncSession';
+import type { QuorSyncSignal, SignalPort } from './signals';
+
+const pairingInfo: QuorSyncPairingInfo = {
+  pairId: '00ff00ff00ff00ff',
+  sessionSecret: 'a1'.repeat(32),
+  senderNickname: 'Ada',
+  createdAt: 1,
+};
+
+type Loses = (signal: QuorSyncSignal, count: number) => boolean;
+
+/** Two ends of one line; `loses` says what does not arrive. */
+function line(loses: Loses = () => false): [SignalPort, SignalPort] {
+  const hears: ((message: unknown) => void)[] = [() => {}, () => {}];
+  let count = 0;
+  const end = (own: 0 | 1): SignalPort => ({
+    post: (signal) => void (loses(signal, ++count) || queueMicrotask(() => hears[1 - own]!(structuredClone(signal)))),
+    onMessage(hear) {
+      hears[own] = hear;
+    },
+    close() {
+      hears[own] = () => {};
+    },
+  });
+  return [end(0), end(1)];
+}
+
+function openSide(isInitiator: boolean, port: SignalPort) {
+  const codes: string[] = [];
+  const reports: QuorSyncProgress[] = [];
+  const envelopes: QuorSyncEnvelope[] = [];
+  const onClosed = vi.fn();
+  const session = createQuorSyncSession({
+    isInitiator,
+    pairingInfo,
+    signals: [port],
+    getIceServers: async () => [],
+    onProgress: (report) => void reports.push(report),
+    onOpen: (code) => void codes.push(code),
+    async onEnvelope(envelope) {
+      // A slow reader mixes up nothing.
+      if (envelopes.length % 7 === 0) await new Promise((next) => setTimeout(next, 5));
+      envelopes.push(envelope);
+    },
+    onClosed,
+    onExpired: () => {},
+  });
+  onTestFinished(session.close);
+  return { session, codes, reports, envelopes, onClosed };
+}
+
+test.each<[string, Loses]>([
+  ['none of their signals', () => false],
+  ['the first of their signals', (_signal, count) => count < 12],
+  ['every candidate that travels alone', ({ type }) => type === 'candidate'],
+])('two devices find each other where the line loses %s, and everything arrives in order', async (_what, loses) => {
+  const [near, far] = line(loses);
+  const [old, fresh] = [openSide(true, near), openSide(false, far)];
+  await old.session.setupConnection();
+  await fresh.session.setupConnection();
+  await expect.poll(() => [old.codes.length, fresh.codes.length]).toEqual([1, 1]);
+  expect(old.codes[0]).toMatch(/^\d{3} \d{3}$/);
+  expect(fresh.codes).toEqual(old.codes);
+
+  const text = JSON.stringify({ version: 'v1', identity: {}, text: '聊天'.repeat(200_000) });
+  const { chunks, rawByteLength: totalBytes } = await cutIntoChunks(text);
+  const counts = { totalChunks: chunks.length, totalContacts: 1, totalMessages: 2, totalSenderKeys: 0 };
+  await old.session.streamChunks({ totalBytes, ...counts, checksum: 'abc' }, chunks);
+  expect(old.reports.at(-1)).toMatchObject({ phase: 'done', percent: 100 });
+  await expect.poll(() => fresh.envelopes.at(-1)?.type).toBe('TRANSFER_FINISH');
+  expect(fresh.envelopes.map(({ type }) => type)).toEqual([
+    'META_OFFER',
+    ...chunks.map(() => 'CHUNK_DATA'),
+    'TRANSFER_FINISH',
+  ]);
+  const received = fresh.envelopes.slice(1, -1).flatMap(({ payload }) => readChunk(payload) ?? []);
+  expect(await assembleChunks(received)).toEqual(JSON.parse(text));
+
+  await fresh.session.sendFinish('abc');
+  await expect.poll(() => old.envelopes.length).toBe(1);
+  fresh.session.close();
+  await expect.poll(() => old.onClosed.mock.calls.length).toBe(1);
+  expect(fresh.onClosed).not.toHaveBeenCalled();
+  await expect(old.session.sendFinish('abc')).rejects.toThrow('DataChannel is not open');
+});
+
+test('whoever scans the code once more is answered, and a signal of another transfer changes nothing', async () => {
+  const [near, far] = line();
+  const old = openSide(true, near);
+  await old.session.setupConnection();
+  const first = openSide(false, far);
+  await first.session.setupConnection();
+  // It leaves with the first answer on its way.
+  first.session.close();
+  const second = openSide(false, far);
+  await second.session.setupConnection();
+  await second.session.handleIncomingSignal({ type: 'offer', sdp: { sdp: 'nonsense' }, pairId: 'another' });
+  await second.session.handleIncomingSignal('nonsense');
+  await expect.poll(() => second.codes.length).toBe(1);
+  expect(old.codes).toEqual(second.codes);
+});
+
+test('the old device waits for the scan as long as it takes, and from then on for 25 seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const [near, far] = line(({ type }) => type !== 'receiver_ready');
+  const [old, fresh] = [openSide(true, near), openSide(false, far)];
+  const errorsOf = ({ reports }: typeof old) => reports.filter(({ phase }) => phase === 'error').length;
+  await old.session.setupConnection();
+  vi.advanceTimersByTime(60_000);
+  expect(errorsOf(old)).toBe(0);
+  await fresh.session.setupConnection();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThanOrEqual(4));
+  vi.advanceTimersByTime(24_000);
+  expect([errorsOf(old), errorsOf(fresh)]).toEqual([0, 0]);
+  vi.advanceTimersByTime(2_000);
+  expect([errorsOf(old), errorsOf(fresh)]).toEqual([1, 1]);
+});

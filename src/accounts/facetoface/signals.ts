@@ -1,0 +1,79 @@
+/** How two devices that want a direct connection tell each other where they are. Whatever is said here may get lost. */
+import { sha256Hex } from '../../foundation/bytes';
+import { readFields, readFilledText, readText } from '../../foundation/readers';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import type { GatewayClient } from '../../gateway/GatewayClient';
+import { inTurn } from '../../messaging/inTurn';
+import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
+
+export type QuorSyncSignal = { pairId: string } & (
+  | { type: 'offer' | 'answer'; sdp: { type: 'offer' | 'answer'; sdp: string } }
+  | { type: 'candidate'; candidate: RTCIceCandidateInit }
+  | { type: 'receiver_ready' }
+);
+
+declare module '../../foundation/windowEvents' {
+  interface WindowEvents {
+    /** What a face-to-face transfer says to the other device. */
+    'quorsync:signal': QuorSyncSignal;
+  }
+}
+
+export type SignalPort = {
+  post(signal: QuorSyncSignal): void;
+  /** What came may be anything. */
+  onMessage(hear: (message: unknown) => void): void;
+  close(): void;
+};
+
+export function readSignal(value: unknown): QuorSyncSignal | null {
+  const fields = readFields(value);
+  const pairId = readText(fields?.pairId);
+  if (!fields || !pairId) return null;
+  if (fields.type === 'receiver_ready') return { type: fields.type, pairId };
+  if (fields.type === 'offer' || fields.type === 'answer') {
+    const sdp = readFilledText(readFields(fields.sdp)?.sdp);
+    return sdp ? { type: fields.type, sdp: { type: fields.type, sdp }, pairId } : null;
+  }
+  const candidate = fields.type === 'candidate' && readFields(fields.candidate);
+  return candidate ? { type: 'candidate', candidate, pairId } : null;
+}
+
+/** Between two pages of this browser. */
+export function tabSignals(pairId: string): SignalPort {
+  const channel = new BroadcastChannel(`quorsync_signal_${pairId}`);
+  return {
+    post(signal) {
+      channel.postMessage(signal);
+      dispatchWindowEvent('quorsync:signal', signal);
+    },
+    onMessage(hear) {
+      channel.onmessage = ({ data }) => hear(data);
+    },
+    close: () => channel.close(),
+  };
+}
+
+/** Between two devices at the same gateway, which learns no more than that they have met. */
+export function gatewaySignals(
+  gateway: Pick<GatewayClient, 'joinMeeting'>,
+  { pairId, sessionSecret }: QuorSyncPairingInfo,
+): SignalPort {
+  const [nextOut, nextIn] = [inTurn(), inTurn()];
+  let hear: (message: unknown) => void = () => {};
+  const meeting = gateway.joinMeeting(sha256Hex(pairId), (data) => {
+    nextIn(async () => hear(JSON.parse(await decryptSyncText(data, sessionSecret)))).catch(() => {
+      // Nobody who knows the secret wrote it.
+    });
+  });
+  return {
+    post: (signal) =>
+      void nextOut(async () => meeting.send(await encryptSyncText(JSON.stringify(signal), sessionSecret))).catch(
+        (error) => console.warn('[QuorSync] signal not sent:', error),
+      ),
+    onMessage(listener) {
+      hear = listener;
+    },
+    close: meeting.leave,
+  };
+}

@@ -1,0 +1,100 @@
+import type { Rows } from '../../foundation/texts/rows';
+
+/** Two devices side by side, and the account that moves from one to the other. */
+export const quorSyncTexts = {
+  title: ['面对面扫码换机', 'Move face to face'],
+  badge: ['私密直连', 'Private and direct'],
+  subtitle: ['设备面对面直接迁移 · 聊天记录与账号无损换机', 'From device to device: account and chats, complete'],
+  intro: [
+    'Halvex 会在两台设备之间建立端到端加密的直连，直接同步账号凭证、聊天记录和联系人。任何服务器都无法读取这些数据。',
+    'Halvex connects the two devices directly, encrypted from end to end, and moves account, chats and contacts. No server can read the data.',
+  ],
+  asSender: ['我是旧设备（发送数据）', 'This is the old device (it sends)'],
+  asSenderHint: [
+    '生成一次性配对码，等待新设备扫码接收全量历史',
+    'Shows a one-time code for the new device, which then receives everything',
+  ],
+  asReceiver: ['我是新设备（接收数据）', 'This is the new device (it receives)'],
+  asReceiverHint: [
+    '扫描旧设备屏幕二维码，立即建立加密隧道并恢复数据',
+    'Scans the code on the old device and takes its data over an encrypted connection',
+  ],
+  back: ['返回选择', 'Back'],
+  askPassword: ['输入本机保险库密码', 'Enter the password of this device'],
+  askPasswordText: [
+    '账号即将离开这台设备。只有知道密码的人才能带走它。',
+    'The account is about to leave for another device. Only somebody who knows the password can take it along.',
+  ],
+  makingCode: ['正在生成一次性加密配对码...', 'Making a one-time code…'],
+  oldDevice: ['旧设备: {name}', 'Old device: {name}'],
+  scanHint: [
+    '在新设备上打开 QuorSync 并扫描此二维码建立离线 P2P 直连',
+    'Open QuorSync on the new device and scan this code to connect the two directly',
+  ],
+  askCode: ['新设备上显示 {code} 吗？', 'Does the new device show {code}?'],
+  askCodeText: ['确认之前不会发送任何数据。', 'Nothing is sent before you say so.'],
+  sameCode: ['是，开始发送', 'Yes, send everything'],
+  otherCode: ['不是', 'No'],
+  codeHere: ['请在旧设备上确认这六位数字', 'Confirm these six digits on the old device'],
+  refused: [
+    '已断开连接，没有发送任何数据。可能有别人扫描了配对码，请重新生成。',
+    'Disconnected, and nothing was sent. Somebody else may have scanned the code: make a new one.',
+  ],
+  newCode: ['重新生成配对码', 'Make a new code'],
+  speed: ['速度: {n} KB/s', 'Speed: {n} KB/s'],
+  transferred: ['已传输: {n} KB', 'Sent: {n} KB'],
+  awaitNew: [
+    '数据已完整发送给新设备，待新设备确认即可完成！',
+    'Everything was sent. It is done once the new device confirms.',
+  ],
+  stored: ['新设备已保存全部数据。', 'The new device has stored everything.'],
+  setPassword: ['设置新设备的解密密码', 'Set the password of this new device'],
+  setPasswordText: ['它会加密新设备上的本地保险库。', 'It encrypts the account on this device.'],
+  passwordPlaceholder: ['输入至少 6 位安全密码', 'At least 6 characters'],
+  needPassword: [
+    '请先设置不少于 6 位的新设备保险库密码',
+    'First set a password of at least 6 characters for this device',
+  ],
+  scan: ['扫描旧设备 QuorSync 二维码', 'Scan the code on the old device'],
+  chunks: ['分块进度: {i} / {n}', 'Part {i} of {n}'],
+  complete: ['换机同步完成！数据已安全写入本地', 'Done! Everything is safely stored on this device'],
+  contacts: ['好友联系人', 'Friends'],
+  messages: ['聊天记录', 'Messages'],
+  groups: ['群聊密钥', 'Groups'],
+  start: ['开始使用新设备', 'Start using this device'],
+
+  ready: ['就绪', 'Ready'],
+  pairing: ['正在初始化 P2P 直连通道与安全证书...', 'Preparing the direct connection…'],
+  connected: ['P2P 直连已建立，开始端到端密钥握手', 'The two devices are connected'],
+  exporting: ['发送迁移数据概览...', 'Sending an overview…'],
+  streaming: [
+    '正在对等迁移: {i}/{n} 块 ({c} 联系人, {m} 消息)',
+    'Sending part {i} of {n} ({c} contacts, {m} messages)',
+  ],
+  sent: [
+    '🎉 换机数据传输完毕！目标设备正在同步解密写入...',
+    '🎉 Everything was sent! The new device is decrypting and storing it…',
+  ],
+  offered: ['接收元数据: {c} 联系人, {m} 消息', '{c} contacts and {m} messages are on their way'],
+  receiving: ['正在接收分块: {i}/{total}', 'Receiving part {i} of {total}'],
+  checking: ['重组并验证数据包完整性...', 'Checking that everything is complete…'],
+
+  linkState: ['P2P 链路状态: {state}', 'The direct connection is {state}'],
+  handshakeTimeout: [
+    'P2P 握手超时，请确保两台设备在同一网络并保持屏幕常亮',
+    'The two devices did not find each other in time. Keep both in the same network, with their screens on',
+  ],
+  brokenOff: [
+    '连接在全部数据保存之前中断了。请重试。',
+    'The connection ended before everything was stored. Please try again.',
+  ],
+  invalidCode: [
+    '无效的 QuorSync 配对码，请扫描旧设备生成的专用二维码',
+    'This is no pairing code. Scan the one that the old device shows',
+  ],
+  kept: ['已保留这台设备上的账号，没有导入任何数据。', 'The account on this device stays, and nothing was taken over.'],
+  startFailed: ['启动发送端失败: {message}', 'The old device could not start: {message}'],
+  sendingFailed: ['发送失败: {message}', 'Not everything was sent: {message}'],
+  connectFailed: ['接收端连接失败: {message}', 'The new device could not connect: {message}'],
+  restoreFailed: ['数据未能导入: {message}', 'The data could not be taken over: {message}'],
+} satisfies Rows;

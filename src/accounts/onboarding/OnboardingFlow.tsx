@@ -1,0 +1,81 @@
+import { type LucideIcon, MessageCircle, MonitorSmartphone, ShieldCheck, UserRound } from 'lucide-react';
+import { useState } from 'react';
+import { deviceSettings } from '../../device/deviceSettings';
+import { Haptics } from '../../device/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { Button, Dialog } from '../../ui';
+import styles from './onboarding.module.css';
+import { ProfileSetupForm } from './ProfileSetupForm';
+import { RestoreOverlay } from './RestoreOverlay';
+
+type Card = { Icon: LucideIcon; title: TextKey; text: TextKey };
+
+const CARDS: readonly Card[] = [
+  { Icon: ShieldCheck, title: 'onboarding.s1Title', text: 'onboarding.s1Desc' },
+  { Icon: MonitorSmartphone, title: 'onboarding.s2Title', text: 'onboarding.s2Desc' },
+  { Icon: UserRound, title: 'onboarding.profileTitle', text: 'onboarding.profileDesc' },
+  { Icon: MessageCircle, title: 'onboarding.s4Title', text: 'onboarding.s4Desc' },
+];
+const PROFILE = 2;
+const LAST = CARDS.length - 1;
+
+/** Four cards for somebody new. There is no way past them, and none back; only the last one ends them for good. */
+export function OnboardingFlow({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const [at, setAt] = useState(0);
+  const [isRestoring, setRestoring] = useState(false);
+  const { Icon, title, text } = CARDS[at]!;
+
+  function goOn() {
+    Haptics.light();
+    if (at < LAST) return setAt(at + 1);
+    deviceSettings.isWelcomed.set(true);
+    onClose();
+  }
+
+  return (
+    <>
+      <Dialog
+        head={
+          <div className={styles.head}>
+            <span className={styles.step}>
+              {at + 1} / {CARDS.length}
+            </span>
+            <Icon key={at} className={styles.icon} size={30} aria-hidden="true" />
+          </div>
+        }
+        title={t(title)}
+        text={t(text)}
+      >
+        {at === PROFILE ? (
+          <ProfileSetupForm submitLabel={t('onboarding.profileContinue')} onSaved={() => setAt(at + 1)} />
+        ) : (
+          <Button
+            key={at}
+            variant="primary"
+            wide
+            autoFocus
+            // The second click of a double one was not meant for the next card.
+            onClick={(event) => event.detail > 1 || goOn()}
+          >
+            {t(at === LAST ? 'onboarding.enter' : 'onboarding.next')}
+          </Button>
+        )}
+        {at === 0 && (
+          <button
+            type="button"
+            className={styles.restore}
+            onClick={() => {
+              Haptics.light();
+              setRestoring(true);
+            }}
+          >
+            {t('onboarding.restoreCta')}
+          </button>
+        )}
+      </Dialog>
+      {isRestoring && <RestoreOverlay onClose={() => setRestoring(false)} />}
+    </>
+  );
+}

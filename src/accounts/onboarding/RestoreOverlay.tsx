@@ -1,0 +1,31 @@
+import { KeyRound } from 'lucide-react';
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
+import { AccountTransferPanel } from '../transfer';
+import styles from './onboarding.module.css';
+
+/** For somebody who is new on this device only. */
+export function RestoreOverlay({ onClose }: { onClose(): void }) {
+  const t = useT();
+  return (
+    <FullScreenLayer label={t('onboarding.restoreTitle')} onClose={onClose}>
+      <div className={styles.overlay}>
+        <h1>
+          <KeyRound size={22} aria-hidden="true" /> {t('onboarding.restoreTitle')}
+        </h1>
+        <AccountTransferPanel />
+        <Back />
+      </div>
+    </FullScreenLayer>
+  );
+}
+
+function Back() {
+  const t = useT();
+  const close = useCloseLayer();
+  return (
+    <Button wide onClick={close}>
+      {t('onboarding.back')}
+    </Button>
+  );
+}

@@ -1,0 +1,23 @@
+import type { Feature } from '../../foundation/features';
+import type { onboardingTexts } from './texts';
+
+declare module '../../foundation/sheets' {
+  interface Sheets {
+    onboarding: Record<never, never>;
+    profileSetup: Record<never, never>;
+  }
+}
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    onboarding: typeof onboardingTexts;
+  }
+}
+
+/** What greets somebody new: what this app is, and which name and photo they go by. */
+export const onboarding = {
+  texts: () => import('./texts').then(({ onboardingTexts }) => ({ onboarding: onboardingTexts })),
+  sheets: {
+    onboarding: () => import('./OnboardingFlow').then((module) => module.OnboardingFlow),
+    profileSetup: () => import('./ProfileSetupSheet').then((module) => module.ProfileSetupSheet),
+  },
+} satisfies Feature;

@@ -1,0 +1,58 @@
+import { Eye, EyeOff } from 'lucide-react';
+import { useT } from '../../foundation/LocaleProvider';
+import { Banner, Button, IconButton } from '../../ui';
+import { KeyInput } from './KeyInput';
+import { LookedAround } from './TransferTab';
+import styles from './transfer.module.css';
+import type { AccountTransfer } from './useAccountTransfer';
+
+const SHOWN_LETTERS = 8;
+const BULLETS = '•'.repeat(32);
+
+/** The account's secret as it is, for those who know what to do with it. */
+export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
+  const t = useT();
+  const { exportedPrivkey, exportAck, busy, privkeyCopied } = transfer;
+  return (
+    <section className={styles.card} aria-labelledby="transfer-key">
+      <h3 id="transfer-key">{t('account.privkeyTitle')}</h3>
+      <Banner tone="warning">{t('account.privkeyWarning')}</Banner>
+      <LookedAround transfer={transfer} />
+      {exportedPrivkey ? (
+        <>
+          <Secret transfer={transfer} secret={exportedPrivkey} />
+          <div className={styles.buttons}>
+            <Button onClick={transfer.handleCopyPrivkey}>
+              {t(privkeyCopied ? 'account.privkeyCopied' : 'account.copyPrivkey')}
+            </Button>
+            <Button variant="danger" onClick={transfer.clearExportedKey}>
+              {t('account.clearExportedPrivkey')}
+            </Button>
+          </div>
+        </>
+      ) : (
+        <Button disabled={!exportAck} busy={busy && t('account.processing')} onClick={transfer.handleExportPrivkey}>
+          {t('account.exportPrivkey')}
+        </Button>
+      )}
+      <KeyInput transfer={transfer} nickname />
+    </section>
+  );
+}
+
+function Secret({ transfer, secret }: { transfer: AccountTransfer; secret: string }) {
+  const t = useT();
+  const { showPrivkeyPlain: isPlain, change } = transfer;
+  const masked = [secret.slice(0, SHOWN_LETTERS), BULLETS, secret.slice(-SHOWN_LETTERS)];
+  return (
+    <div className={styles.secret}>
+      <code data-masked={!isPlain || undefined}>{isPlain ? secret : masked.join(' ')}</code>
+      <IconButton
+        label={t(isPlain ? 'ui.hidePassword' : 'ui.showPassword')}
+        onClick={() => change({ showPrivkeyPlain: !isPlain })}
+      >
+        {isPlain ? <EyeOff size={20} /> : <Eye size={20} />}
+      </IconButton>
+    </div>
+  );
+}

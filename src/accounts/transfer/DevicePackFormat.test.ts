@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { devicePackName, isAccountExport, isDevicePack, isLegacyHistoryBackup } from './DevicePackFormat';
+
+const pack = { kind: 'device_pack', version: 1, account: {}, history: {} };
+const key = { kind: 'account', ciphertext: 'x' };
+const backup = { ciphertext: 'x', salt: 'y', item_count: 0 };
+
+test.each<[what: string, file: unknown, kind: string]>([
+  ['a pack', pack, 'pack'],
+  ['a pack whose version is a text', { ...pack, version: '1' }, 'pack'],
+  ['a newer pack', { ...pack, version: 2 }, ''],
+  ['a pack without its history', { ...pack, history: null }, ''],
+  ['a key', key, 'key'],
+  ['a history', { ...backup, did: 'x' }, 'history'],
+  ['a history of no kind', { ...backup, kind: '' }, 'history'],
+  ['a history that says something else', { ...backup, kind: 'other' }, ''],
+  ['nothing', null, ''],
+  ['a list', [pack], ''],
+])('%s', (_what, file, kind) => {
+  const kinds = { pack: isDevicePack(file), key: isAccountExport(file), history: isLegacyHistoryBackup(file) };
+  expect(Object.keys(kinds).filter((name) => kinds[name as keyof typeof kinds])).toEqual(kind ? [kind] : []);
+});
+
+test('its name says whose it is and whether the chats are in it', () => {
+  expect(devicePackName(`did:quor:${'ab'.repeat(16)}`, true)).toMatch(/^halvex-transfer-full-abababab-\d+\.json$/);
+  expect(devicePackName(`did:quor:${'ab'.repeat(16)}`, false)).toMatch(/^halvex-transfer-friends-abababab-/);
+});

@@ -1,0 +1,72 @@
+import { useEffect, useState } from 'react';
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, PasswordField, TextArea, TextField } from '../../ui';
+import styles from './transfer.module.css';
+import type { AccountTransfer } from './useAccountTransfer';
+
+/** Words or a key that open an account here, and the password that keeps it. `nickname`: the user may name it, too. */
+export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; nickname?: boolean }) {
+  const t = useT();
+  const { inputPrivkey, inputNickname, passphrase, busy, change } = transfer;
+  const isPhrase = useIsPhrase(inputPrivkey);
+  return (
+    <>
+      <TextArea
+        label={t('account.importPrivkey')}
+        hideLabel
+        placeholder={t('account.pastePrivkeyPlaceholder')}
+        minRows={2}
+        autoCapitalize="none"
+        autoComplete="off"
+        autoCorrect="off"
+        spellCheck={false}
+        className={styles.key}
+        value={inputPrivkey}
+        // What was scanned with the former one is not this one's.
+        onChange={(text) => change({ inputPrivkey: text, scanned: {} })}
+      />
+      {nickname && (
+        <TextField
+          label={t('account.nicknamePlaceholder')}
+          hideLabel
+          placeholder={t('account.nicknamePlaceholder')}
+          value={inputNickname}
+          onChange={(text) => change({ inputNickname: text })}
+        />
+      )}
+      {(isPhrase || nickname) && (
+        <PasswordField
+          label={t('vault.setVaultPassword')}
+          placeholder={t('account.vaultPasswordPlaceholder')}
+          autoComplete="new-password"
+          value={passphrase}
+          onChange={(text) => change({ passphrase: text })}
+        />
+      )}
+      <Button
+        variant="primary"
+        wide
+        disabled={!inputPrivkey.trim()}
+        busy={busy && t('account.processing')}
+        onClick={() => void transfer.handleImportPrivkeySubmit()}
+      >
+        {t('account.importPrivkey')}
+      </Button>
+    </>
+  );
+}
+
+/** The word list comes when it is first needed. */
+function useIsPhrase(text: string): boolean {
+  const [found, setFound] = useState({ text: '', isPhrase: false });
+  useEffect(() => {
+    let isCurrent = true;
+    void import('../../vault/seedDerivation').then(({ isValidMnemonic }) => {
+      if (isCurrent) setFound({ text, isPhrase: isValidMnemonic(text) });
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [text]);
+  return found.text === text && found.isPhrase;
+}

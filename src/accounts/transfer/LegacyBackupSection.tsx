@@ -1,0 +1,65 @@
+import { Dices } from 'lucide-react';
+import { chooseFile } from '../../foundation/chooseFile';
+import { useT } from '../../foundation/LocaleProvider';
+import { Button, PasswordField } from '../../ui';
+import { Check } from './Check';
+import styles from './transfer.module.css';
+import { MIN_FILE_PASSWORD } from './transferActions';
+import type { AccountTransfer } from './useAccountTransfer';
+
+/** Account, friends and, if wanted, all chats in one sealed file. */
+export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer }) {
+  const t = useT();
+  const { passphrase, isPassphraseShown, includeHistory, ack, busy, change } = transfer;
+  const isLongEnough = passphrase.length >= MIN_FILE_PASSWORD;
+
+  async function importFile() {
+    const file = await chooseFile('application/json,.json');
+    if (file) await transfer.handleImportFile(file);
+  }
+
+  return (
+    <section className={styles.card} aria-labelledby="transfer-file">
+      <h3 id="transfer-file">{t('account.legacyBackupTitle')}</h3>
+      <p className={styles.hint}>{t('account.legacyBackupDesc')}</p>
+      <PasswordField
+        label={t('account.password')}
+        placeholder={t('account.passwordPlaceholder')}
+        autoComplete="off"
+        mono
+        shown={isPassphraseShown}
+        onShownChange={(isShown) => change({ isPassphraseShown: isShown })}
+        value={passphrase}
+        onChange={(text) => change({ passphrase: text })}
+      />
+      <Button
+        small
+        className={styles.generate}
+        icon={<Dices size={16} />}
+        onClick={() => void transfer.handleGenerate()}
+      >
+        {t('account.random')}
+      </Button>
+      <Check checked={includeHistory} onChange={(isOn) => change({ includeHistory: isOn })}>
+        <strong>{t('account.includeHistory')}</strong>
+        <small>{t('account.includeHistoryHint')}</small>
+      </Check>
+      <Check checked={ack} onChange={(isOn) => change({ ack: isOn })}>
+        {t('account.ack')}
+      </Check>
+      <div className={styles.buttons}>
+        <Button
+          variant="primary"
+          disabled={!ack || !isLongEnough}
+          busy={busy && t('account.processing')}
+          onClick={() => void transfer.handleExport()}
+        >
+          {t('account.exportSocial')}
+        </Button>
+        <Button disabled={!isLongEnough || busy} onClick={() => void importFile()}>
+          {t('account.importSocial')}
+        </Button>
+      </div>
+    </section>
+  );
+}

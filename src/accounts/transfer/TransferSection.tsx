@@ -1,0 +1,18 @@
+import { ArrowLeftRight } from 'lucide-react';
+import { useT } from '../../foundation/LocaleProvider';
+import { SettingsSection } from '../../ui';
+import { AccountTransferPanel } from '.';
+
+export function TransferSection() {
+  const t = useT();
+  return (
+    <SettingsSection
+      id="account"
+      icon={<ArrowLeftRight size={20} />}
+      title={t('profile.accountTransfer')}
+      value={t('profile.keepNumber')}
+    >
+      <AccountTransferPanel />
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,121 @@
+import { QrCode, ScanLine, Smartphone } from 'lucide-react';
+import { useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
+import { Button, CodeBlock, Tag } from '../../ui';
+import { Check } from './Check';
+import { CodeRoom } from './CodeRoom';
+import { KeyInput } from './KeyInput';
+import { LegacyBackupSection } from './LegacyBackupSection';
+import styles from './transfer.module.css';
+import type { AccountTransfer } from './useAccountTransfer';
+
+/** To another phone: everything at once, by a code, or as a file. */
+export function TransferTab({ transfer }: { transfer: AccountTransfer }) {
+  return (
+    <>
+      <FaceToFace />
+      <MigrationCode transfer={transfer} />
+      <RecoveryPhrase transfer={transfer} />
+      <LegacyBackupSection transfer={transfer} />
+    </>
+  );
+}
+
+function FaceToFace() {
+  const t = useT();
+  const store = useStore();
+  return (
+    <section className={styles.card} data-best aria-labelledby="transfer-full">
+      <h3 id="transfer-full">
+        {t('account.fullTitle')} <Tag tone="accent">{t('account.fullBadge')}</Tag>
+      </h3>
+      <p className={styles.hint}>{t('account.fullText')}</p>
+      <Button variant="primary" icon={<Smartphone size={18} />} onClick={() => openSheet(store, 'faceToFace', {})}>
+        {t('account.fullStart')}
+      </Button>
+    </section>
+  );
+}
+
+function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
+  const t = useT();
+  const { userQuorId, contactsCount, exportAck, busy, exportedPrivkey, inputPrivkey } = transfer;
+  return (
+    <section className={styles.card} aria-labelledby="transfer-code">
+      <h3 id="transfer-code">
+        @{userQuorId} <Tag>QuorID</Tag>
+      </h3>
+      <p className={styles.subtitle}>{t('account.faceToFaceTitle')}</p>
+      {contactsCount > 0 && (
+        <span className={styles.count}>✓ {t('account.contactsCount', { n: String(contactsCount) })}</span>
+      )}
+      <p className={styles.hint}>{t('account.faceToFaceDesc')}</p>
+      <LookedAround transfer={transfer} />
+      <div className={styles.buttons}>
+        <Button
+          variant="primary"
+          icon={<QrCode size={18} />}
+          disabled={!exportAck}
+          busy={busy && t('account.processing')}
+          onClick={transfer.handleShowQr}
+        >
+          {t('account.showMigrateQr')}
+        </Button>
+        <Button icon={<ScanLine size={18} />} onClick={transfer.handleStartScan}>
+          {t('account.scanMigrate')}
+        </Button>
+      </div>
+      {/* Of the code that was just shown. */}
+      {exportedPrivkey && <CodeRoom carried={transfer.carriedCount} left={transfer.leftCount} />}
+      {inputPrivkey && <KeyInput transfer={transfer} />}
+    </section>
+  );
+}
+
+/** Without it, no secret is shown. */
+export function LookedAround({ transfer: { exportAck, exportedPrivkey, clearExportedKey, change } }: TransferProps) {
+  const t = useT();
+  return (
+    <Check
+      checked={exportAck}
+      onChange={(isSure) => {
+        change({ exportAck: isSure });
+        if (!isSure && exportedPrivkey) clearExportedKey();
+      }}
+    >
+      {t('account.privkeyConfirmAck')}
+    </Check>
+  );
+}
+type TransferProps = { transfer: AccountTransfer };
+
+function RecoveryPhrase({ transfer }: TransferProps) {
+  const t = useT();
+  const { exportAck, exportedPrivkey, privkeyCopied, clearExportedKey } = transfer;
+  return (
+    <section className={styles.card} aria-labelledby="transfer-phrase">
+      <h3 id="transfer-phrase">{t('account.viewMnemonic')}</h3>
+      <Button
+        disabled={!exportAck}
+        aria-expanded={exportedPrivkey !== null}
+        onClick={exportedPrivkey ? clearExportedKey : transfer.handleExportPrivkey}
+      >
+        {t(exportedPrivkey ? 'account.hide' : 'account.viewMnemonic')}
+      </Button>
+      {exportedPrivkey && (
+        <>
+          <CodeBlock>{exportedPrivkey}</CodeBlock>
+          <div className={styles.buttons}>
+            <Button onClick={transfer.handleCopyPrivkey}>
+              {t(privkeyCopied ? 'vault.copiedMnemonic' : 'vault.copyMnemonic')}
+            </Button>
+            <Button variant="danger" onClick={clearExportedKey}>
+              {t('account.clearExportedPrivkey')}
+            </Button>
+          </div>
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,54 @@
+/** What all ways between two devices share: the account as it leaves the old one, and the password that keeps it on the new one. */
+import type { Services, Store } from '../../foundation/app';
+import type { MovingAccount } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { createAccountPort } from '../../messaging/contacts/accountPort';
+import { isPrivateKey } from '../../vault/secretText';
+
+const MIN_PASSWORD_LENGTH = 6;
+
+type OldDevice = {
+  store: Store;
+  services: Pick<
+    Services,
+    'accountVault' | 'contactStore' | 'profileStore' | 'quorIdService' | 'session' | 'stateSaver'
+  >;
+};
+
+/** The words, or the private key of an account without any. Fails for a wrong vault password. */
+export async function revealSecret(
+  { accountVault, session }: Pick<OldDevice['services'], 'accountVault' | 'session'>,
+  password: string,
+): Promise<string> {
+  if (accountVault.hasVault()) return accountVault.revealMnemonic(password);
+  if (!session) throw new Error('Not connected');
+  return session.crypto.exportPrivateKey();
+}
+
+/** Everything that hangs on the account beside its history. */
+export async function describeAccount(app: OldDevice, secret: string): Promise<MovingAccount> {
+  const { avatarEmoji, avatarRef } = app.services.profileStore.load();
+  const people = await createAccountPort(app).loadPeople();
+  return {
+    mnemonic: isPrivateKey(secret) ? undefined : secret || undefined,
+    quorId: app.store.get().myQuorId,
+    avatarEmoji,
+    avatarRef,
+    blocked: people?.blocked,
+    requests: people?.requests,
+  };
+}
+
+/** That with which the vault here is open, else one that the user chooses now. Null when none was chosen. */
+export async function passwordForThisDevice({
+  accountVault,
+  overlays,
+  toast,
+}: Pick<Services, 'accountVault' | 'overlays' | 'toast'>): Promise<string | null> {
+  const known = accountVault.openPassword();
+  if (known !== null) return known;
+  const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true });
+  if (chosen === null || chosen.trim().length >= MIN_PASSWORD_LENGTH) return chosen;
+  toast(translate('account.passphraseMin6'));
+  return null;
+}

@@ -1,0 +1,77 @@
+/** The account's code as pictures: for the screen, and on a card that can lie in an album until the new phone reads it there. */
+import encodeQR from 'qr';
+import { saveFile } from '../../foundation/saveFile';
+import { translate } from '../../foundation/translate';
+
+const MARGIN = 2;
+const LEAST_PX = 320;
+
+/** Each module is a whole number of pixels: blurred ones are hard to read. */
+export function drawCode(text: string): string {
+  const rows = encodeQR(text, 'raw', { ecc: 'low', border: MARGIN });
+  const size = Math.ceil(LEAST_PX / rows.length);
+  const canvas = Object.assign(document.createElement('canvas'), {
+    width: rows.length * size,
+    height: rows.length * size,
+  });
+  const pen = canvas.getContext('2d');
+  if (!pen) throw new Error('No canvas');
+  pen.fillStyle = '#ffffff';
+  pen.fillRect(0, 0, canvas.width, canvas.height);
+  pen.fillStyle = '#000000';
+  for (const [y, row] of rows.entries())
+    for (const [x, isDark] of row.entries()) if (isDark) pen.fillRect(x * size, y * size, size, size);
+  return canvas.toDataURL('image/png');
+}
+
+const [WIDTH, HEIGHT] = [640, 840];
+const FONT = 'system-ui, -apple-system, sans-serif';
+
+function loadPicture(address: string): Promise<HTMLImageElement> {
+  const picture = new Image();
+  return new Promise((done, fail) => {
+    picture.onload = () => done(picture);
+    picture.onerror = fail;
+    picture.src = address;
+  });
+}
+
+async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | null> {
+  const canvas = Object.assign(document.createElement('canvas'), { width: WIDTH, height: HEIGHT });
+  const pen = canvas.getContext('2d');
+  if (!pen) return null;
+  const ground = pen.createLinearGradient(0, 0, WIDTH, HEIGHT);
+  ground.addColorStop(0, '#0b1322');
+  ground.addColorStop(1, '#111c30');
+  pen.fillStyle = ground;
+  pen.fillRect(0, 0, WIDTH, HEIGHT);
+  pen.strokeStyle = 'rgba(56, 189, 248, 0.35)';
+  pen.lineWidth = 4;
+  pen.strokeRect(24, 24, 592, 792);
+
+  pen.textAlign = 'center';
+  const write = (text: string, y: number, colour: string, font: string) => {
+    pen.fillStyle = colour;
+    pen.font = `${font} ${FONT}`;
+    // The last argument narrows what would leave the card.
+    pen.fillText(text, WIDTH / 2, y, 560);
+  };
+  write(translate('account.passCardTitle'), 100, '#ffffff', 'bold 30px');
+  if (quorId) write(`@${quorId}`, 150, '#38bdf8', 'bold 26px');
+  pen.fillStyle = '#ffffff';
+  pen.fillRect(120, 190, 400, 400);
+  pen.imageSmoothingEnabled = false;
+  const code = await loadPicture(qrDataUrl);
+  // As it is, where it fits.
+  const side = code.width <= 380 ? code.width : 360;
+  pen.drawImage(code, (WIDTH - side) / 2, 390 - side / 2, side, side);
+  write(translate('account.passCardUse'), 660, '#94a3b8', '20px');
+  write(translate('account.passCardSafe'), 710, '#10b981', '18px');
+  return new Promise((done) => canvas.toBlob(done, 'image/png'));
+}
+
+/** False when it was not saved. */
+export async function savePassCard(qrDataUrl: string, quorId: string): Promise<boolean> {
+  const card = await drawPassCard(qrDataUrl, quorId);
+  return card !== null && saveFile(`Halvex-PassCard-${quorId || 'account'}.png`, 'image/png', card);
+}

@@ -1,0 +1,129 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { setLocale } from '../../foundation/translate';
+import { BEA, CAL, ME, messagingStore, person } from '../../messaging/testing/fixtures';
+import type { ArrivingAccount } from '../../vault/installAccount';
+import { readSecret } from '../../vault/readSecret';
+import { accountTexts } from './texts';
+import { createTransferActions } from './transferActions';
+
+const WORDS = 'test test test test test test test test test test test junk';
+const OTHER_WORDS = 'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
+const PASSWORD = 'over the hills';
+
+beforeEach(() => {
+  stubPage();
+  setLocale('en');
+  addTexts({ account: accountTexts });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+type Sealed = { password: string; text: string };
+
+/** Seals by writing the password beside the text. */
+const crypto = {
+  createBackup: async (password: string, text: string) => ({ ciphertext: { password, text }, salt: '', item_count: 0 }),
+  async openBackup(password: string, { ciphertext }: { ciphertext: Sealed }) {
+    if (ciphertext.password !== password) throw new Error('decryption failure or authentication tag mismatch');
+    return JSON.parse(ciphertext.text);
+  },
+  createAccountExport: async () => ({ kind: 'account', ciphertext: '' }),
+  async openAccountExport() {
+    const keys = await readSecret(WORDS);
+    return { did: keys!.did, nickname: 'Ada', seedHex: keys!.quorSeedHex };
+  },
+};
+
+/** `agrees`: to every question. */
+function openDevice({ agrees = true, saves = true, did = ME } = {}) {
+  const installed: ArrivingAccount[] = [];
+  const files: { name: string; content: Blob }[] = [];
+  const toasts: string[] = [];
+  const store = messagingStore({ myQuorId: 'ada_l', contacts: [person(BEA, 'Bea')] });
+  store.set('myIdentity', (me) => me && { ...me, did });
+  const services = {
+    session: { crypto },
+    accountVault: {
+      hasVault: () => true,
+      getVaultHints: () => ({ quorId: 'tmp_one' }),
+      openPassword: () => 'paper boat',
+    },
+    contactStore: { loadKnown: async () => ({ contacts: store.get().contacts, verified: {} }) },
+    historyStore: {
+      loadContacts: async () => store.get().contacts,
+      loadConversations: async () => ({}),
+      loadVerified: async () => ({}),
+    },
+    stateSaver: { save: async () => {} },
+    profileStore: { load: () => ({ avatarEmoji: '🦊' }) },
+    overlays: { confirm: async () => agrees },
+    toast: (text: string) => toasts.push(text),
+    sessionRunner: { stop: async () => {} },
+    async installAccount(account: ArrivingAccount) {
+      installed.push(account);
+      return { did, sameDid: false, restoredContacts: 1 };
+    },
+  };
+  const actions = createTransferActions({
+    store,
+    services: services as never,
+    reload: () => toasts.push('reload'),
+    async save(name, _type, content) {
+      if (saves) files.push({ name, content: content as Blob });
+      return saves;
+    },
+  });
+  const read = (file: Blob, password = PASSWORD) => actions.readFile(file, password);
+  const write = (secret = WORDS) => actions.writeFile(PASSWORD, { secret, includeHistory: false });
+  return { read, write, installed, files, toasts };
+}
+
+async function packOf(secret?: string): Promise<Blob> {
+  const device = openDevice();
+  await device.write(secret);
+  return device.files[0]!.content;
+}
+
+test('a file takes along the words, handle and picture, and arrives under the password of the new device', async () => {
+  const phone = openDevice({ did: CAL });
+  await phone.read(await packOf());
+  expect(phone.installed).toMatchObject([
+    {
+      secret: WORDS,
+      quorId: 'ada_l',
+      password: 'paper boat',
+      isAgreed: true,
+      history: { contacts: [{ did: BEA }], account: { avatarEmoji: '🦊' } },
+    },
+  ]);
+  expect(phone.toasts).toEqual([expect.stringMatching(/^Restored number \w+ and friends/), 'reload']);
+});
+
+test('a file that cannot be opened, or is not wanted, changes nothing', async () => {
+  const pack = await packOf();
+  const phone = openDevice();
+  expect(await phone.read(pack, 'another one')).toEqual({ error: 'Wrong password or damaged file' });
+  expect(await phone.read(pack, 'short')).toEqual({ error: 'Enter the password used when exporting' });
+  expect(await phone.read(new Blob(['{"ki']))).toEqual({ error: 'File content is not a valid backup' });
+  expect(await phone.read(new Blob(['{}']))).toHaveProperty('error', expect.stringContaining('Unrecognized file'));
+  expect(await openDevice({ agrees: false }).read(pack)).toEqual({});
+  expect([phone.installed, phone.toasts]).toEqual([[], []]);
+});
+
+test("the words of another account are not taken for this one's", async () => {
+  const phone = openDevice();
+  await phone.read(await packOf(OTHER_WORDS));
+  expect(phone.installed[0]?.secret).toMatch(/^0x[0-9a-f]{64}$/);
+});
+
+test('the own file leaves the vault as it is', async () => {
+  const phone = openDevice({ did: (await readSecret(WORDS))!.did });
+  await phone.read(await packOf());
+  expect(phone.installed[0]).toHaveProperty('password', undefined);
+});
+
+test('a share sheet that was dismissed has saved nothing', async () => {
+  expect(await openDevice({ saves: false }).write()).toEqual({ notice: 'The file was not saved.' });
+  expect(await openDevice().write()).toHaveProperty('notice', expect.stringContaining('downloaded'));
+});

@@ -1,0 +1,263 @@
+/**
+ * What the account transfer can do, without its screen: show the account's secret, hand it to another phone, and bring one in.
+ * Whatever is typed wrong is refused before anything on the device changes.
+ */
+import { Haptics } from '../../device/haptics';
+import type { Services, Store } from '../../foundation/app';
+import { didShortCode, sameDid } from '../../foundation/did';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
+import type { Did } from '../../foundation/records';
+import { saveFile } from '../../foundation/saveFile';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { type TextParams, translate } from '../../foundation/translate';
+import { countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
+import { parsePayload } from '../../vault/AccountMigration';
+import type { ArrivingAccount } from '../../vault/installAccount';
+import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
+import { sealHistory } from '../backup/backupFile';
+import { letDraw } from '../backup/letDraw';
+import { resolveQuorId } from '../resolveQuorId';
+import {
+  DEVICE_PACK_KIND,
+  DEVICE_PACK_VERSION,
+  type DevicePack,
+  devicePackName,
+  isAccountExport,
+  isDevicePack,
+  isLegacyHistoryBackup,
+} from './DevicePackFormat';
+import { type AccountInstallMode, finishAccountInstall } from './finishAccountInstall';
+import { describeAccount, passwordForThisDevice, revealSecret } from './movingAccount';
+
+export type ScannedPayload = {
+  mnemonic?: string;
+  key?: string;
+  quorId?: string;
+  nickname?: string;
+  contacts?: CarriedContact[];
+};
+
+/** Neither is there when the user thought better of it. */
+export type Answer = { notice?: string; error?: string };
+
+export const MIN_FILE_PASSWORD = 8;
+export const isTooShort = (password: string): boolean => password.trim().length < 6;
+
+/** Time to read what has arrived, before the page begins anew. */
+const READING_MS = 1_200;
+
+const toScanned = ({ legacyKeyHex, ...account }: ParsedMigration): ScannedPayload => ({
+  ...account,
+  key: legacyKeyHex,
+});
+
+export async function parseMigrationText(text: string): Promise<ScannedPayload | null> {
+  const account = await parsePayload(text);
+  return account && toScanned(account);
+}
+
+type Deps = { store: Store; services: Services; save?: typeof saveFile; reload?(): void };
+
+export function createTransferActions({ store, services, save = saveFile, reload }: Deps) {
+  const { accountVault, accountMigration, installAccount, overlays } = services;
+  const refuse = (key: TextKey): Answer => ({ error: translate(key) });
+  const isMine = (did: unknown) => sameDid(store.get().myIdentity?.did, String(did));
+
+  /** Names the account that would go, when its only words may lie here. */
+  async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
+    const here = accountVault.hasVault() ? accountVault.getVaultHints() : null;
+    const text = here && !isMine(arriving) ? translate('gate.replacesAccount', { id: here.quorId }) : undefined;
+    return overlays.confirm({ title: translate(question), text });
+  }
+
+  /** Null when nothing was installed after all. */
+  async function install(account: ArrivingAccount, mode: AccountInstallMode, said: TextKey, params?: TextParams) {
+    const installed = await installAccount({ isAgreed: true, ...account });
+    if (!installed) return null;
+    Haptics.medium();
+    const isOwn = mode === 'account_only' && installed.sameDid;
+    if (isOwn) markPendingDeviceTransfer();
+    const notice = translate(said, { code: didShortCode(installed.did), ...params });
+    // The screen that asked for it has gone with the account that was here.
+    services.toast(notice, READING_MS);
+    await new Promise((read) => setTimeout(read, READING_MS));
+    await finishAccountInstall(services, { mode: isOwn ? 'privkey_same_device' : mode }, reload);
+    return notice;
+  }
+
+  /** An invented handle would take the place of the real one in the directory. */
+  async function handleOf(secret: string): Promise<{ quorId: string; nickname: string } | null> {
+    const found = await resolveQuorId(secret, services);
+    if (!found) return null;
+    const { readSecret } = await import('../../vault/readSecret');
+    const did = (await readSecret(secret))?.did ?? '';
+    const isInvented = found.quorId === services.quorIdService.deriveDefaultQuorId(did);
+    return isInvented && store.get().gatewayStatus !== 'ok' ? null : found;
+  }
+
+  async function openPack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'>) {
+    const { crypto } = services.session!;
+    const account = await crypto.openAccountExport(passphrase, pack.account);
+    const history = readBackupPayload(await crypto.openBackup(passphrase, pack.history));
+    if (!history) throw new SyntaxError('The history is damaged');
+    const { readSecret } = await import('../../vault/readSecret');
+    const words = history.account.mnemonic ?? '';
+    // Words of another account would open that one after the next sign-out.
+    const isIts = sameDid((await readSecret(words))?.did, account.did);
+    return { did: account.did, secret: isIts ? words : account.seedHex, nickname: account.nickname, history };
+  }
+
+  async function takePack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'> & { did?: unknown }) {
+    if (!(await agrees('account.confirmImportSocial', pack.did))) return {};
+    const { did, secret, nickname, history } = await openPack(passphrase, pack);
+    const password = await passwordFor(did);
+    if (password === null) return {};
+    const quorId = history.account.quorId ?? (await handleOf(secret))?.quorId;
+    const hasMessages = countMessages(history.conversations) > 0;
+    const notice = await install(
+      {
+        secret,
+        quorId,
+        nickname: history.nickname ?? nickname,
+        password,
+        history,
+        // The file may have named another account than it holds.
+        isAgreed: isMine(did) || !isMine(pack.did),
+      },
+      'device_pack',
+      hasMessages ? 'account.restoredSocialWithHistory' : 'account.restoredSocial',
+    );
+    return notice ? { notice } : {};
+  }
+
+  /** The vault of the account that runs here stays as it is. */
+  const passwordFor = async (did: Did) =>
+    isMine(did) && accountVault.hasVault() ? undefined : passwordForThisDevice(services);
+
+  /** The key alone, as older versions saved it. */
+  async function takeKey(passphrase: string, file: unknown): Promise<Answer> {
+    if (!(await agrees('account.confirmImport'))) return {};
+    const { seedHex, nickname, did } = await services.session!.crypto.openAccountExport(passphrase, file);
+    const password = await passwordFor(did);
+    if (password === null) return {};
+    const found = await handleOf(seedHex);
+    if (!found) return refuse('gate.cloudUnreachable');
+    const account = { secret: seedHex, quorId: found.quorId, nickname, password };
+    const notice = await install(account, 'account_only', 'account.restored');
+    return notice ? { notice } : {};
+  }
+
+  return {
+    /** The words, or the private key of an account without any. */
+    async reveal(password: string): Promise<{ secret: string } | { error: string }> {
+      try {
+        return { secret: await revealSecret(services, password) };
+      } catch (error) {
+        return { error: errorMessageFor(error, 'vault.unlockIncorrectPwd') };
+      }
+    },
+
+    /** The link that another phone scans, and how many friends had room in it. */
+    async makeCode(secret: string, passphrase: string) {
+      const { myQuorId: quorId, myIdentity } = store.get();
+      const contacts = await services.historyStore.loadContacts();
+      const nickname = myIdentity?.nickname;
+      return buildMigrationCode({ mnemonic: secret, quorId, nickname, contacts, passphrase: passphrase.trim() });
+    },
+
+    /** Null for a wrong password and for a damaged code. */
+    openCode: (link: string, passphrase: string): Promise<ScannedPayload | null> =>
+      accountMigration.decryptMigrationPayload(link, passphrase).then(toScanned, () => null),
+
+    async importSecret(
+      text: string,
+      scanned: Pick<ScannedPayload, 'quorId' | 'nickname' | 'contacts'>,
+      password: string,
+    ): Promise<Answer> {
+      const typed = await parseMigrationText(text);
+      const secret = typed?.mnemonic ?? typed?.key;
+      const { readSecret } = await import('../../vault/readSecret');
+      const keys = await readSecret(secret ?? '');
+      if (!typed || !secret || !keys) return refuse('account.badPrivkey');
+      if (isTooShort(password)) return refuse('account.vaultPasswordMin6');
+      if (!(await agrees('account.confirmImportPrivkey', keys.did))) return {};
+      try {
+        const known = scanned.quorId ?? typed.quorId;
+        const found = known ? { quorId: known, nickname: '' } : await handleOf(secret);
+        if (!found) return refuse('gate.cloudUnreachable');
+        const nickname = scanned.nickname || typed.nickname || found.nickname;
+        const contacts = scanned.contacts ?? typed.contacts;
+        const account = { secret, quorId: found.quorId, nickname, password: password.trim(), contacts };
+        const notice = await install(account, 'account_only', 'account.privkeyRestored');
+        return notice ? { notice } : {};
+      } catch (error) {
+        return { error: errorMessageFor(error, 'account.badPrivkey') };
+      }
+    },
+
+    /** `secret` is the account's, from the open vault. */
+    async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
+      const { session } = services;
+      const { myIdentity: me } = store.get();
+      if (!session || !me) return {};
+      try {
+        const account = await session.crypto.createAccountExport(passphrase);
+        const history = await sealHistory({ store, services }, passphrase, {
+          includeVerified: true,
+          fromDeviceTransfer: true,
+          includeConversations: includeHistory,
+          account: await describeAccount({ store, services }, secret),
+        });
+        const pack: DevicePack = {
+          kind: DEVICE_PACK_KIND,
+          version: DEVICE_PACK_VERSION,
+          did: me.did,
+          nickname: me.nickname,
+          created_at: Date.now(),
+          account,
+          history,
+        };
+        await letDraw();
+        const content = new Blob([JSON.stringify(pack, null, 2)]);
+        if (!(await save(devicePackName(me.did, includeHistory), 'application/json', content)))
+          return { notice: translate('account.notSaved') };
+        Haptics.medium();
+        const kept = includeHistory ? 'account.exportedSocialWithHistory' : 'account.exportedSocialNoHistory';
+        return {
+          notice: translate('account.exportedSocial', { code: didShortCode(me.did), history: translate(kept) }),
+        };
+      } catch (error) {
+        return { error: errorMessageFor(error, 'account.exportFail') };
+      }
+    },
+
+    async readFile(file: Blob, passphrase: string): Promise<Answer> {
+      if (!services.session || passphrase.length < MIN_FILE_PASSWORD) return refuse('account.needPassword');
+      try {
+        const content: unknown = JSON.parse(await file.text());
+        if (isLegacyHistoryBackup(content)) return refuse('account.looksLikeBackup');
+        if (isDevicePack(content)) return await takePack(passphrase, content);
+        return isAccountExport(content) ? await takeKey(passphrase, content) : refuse('account.wrongFile');
+      } catch (error) {
+        const text = errorMessageFor(error, 'account.importFail');
+        const isSealed = FILE_PROBLEMS.some((key) => text === translate(key));
+        return isSealed ? refuse('account.badPassword') : { error: text };
+      }
+    },
+  };
+}
+
+/** Nobody can tell a wrong password from a damaged file. */
+const FILE_PROBLEMS: readonly TextKey[] = [
+  'cryptoErr.decryptFail',
+  'cryptoErr.passphraseShort',
+  'cryptoErr.notAccountKey',
+];
+
+export type TransferActions = ReturnType<typeof createTransferActions>;
+/** The own secret while the vault is open; null while it is locked, and its password has to be asked for. */
+export const openSecret = ({ accountVault }: Pick<Services, 'accountVault'>): string | null => {
+  const data = accountVault.getUnlockedData();
+  return data && (data.mnemonic || data.quorSeedHex);
+};

@@ -1,0 +1,21 @@
+/**
+ * The account came from another device, with whose sessions its friends still write: each of them has to begin a new one with this
+ * device. It stays said until the last of them has heard, however often the page is closed meanwhile.
+ */
+import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { readList, readText } from './readers';
+import type { Did } from './records';
+
+/** "1" when nobody has heard yet, then the list of those who have. */
+export const PENDING_DEVICE_TRANSFER_KEY: LocalKey = 'halvex_pending_device_transfer';
+
+export const markPendingDeviceTransfer = (): void => void writeLocal(PENDING_DEVICE_TRANSFER_KEY, '1');
+export const isDeviceTransferPending = (): boolean => readLocal(PENDING_DEVICE_TRANSFER_KEY) !== null;
+
+/** Who has heard of this device. */
+export const readTold = (): readonly Did[] =>
+  readList(readLocalJson(PENDING_DEVICE_TRANSFER_KEY), Infinity, (did) => readText(did)) ?? [];
+export const noteTold = (did: Did): void =>
+  void (isDeviceTransferPending() && writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, [...readTold(), did]));
+export const endDeviceTransfer = (): void => removeLocal(PENDING_DEVICE_TRANSFER_KEY);

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
+import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
+import type { Did } from '../../foundation/records';
+import { BEA, CAL, GROUP, messagingStore, person } from '../testing/fixtures';
+import { createSessionRecovery } from './sessionRecovery';
+
+const DAN = `did:quor:${'d'.repeat(32)}`;
+
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** A page on the new device. Its line breaks after `letters`, and `unknown` have no keys at the gateway. */
+function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
+  const told: Did[] = [];
+  const people = [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true }), person(CAL, 'Cal'), person(DAN, 'Dan')];
+  const recovery = createSessionRecovery({
+    store: messagingStore({ contacts: people }),
+    services: {
+      session: {
+        crypto: {
+          async resetSession(did: Did) {
+            if (unknown.includes(did)) throw new Error('PEER_NO_KEYS');
+            return { recipient_did: did };
+          },
+        },
+        gateway: {
+          isReady: () => told.length < letters,
+          deliverEnvelope: async ({ recipient_did }: { recipient_did: Did }) => told.push(recipient_did),
+        },
+      },
+      historyStore: { clearAutoReset: async () => {} },
+      messageOutbox: { forgetEnvelopes: async () => {} },
+    },
+  } as never);
+  return {
+    async login() {
+      const done = recovery.finishDeviceTransfer();
+      await vi.runAllTimersAsync();
+      await done;
+      return told.splice(0);
+    },
+  };
+}
+
+test('every friend hears once that the account has moved, however often the page is closed meanwhile', async () => {
+  expect(await openPage().login()).toEqual([]);
+  markPendingDeviceTransfer();
+  expect(await openPage({ letters: 1 }).login()).toEqual([BEA]);
+  expect(await openPage({ unknown: [CAL] }).login()).toEqual([DAN]);
+  expect(isDeviceTransferPending()).toBe(true);
+  expect(await openPage().login()).toEqual([CAL]);
+  expect(isDeviceTransferPending()).toBe(false);
+  expect(await openPage().login()).toEqual([]);
+});
