@@ -298,7 +298,8 @@ test('whoever has much to lose is reminded until a file is saved', async () => {
   await reminder.getByText('You have about 102 messages.').waitFor();
   await reminder.getByRole('button', { name: 'Back up now' }).click();
 
-  const sheet = page.locator('[data-settings-section=backup]');
+  await page.locator('[data-settings-section=account]').waitFor();
+  const sheet = await openFiles(page);
   await sheet.getByLabel('Backup password').fill('long enough');
   await sheet.getByLabel('I have saved this password somewhere safe').check();
   // The phone's share sheet, which its user closes.

@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -117,15 +115,33 @@ test('two friends see and hear each other, also after a change of network, and t
     ).toBe(false);
   }
 
-  const { frames, settings } = app.gateway;
-  const seen = readdirSync(settings.dataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
-    .concat(frames.map((frame) => JSON.stringify(frame)))
-    .join('\n');
+  const seen = app.seenByGateway();
   expect(seen).toContain('"call_action":"invite"');
   expect(seen).not.toMatch(/a=fingerprint|candidate:/);
   await Promise.all(pages.map(leaveThread));
+});
+
+test('whoever loads the page anew in a call, or while it rings, leaves nobody waiting', async () => {
+  const [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+  const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
+  const accept = ben.page.getByRole('button', { name: 'Accept' });
+  /** Sooner than the call would end by itself. */
+  const ends = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached', timeout: 10_000 });
+  const rows = ben.page.getByRole('log').getByText(/ call/);
+
+  await call();
+  await accept.click();
+  for (const { page } of [ada, ben]) await page.getByText(/^00:\d\d$/).waitFor();
+  await ada.page.reload();
+  await ends(ben.page);
+  await openThread(ada.page, ben.name);
+  await call();
+  await accept.waitFor();
+  await ada.page.reload();
+  await ends(ben.page);
+  expect(await rows.allInnerTexts()).toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
 });
 
 test('whoever was away finds a missed call, and their friend no word of a message', async () => {

@@ -12,6 +12,7 @@ import {
   befriend,
   inMenuOf,
   openRestore,
+  openSettings,
   openThread,
   PASSWORD,
   passWelcome,
@@ -120,11 +121,14 @@ test('words alone bring all friends to an empty device, and so does every other 
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
   // At home the former password still opens the vault, which then asks for the new one.
-  await ada.page.getByRole('button', { name: 'Me', exact: true }).click();
-  await ada.page.getByRole('button', { name: /^Recovery words/ }).click();
-  const question = ada.page.getByRole('alertdialog');
-  await question.getByRole('textbox').fill(PASSWORD);
-  await question.getByRole('button', { name: 'OK' }).click();
+  await openSettings(ada.page, 'Transfer & restore');
+  await ada.page
+    .getByRole('checkbox', { name: /I understand the risk/ })
+    .first()
+    .check();
+  await ada.page.getByRole('button', { name: 'View 12-word recovery mnemonic' }).click();
+  await ada.page.getByLabel('Enter your vault password').fill(PASSWORD);
+  await ada.page.getByRole('button', { name: 'OK' }).click();
   const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
   await changed.getByRole('textbox').fill('another one');
   await changed.getByRole('button', { name: 'OK' }).click();

@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openThread, rowsOf, write } from './steps';
 import { startTestApp, type TestApp } from './testApp';
@@ -23,14 +21,11 @@ test('two people find each other and talk, and the gateway cannot read a word', 
 
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
 
-  const { frames, settings } = app.gateway;
+  const { frames } = app.gateway;
   const requests = frames.map(({ data }) => data.envelope as { type?: string; action?: string } | undefined);
   expect(requests.flatMap((one) => (one?.type === 'FRIEND_REQUEST' ? one.action : []))).toEqual(['req', 'accept']);
-  const sent = frames.map((frame) => JSON.stringify(frame));
-  expect(sent.filter((frame) => frame.includes('"Relay"')).length).toBeGreaterThan(3);
-  const stored = readdirSync(settings.dataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
-  expect(stored.join('')).toContain(ben.name);
-  expect([...sent, ...stored].join('\n')).not.toContain(secret);
+  expect(frames.filter((frame) => JSON.stringify(frame).includes('"Relay"')).length).toBeGreaterThan(3);
+  const seen = app.seenByGateway();
+  expect(seen).toContain(ben.name);
+  expect(seen).not.toContain(secret);
 });

@@ -1,6 +1,6 @@
 /** A group from its first tap to its last, by everybody's screens. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { acceptFriend, askToBeFriend, leaveThread, message, openThread, register, write } from './steps';
+import { acceptFriend, askToBeFriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -28,11 +28,7 @@ async function openInfo(person: Person) {
 }
 
 test('friends and a name make a group, in which strangers talk and call one another', async () => {
-  await button(ada, 'New group').click();
-  const sheet = ada.page.getByRole('dialog', { name: 'New group' });
-  await sheet.getByLabel('Group name').fill('Lab 组');
-  for (const { name } of [ben, cal]) await sheet.getByRole('checkbox', { name }).click();
-  await button(ada, 'Create group').click();
+  await makeGroup(ada.page, 'Lab 组', [ben.name, cal.name]);
   await write(ada.page, 'welcome');
 
   for (const person of [ben, cal]) {

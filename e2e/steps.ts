@@ -114,6 +114,16 @@ export async function acceptFriend(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Accept' }).click();
 }
 
+/** Of friends, from the list of chats. Ends in its thread. */
+export async function makeGroup(page: Page, name: string, members: readonly string[]): Promise<void> {
+  await page.getByRole('button', { name: 'New group', exact: true }).click();
+  const sheet = page.getByRole('dialog', { name: 'New group' });
+  await sheet.getByLabel('Group name').fill(name);
+  for (const member of members) await sheet.getByRole('checkbox', { name: member }).click();
+  await sheet.getByRole('button', { name: 'Create group' }).click();
+  await page.getByLabel('Message…').waitFor();
+}
+
 /** From the list of chats. */
 export async function openThread(page: Page, name: string): Promise<void> {
   await page.getByRole('main').getByText(name, { exact: true }).first().click();

@@ -2,6 +2,8 @@
  * The built app on a gateway of its own, and people who use it, each in a browser context of their own. Most tests need no more
  * than `const [ada, ben] = await app.twoUsers()`, and `app.newUser('cal_m')` for somebody whom they don't know.
  */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright';
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
@@ -56,9 +58,18 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     return [ada, ben];
   }
 
+  /** All that the gateway was sent, and all that it keeps. */
+  function seenByGateway(): string {
+    const kept = readdirSync(gateway.settings.dataDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
+    return [...gateway.frames.map((frame) => JSON.stringify(frame)), ...kept].join('\n');
+  }
+
   return {
     gateway,
     origin,
+    seenByGateway,
     newDevice,
     newUser,
     twoUsers,

@@ -56,6 +56,7 @@ const allowed = {
     ...common,
     'src/calls',
     'src/calls/link',
+    'src/calls/whiteboard/texts',
     'src/calls/whiteboard/whiteboardMessage',
     'src/calls/whiteboard/WhiteboardSyncHub',
   ],

@@ -72,7 +72,7 @@ type ControlProps = {
   children: ReactNode;
 };
 
-function Control({ label, name, isOn = false, tone, tap = 'light', onPress, children }: ControlProps) {
+export function Control({ label, name, isOn = false, tone, tap = 'light', onPress, children }: ControlProps) {
   return (
     <button
       type="button"

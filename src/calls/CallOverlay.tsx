@@ -28,15 +28,16 @@ export function CallOverlay({ call }: { call: CallUiState }) {
 function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean }) {
   const t = useT();
   const minimize = useCloseLayer();
-  const { peerName, mode, phase, note, securityMetrics, networkQuality = 'good', isScreenSharing } = call;
+  const { peerName, mode, phase, note, remoteStream, securityMetrics, networkQuality = 'good', isScreenSharing } = call;
   const [isSheetOpen, setSheetOpen] = useState(false);
   const isVideo = mode === 'video';
+  const code = securityMetrics?.shortVerificationCode;
 
   return (
     <div className={styles.stage}>
       {isVideo && (
         <>
-          <CallPicture stream={call.remoteStream} className={classes(styles.remote, REMOTE_VIDEO_CLASS)} />
+          <CallPicture stream={remoteStream} className={classes(styles.remote, REMOTE_VIDEO_CLASS)} />
           <CallPicture
             stream={call.localStream}
             className={classes(styles.local, !isScreenSharing && styles.mirrored, LOCAL_VIDEO_CLASS)}
@@ -57,7 +58,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           <button
             type="button"
             className={styles.badge}
-            title={t('call.securityTitle')}
+            aria-label={[t('call.securityTitle'), t('call.secure'), code].filter(Boolean).join(', ')}
             onClick={() => {
               Haptics.light();
               setSheetOpen(true);
@@ -65,7 +66,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           >
             <ShieldCheck size={14} aria-hidden="true" />
             {t('call.secure')}
-            {securityMetrics && <strong className={styles.code}>{securityMetrics.shortVerificationCode}</strong>}
+            {code && <strong className={styles.code}>{code}</strong>}
           </button>
           {phase === 'connected' && (
             <span className={styles.badge} data-quality={networkQuality}>
@@ -81,7 +82,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           </p>
         )}
       </header>
-      {!isVideo && (
+      {!(isVideo && remoteStream) && (
         <div className={styles.initial} aria-hidden="true">
           {[...peerName][0]?.toUpperCase()}
         </div>

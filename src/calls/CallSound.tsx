@@ -1,8 +1,10 @@
 import { useEffect, useRef } from 'react';
-import { applyCallAudioOutput, hardCleanMediaElement, play } from './mediaElements';
+import { applyCallAudioOutput, hardCleanMediaElement, MEETING_MARK, play } from './mediaElements';
+
+type Props = { stream: MediaStream | null; speakerOn: boolean; inMeeting?: boolean };
 
 /** The other side's voice. */
-export function CallSound({ stream, speakerOn }: { stream: MediaStream | null; speakerOn: boolean }) {
+export function CallSound({ stream, speakerOn, inMeeting }: Props) {
   const ref = useRef<HTMLAudioElement>(null);
   // The same one in every new stream object: a picture that comes later does not interrupt it.
   const voice = stream?.getAudioTracks()[0];
@@ -14,11 +16,12 @@ export function CallSound({ stream, speakerOn }: { stream: MediaStream | null; s
     element.muted = false;
     const listening = new AbortController();
     void play(element).then((isPlaying) => {
-      if (isPlaying || listening.signal.aborted) return;
-      console.warn('[CallOverlay] remote audio play waiting for user gesture:');
-      const once = { once: true, signal: listening.signal };
-      for (const gesture of ['click', 'touchstart']) addEventListener(gesture, () => void play(element), once);
+      if (!isPlaying && !listening.signal.aborted)
+        console.warn('[CallOverlay] remote audio play waiting for user gesture:');
     });
+    // Phones also stop it for a call of their own.
+    const goOn = () => element.paused && void play(element);
+    for (const gesture of ['click', 'touchstart']) addEventListener(gesture, goOn, { signal: listening.signal });
     return () => {
       listening.abort();
       hardCleanMediaElement(element);
@@ -29,6 +32,5 @@ export function CallSound({ stream, speakerOn }: { stream: MediaStream | null; s
     if (voice) void applyCallAudioOutput(ref.current, speakerOn);
   }, [voice, speakerOn]);
 
-  // biome-ignore lint/a11y/useMediaCaption: what somebody says right now has none
-  return <audio ref={ref} autoPlay playsInline />;
+  return <audio ref={ref} autoPlay playsInline {...(inMeeting && { [MEETING_MARK]: '' })} />;
 }

@@ -13,7 +13,7 @@ import { useCallController } from './useCallController';
 export function CallWindow({ call }: { call: CallUiState }) {
   const t = useT();
   const { toggleCallMinimized, toggleMute, hangup } = useCallController();
-  const { peerName, muted, mode, note } = call;
+  const { peerName, phase, muted, mode, note } = call;
   return (
     <section className={styles.window} aria-label={peerName}>
       {/* All of it that is no other button. */}
@@ -25,7 +25,9 @@ export function CallWindow({ call }: { call: CallUiState }) {
         <Maximize2 size={16} aria-hidden="true" />
         <div className={styles.about}>
           <p className={styles.name}>{peerName}</p>
-          <p className={styles.status}>{note ?? <CallStatus call={call} />}</p>
+          <p className={styles.status}>
+            <CallStatus call={call} />
+          </p>
         </div>
         <IconButton
           label={t(muted ? 'call.unmute' : 'call.mute')}
@@ -48,6 +50,7 @@ export function CallWindow({ call }: { call: CallUiState }) {
           <PhoneOff size={20} />
         </IconButton>
       </div>
+      {phase === 'connected' && note && <p className={styles.note}>{note}</p>}
     </section>
   );
 }

@@ -52,6 +52,7 @@ export function createCall(about: About, sendControl: SendControl) {
     early: [] as RTCIceCandidateInit[],
     session: undefined as CallSession | undefined,
     renegotiation: undefined as CallRenegotiation | undefined,
+    farewell: undefined as (() => void) | undefined,
   };
 }
 

@@ -1,6 +1,7 @@
 /** What one call needs besides its connection: microphone, camera, the shared screen, and proof that nobody listens. */
 import { computeCallSas } from '../crypto/callSas';
 import type { CallMode } from '../protocol/controls/localNotices';
+import { CLEAR_VOICE } from './link/capture';
 import { createLocalMedia } from './link/localMedia';
 import { createPeerLink, type PeerLinkOptions } from './link/PeerLink';
 import { fingerprintText } from './link/sessionDescription';
@@ -33,6 +34,8 @@ export function createCallSession({ signal, onLocalStream, onScreenShareEnded, .
 
     async startLocal(mode: CallMode): Promise<MediaStream> {
       const local = await media.startLocal(mode);
+      // Some devices only granted the plain wish.
+      for (const voice of local.getAudioTracks()) voice.applyConstraints(CLEAR_VOICE).catch(() => undefined);
       link.addStream(local);
       return local;
     },

@@ -199,6 +199,38 @@ test('when both sides look for a new way at once, they find the same one', async
   expect([ada, ben].map((partner) => ui(partner)?.connectedAt)).toEqual(since);
 });
 
+test('a broken line is called so until something passes again', async () => {
+  const { ada, ben } = start();
+  await connected(ada, ben, 'audio');
+  const [pc] = connections as [RTCPeerConnection];
+  const become = (state: RTCPeerConnectionState) => {
+    Object.defineProperty(pc, 'connectionState', { configurable: true, value: state });
+    pc.dispatchEvent(new Event('connectionstatechange'));
+  };
+  become('disconnected');
+  await expect.poll(() => actions(ben)).toContain('renegotiate');
+  await expect.poll(() => pc.signalingState).toBe('stable');
+  expect(ui(ada)?.note).toBe('Network unstable, reconnecting…');
+  become('connected');
+  expect(ui(ada)?.note).toBeUndefined();
+});
+
+test('whoever has gone without a word keeps nobody waiting, and is not told that it is busy', async () => {
+  const { world, ada, ben } = start();
+  await connected(ada, ben, 'audio');
+  world.isOnline = false;
+  ada.calls.hangup();
+  await reaches(ben, undefined);
+  expect(ben.rows(ada.did)).toEqual([expect.stringMatching(/^Voice call ended/)]);
+
+  world.isOnline = true;
+  await connected(ada, ben, 'audio');
+  const again = { kind: 'call', action: 'invite', callId: 'again', mode: 'audio', sdp: 'v=0', ts: Date.now() } as const;
+  ben.calls.takeSignal(again, { senderDid: ada.did, fromMe: false });
+  expect(ui(ben)).toMatchObject({ phase: 'incoming', callId: 'again' });
+  expect([actions(ben).includes('busy'), ben.rows(ada.did).length]).toEqual([false, 2]);
+});
+
 test('two who call each other in the same moment end up in one call', async () => {
   const { ada, ben } = start();
   await Promise.all([ada.calls.startOutgoing(ben.did, 'audio'), ben.calls.startOutgoing(ada.did, 'audio')]);

@@ -16,12 +16,14 @@ type Deps = {
   ui(): CallUiState | null;
   change(changes: Partial<CallUiState>): void;
   fail(key: TextKey): void;
+  /** The other side has left. */
+  left(): void;
   routeSound(speaker: boolean): void;
   now(): number;
 };
 
 /** Fails when the call has ended meanwhile. */
-export async function connectCall(call: Call, { servers, ui, change, fail, routeSound, now }: Deps) {
+export async function connectCall(call: Call, { servers, ui, change, fail, left, routeSound, now }: Deps) {
   const iceServers = await servers();
   call.signal.throwIfAborted();
   const session: CallSession = createCallSession({
@@ -35,6 +37,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, route
     onScreenShareEnded: () => change({ isScreenSharing: false }),
     onQuality: ({ quality }) => change({ networkQuality: quality }),
     onState,
+    onClosed: left,
   });
   const renegotiation = createCallRenegotiation({
     now,
@@ -54,7 +57,16 @@ export async function connectCall(call: Call, { servers, ui, change, fail, route
   session.setMuted(muted);
   session.setCamOff(camOff);
   for (const candidate of call.early.splice(0)) void session.link.addCandidate(candidate);
-  Object.assign(call, { session, renegotiation });
+  Object.assign(call, { session, renegotiation: { ...renegotiation, settled } });
+
+  const limitLoss = () => call.after(LOST_LIMIT_MS, 'lost', () => fail('call.callDisconnected'));
+
+  /** Both sides have agreed on a new search, which may still find nothing. */
+  function settled() {
+    renegotiation.settled();
+    if (session.link.isConnected()) connected();
+    else if (ui()?.phase === 'connected') limitLoss();
+  }
 
   function connected() {
     session.link.silence(false);
@@ -75,7 +87,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, route
     if (ui()?.phase !== 'connected') return;
     change({ note: translate('call.reconnecting') });
     void renegotiation.triggerIceRestart();
-    if (state === 'disconnected') call.after(LOST_LIMIT_MS, 'lost', () => fail('call.callDisconnected'));
+    if (state === 'disconnected') limitLoss();
   }
 
   return { session, isStunOnly: isStunOnly(iceServers) };

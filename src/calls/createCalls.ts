@@ -1,34 +1,30 @@
 /** Calls between two people: one at a time, in the tab that holds the connection. */
 import type { KeepAliveBridge, NotificationAction } from '../device/keepAliveBridge';
-import { readLocalJson, removeLocal, writeLocalJson } from '../device/localStore';
-import type { LocalKey } from '../device/persistedNames';
-import type { Services, Store } from '../foundation/app';
+import type { Services } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
-import { readFields, readText, readWhole } from '../foundation/readers';
-import type { Did, MessageId } from '../foundation/records';
+import type { Did } from '../foundation/records';
 import { closeSheet, openSheet } from '../foundation/sheets';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import type { Arrival } from '../messaging/arrival';
 import { displayNameForDid, findContact } from '../messaging/contactList';
 import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
-import { placeMessages } from '../messaging/placeMessages';
-import { systemRow } from '../messaging/systemRow';
 import { callLogText } from '../messaging/wording/callLogText';
 import type { CallSignal } from '../protocol/controls/callSignal';
-import { type CallLog, type CallMode, encodeCallLogControl } from '../protocol/controls/localNotices';
+import type { CallMode } from '../protocol/controls/localNotices';
 import { type About, type Call, createCall, isStaleCallInvite, newCallId } from './call';
 import { type CallStage, callLogReasonFor, describeCallError, type FinishReason } from './callEnds';
 import { createCallTombstones, createPendingCallAccept, isAcceptCallIntent } from './callMemory';
 import { createCallNotices, type NoticeServices } from './callNotices';
+import { type CallRowsDeps, createCallRows } from './callRows';
 import type { CallUiState } from './callState';
 import { createCallSwitches } from './callSwitches';
 import { connectCall } from './connectCall';
+import { prepareFarewell } from './farewell';
 import { canCapture } from './link/capture';
 import { cleanCallElements } from './mediaElements';
 
-const LAST_ROW_KEY: LocalKey = 'halvex_last_call_row_v1';
 export const CALL_RING_TIMEOUT_MS = 45_000;
 const CONNECT_LIMIT_MS = 25_000;
 const NOT_READY_SHOWN_MS = 2_200;
@@ -37,16 +33,12 @@ const MOST_EARLY = 200;
 /** Nobody waits longer for somebody who leaves. */
 const TOLD_LIMIT_MS = 1_000;
 
-export type CallsDeps = {
-  store: Store;
-  services: Pick<Services, 'sendControl' | 'toast'> & {
-    stateSaver: Pick<Services['stateSaver'], 'onSaved'>;
-  } & NoticeServices;
+export type CallsDeps = CallRowsDeps & {
+  services: Pick<Services, 'sendControl' | 'toast' | 'session'> & NoticeServices;
   phone: Pick<KeepAliveBridge, 'cancelCallNotification' | 'setCallAudioRouting'>;
   getIceServers(base: string): Promise<readonly RTCIceServer[]>;
   now(): number;
   clock: Pick<SharedClock, 'isKnown' | 'whenKnown'>;
-  nextMessageId(): MessageId;
 };
 
 export type Calls = ReturnType<typeof createCalls>;
@@ -61,6 +53,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   const tombstones = createCallTombstones(now);
   const accepts = createPendingCallAccept(now);
   const notices = createCallNotices(services, phone);
+  const { log, say, showLastRow } = createCallRows({ store, services, nextMessageId });
   /** The one on the screen. */
   let current: Call | null = null;
   /** One that the user has asked for, before its invitation leaves. */
@@ -70,17 +63,6 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   const change = (call: Call, changes: Partial<CallUiState>) => {
     if (call === current) store.set('callUi', (old) => old && { ...old, ...changes });
   };
-
-  function log(peerDid: Did, record: CallLog) {
-    const row = { peerDid, id: nextMessageId(), text: encodeCallLogControl(record) };
-    // At once: a page that is being closed has no time to store the thread.
-    writeLocalJson(LAST_ROW_KEY, row);
-    place(row);
-    services.stateSaver.onSaved(() => removeLocal(LAST_ROW_KEY));
-  }
-
-  const place = ({ peerDid, id, text }: { peerDid: Did; id: MessageId; text: string }) =>
-    store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, id, text)]));
 
   function show({ id, peerDid, mode, role }: About, more: Pick<CallUiState, 'phase'> & Partial<CallUiState>) {
     store.together(() => {
@@ -129,6 +111,13 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     finish(call, 'failed', { err: key && translate(key) });
   }
 
+  /** The other side has. */
+  const left = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
+
+  const keepFarewell = async (call: Call) => {
+    call.farewell = await prepareFarewell(services, call, now).catch(() => undefined);
+  };
+
   /** Placing or answering it went wrong. What was overtaken by the call's end is no failure. */
   function report(call: Call, error: unknown, reason: 'start_fail' | 'accept_fail', stage: CallStage) {
     if (call.signal.aborted) return;
@@ -145,6 +134,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       ui: () => (call === current ? ui() : null),
       change: (changes) => change(call, changes),
       fail: (key) => fail(call, key),
+      left: () => left(call),
       routeSound: (speaker) => void phone.setCallAudioRouting({ inCall: true, speaker }),
       now,
     });
@@ -199,7 +189,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       void call.send({ action: 'cancel' });
       finish(call, 'missed');
     });
-    if ((await invited) === false) finish(call, 'failed', { err: translate('gatewayErr.offline') });
+    if ((await invited) === false) return finish(call, 'failed', { err: translate('gatewayErr.offline') });
+    await keepFarewell(call);
   }
 
   async function acceptIncoming(): Promise<void> {
@@ -245,8 +236,11 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     if (!sdp || !mode) return;
     const call = createCall({ id, peerDid, mode, role: 'callee' }, services.sendControl);
     if (current) {
-      const isCrossing = ui()?.phase === 'outgoing' && sameDid(current.peerDid, peerDid) && current.id < id;
-      if (!isCrossing) return void call.send({ action: 'busy' });
+      const isCrossing = ui()?.phase === 'outgoing';
+      if (!sameDid(current.peerDid, peerDid) || (isCrossing && current.id > id))
+        return void call.send({ action: 'busy' });
+      // Whoever calls anew has no other call any more, though their page could not say so.
+      if (!isCrossing) left(current);
     }
     store.together(() => {
       if (current) drop(current);
@@ -261,6 +255,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       finish(call, 'missed', { remote: true });
     });
     if (isAnswered) void acceptIncoming();
+    void keepFarewell(call);
   }
 
   function takeAnswer(call: Call, sdp: string) {
@@ -281,10 +276,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
             sdp,
             (answer) => void call.send({ action: 'renegotiate', sdp: answer, renegotiateType: 'answer' }),
           );
-    if (!(await isTaken.catch(() => false))) return;
-    renegotiation?.settled();
-    call.forget('lost');
-    change(call, { note: undefined });
+    if (await isTaken.catch(() => false)) renegotiation?.settled();
   }
 
   function act(signal: CallSignal, senderDid: Did) {
@@ -300,7 +292,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (!candidate) return;
       if (call.session) void call.session.link.addCandidate(candidate);
       else if (call.early.length < MOST_EARLY) call.early.push(candidate);
-    } else if (action === 'hangup') finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
+    } else if (action === 'hangup') left(call);
     else finish(call, action, { remote: true });
   }
 
@@ -315,13 +307,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   }
 
   return {
-    /** Once the threads are there: the row of a call that the last page did not outlive. */
-    showLastRow(): void {
-      const { peerDid, id, text } = readFields(readLocalJson(LAST_ROW_KEY)) ?? {};
-      const [did, at, log] = [readText(peerDid), readWhole(id), readText(text)];
-      if (did && at && log) place({ peerDid: did, id: at, text: log });
-      services.stateSaver.onSaved(() => removeLocal(LAST_ROW_KEY));
-    },
+    showLastRow,
 
     /** Returns at once: what comes next may be the word that it is over. */
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
@@ -350,9 +336,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
         services.toast(text);
       },
       fail(text) {
-        const { peerDid } = current ?? {};
-        if (peerDid)
-          store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, nextMessageId(), text)]));
+        if (current) say(current.peerDid, text);
         services.toast(text);
       },
     }),
@@ -379,7 +363,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (!isMeant(current)) return;
       const call = current;
       const isRinging = ui()?.phase === 'incoming';
-      const told = call.send({ action: ui()?.phase === 'outgoing' ? 'cancel' : 'hangup' });
+      const told = call.farewell ? call.farewell() : call.send({ action: 'hangup' });
       if (isRinging) finish(call, 'missed', { remote: true });
       else finish(call, 'hangup');
       await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);

@@ -92,6 +92,7 @@ export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
 export const SESSION_KEYS = {
   halvex_boot_reload_v1: ['shell: reloaded once after a failed start', 'keep'],
   halvex_app_unlock_v1: ['vault: app lock was opened', 'clear'],
+  halvex_meeting_banners_v1: ['calls: running meetings, so that a reload finds the way back', 'clear'],
   halvex_unlocked_session_v2: ['older versions: the open vault', 'clear'],
 } as const satisfies Record<string, Row>;
 

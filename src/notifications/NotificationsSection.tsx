@@ -23,6 +23,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
   // Also after the user comes back from the system's settings, and in another language.
   useEffect(() => {
     void t;
+    setError('');
     const look = () => void platformPush.getStatus().then(setStatus, () => undefined);
     look();
     addEventListener('focus', look);

@@ -125,6 +125,7 @@ test('a meeting signal is read by its long names too, and only plain values beco
   const long = { k: 'group_meeting', action: 'start', meetingId: 7, groupId: group, pts: [1, {}, 'b'], gn: { a: 1 } };
   expect(read(long)).toMatchObject({ action: 'start', meetingId: '7', mode: 'audio', participants: ['1', 'b'] });
   expect(read(long)).toHaveProperty('groupName', undefined);
+  expect(read({ ...long, action: 'ice', candidate })).toMatchObject({ action: 'ice', candidate });
 });
 
 test('a friend’s feed is cut to its limits', () => {

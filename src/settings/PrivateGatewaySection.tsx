@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useServices, useStore } from '../foundation/app';
 import { errorMessageFor } from '../foundation/errorMessageFor';
-import { useT } from '../foundation/LocaleProvider';
+import { useLocale, useT } from '../foundation/LocaleProvider';
 import {
   clearCustomGatewayOrigin,
   getCustomGatewayOrigin,
@@ -33,19 +33,21 @@ export function PrivateGatewaySection() {
 }
 
 function ChooseGateway() {
-  const t = useT();
+  const { t, locale } = useLocale();
   const store = useStore();
   const { overlays } = useServices();
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
-  const [health, setHealth] = useState<GatewayHealth | null>(null);
-  const [message, setMessage] = useState('');
+  const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
+  // It is gone with the language that it was given in.
+  const { health, message } = answer?.locale === locale ? answer : {};
 
-  /** What was found at another address says nothing of this one. */
+  const say = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
+
   function type(address: string) {
     setTyped(address);
-    setHealth(null);
-    setMessage('');
+    // What was found at another address says nothing of this one.
+    setAnswer(undefined);
   }
 
   /** What waits here would go to the other gateway, and show as sent. */
@@ -60,8 +62,8 @@ function ChooseGateway() {
     return n === 0 || overlays.confirm(question);
   }
 
-  function reload(text: string) {
-    setMessage(text);
+  function reload(message: string) {
+    say(message);
     setBusy('leaving');
     // Every connection begins anew there.
     setTimeout(() => location.reload(), RELOAD_AFTER_MS);
@@ -69,11 +71,11 @@ function ChooseGateway() {
 
   async function look(why: 'probe' | 'save'): Promise<GatewayHealth> {
     setBusy(why);
-    setMessage('');
-    const found = await probeGatewayHealth(typed);
-    setHealth(found);
+    say('');
+    const health = await probeGatewayHealth(typed);
+    setAnswer({ locale, health });
     setBusy(null);
-    return found;
+    return health;
   }
 
   function probe() {
@@ -85,12 +87,12 @@ function ChooseGateway() {
     Haptics.medium();
     const { ok, origin, error } = await look('save');
     if (!ok || !origin)
-      return setMessage(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
+      return say(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
     if (!(await mayLeave())) return;
     try {
       setCustomGatewayOrigin(origin);
     } catch (failure) {
-      return setMessage(errorMessageFor(failure, 'profile.saveFail'));
+      return say(errorMessageFor(failure, 'profile.saveFail'));
     }
     reload(t('privateGateway.saved'));
   }
@@ -99,8 +101,7 @@ function ChooseGateway() {
     Haptics.light();
     if (!(await mayLeave())) return;
     clearCustomGatewayOrigin();
-    setTyped(resolveHttpBase());
-    setHealth(null);
+    type(resolveHttpBase());
     reload(t('privateGateway.restored'));
   }
 

@@ -36,10 +36,9 @@ export function BottomSheet({ title, second, actions, children, footer, tall, fl
           <Drawer.Backdrop className={styles.backdrop} forceRender />
           <Drawer.Viewport className={styles.viewport}>
             <Drawer.Popup
-              ref={layer.popup}
+              {...layer.popup}
               className={styles.popup}
               data-tall={tall || undefined}
-              finalFocus={false}
               onKeyDown={moveByArrows}
             >
               <div className={styles.grip} aria-hidden="true" />

@@ -26,12 +26,7 @@ export function Dialog({ head, title, text, children, actions, onClose, alert }:
       <Base.Root {...layer.root}>
         <Base.Portal {...layer.portal}>
           <Base.Backdrop className={styles.backdrop} forceRender />
-          <Base.Popup
-            ref={layer.popup}
-            className={styles.popup}
-            role={alert ? 'alertdialog' : 'dialog'}
-            finalFocus={false}
-          >
+          <Base.Popup {...layer.popup} className={styles.popup} role={alert ? 'alertdialog' : 'dialog'}>
             {head}
             <Base.Title className={styles.title}>{title}</Base.Title>
             {text && <Base.Description className={styles.text}>{text}</Base.Description>}

@@ -28,12 +28,11 @@ export function FullScreenLayer({ label, onClose, stage, wide, clear, unasked, c
       <Base.Root {...layer.root}>
         <Base.Portal {...layer.portal}>
           <Base.Popup
-            ref={layer.popup}
+            {...layer.popup}
             className={classes(styles.popup, stage && styles.stage, wide && styles.wide, clear && styles.clear)}
             data-theme={stage ? 'dark' : undefined}
             aria-label={label}
-            initialFocus={unasked ? layer.popup : undefined}
-            finalFocus={false}
+            initialFocus={unasked ? layer.popup.ref : undefined}
           >
             <div className={styles.column}>{children}</div>
           </Base.Popup>

@@ -55,15 +55,16 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   useLayoutEffect(() => followViewport(), []);
   useEffect(() => markLostStyles(), []);
 
+  // Read before the lock is drawn, which takes the focus at once.
+  const before = useMemo(() => (locked ? document.activeElement : null), [locked]);
   useLayoutEffect(() => {
     if (!locked) return;
-    const before = document.activeElement;
     const layer = layers.lock();
     return () => {
       layer.leave();
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
     };
-  }, [layers, locked]);
+  }, [layers, locked, before]);
 
   return (
     <OverlayContext value={value}>

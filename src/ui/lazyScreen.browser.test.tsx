@@ -43,6 +43,16 @@ test('a screen that was fetched ahead is there with the tap, and another one hol
   await expect.poll(seen).toBe('Chat with Ben');
 });
 
+test('what is typed into a screen stays when the screen is fetched once more', async () => {
+  const Form = lazyScreen(async () => () => <input />);
+  await Form.preload();
+  flushSync(() => root.render(<Form />));
+  document.querySelector('input')!.value = 'half a word';
+  await Form.preload();
+  flushSync(() => root.render(<Form />));
+  expect(document.querySelector('input')!.value).toBe('half a word');
+});
+
 test('without a network a screen waits for one; with one, what cannot be fetched is an error', async () => {
   const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const load = vi.fn<() => Promise<typeof Chat>>().mockRejectedValue(new Error('not found'));

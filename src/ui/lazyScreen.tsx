@@ -22,7 +22,8 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
   async function preload() {
     const loaded = await load();
     await fetchLostStyles();
-    Screen = loaded;
+    // Once: another component in its place would begin anew, and lose what was typed there.
+    Screen ??= loaded;
   }
 
   function LazyScreen(props: P) {

@@ -28,11 +28,20 @@ afterEach(() => {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
 
+function UnlockButton() {
+  return (
+    // biome-ignore lint/a11y/noAutofocus: as the field for the PIN does
+    <button type="button" autoFocus>
+      Unlock
+    </button>
+  );
+}
+
 /** A page with a button that opens something, and perhaps the lock. */
 function App({ children, locked }: { children(close: () => void): ReactNode; locked?: boolean }) {
   const [open, setOpen] = useState(false);
   return (
-    <OverlayRoot overlays={overlays} lock={locked && <button type="button">Unlock</button>}>
+    <OverlayRoot overlays={overlays} lock={locked && <UnlockButton />}>
       <Button onClick={() => setOpen(true)}>Open</Button>
       {open && children(() => setOpen(false))}
     </OverlayRoot>
@@ -109,6 +118,28 @@ test('after a sheet that was opened out of another one the focus is back where t
   await expect.poll(focused).toBe('Open');
 });
 
+test('the second press of a double tap neither closes nor answers what the first has opened', async () => {
+  let presses = 0;
+  root.render(
+    <App>
+      {(close) => (
+        <FullScreenLayer label="Over all" onClose={close}>
+          <button type="button" style={{ position: 'fixed', inset: 0 }} onClick={() => presses++}>
+            Erase
+          </button>
+        </FullScreenLayer>
+      )}
+    </App>,
+  );
+  await userEvent.dblClick(button('Open'));
+  await button('Erase').click();
+  expect(presses).toBe(1);
+
+  root.render(<App key="another">{sheet}</App>);
+  await userEvent.dblClick(button('Open'));
+  expect(page.getByRole('dialog', { name: 'Sheet' }).element()).toHaveAttribute('data-open');
+});
+
 test('a question asked during a call lies above the call, and Escape answers it alone', async () => {
   root.render(
     <App>
@@ -174,6 +205,7 @@ test('the lock puts all below it out of reach, and what it covered is there agai
   await userEvent.keyboard('{Escape}');
   expect(await question).toBe(false);
   await expect.element(page.getByRole('dialog', { name: 'Sheet' })).toBeVisible();
+  await expect.poll(focused).toBe('First');
 });
 
 test('a PIN takes digits only, from Chinese keyboards too, and reports the last one', async () => {

@@ -23,7 +23,7 @@ function Answers() {
     writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + TIME_TO_MAKE_ONE_MS));
     close();
     if (store.get().inThread) threads.exitThreadView();
-    store.set('settingsSection', 'backup');
+    store.set('settingsSection', 'account');
     store.set('activeTab', 'profile');
   }
   return (

@@ -41,7 +41,7 @@ export const backup = {
     remind(durableMsgCount) {
       // Not to somebody who is about to make one.
       const { openSheets, activeTab, settingsSection } = store.get();
-      const isThere = activeTab === 'profile' && settingsSection === 'backup';
+      const isThere = activeTab === 'profile' && (settingsSection === 'backup' || settingsSection === 'account');
       if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name)))
         openSheet(store, 'backupNudge', { durableMsgCount });
     },

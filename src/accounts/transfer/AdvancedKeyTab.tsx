@@ -15,7 +15,7 @@ export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
   const { exportedPrivkey, exportAck, busy, privkeyCopied } = transfer;
   return (
     <section className={styles.card} aria-labelledby="transfer-key">
-      <h3 id="transfer-key">{t('account.privkeyTitle')}</h3>
+      <h2 id="transfer-key">{t('account.privkeyTitle')}</h2>
       <Banner tone="warning">{t('account.privkeyWarning')}</Banner>
       <LookedAround transfer={transfer} />
       {exportedPrivkey ? (

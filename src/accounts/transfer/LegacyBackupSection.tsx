@@ -20,7 +20,7 @@ export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer })
 
   return (
     <section className={styles.card} aria-labelledby="transfer-file">
-      <h3 id="transfer-file">{t('account.legacyBackupTitle')}</h3>
+      <h2 id="transfer-file">{t('account.legacyBackupTitle')}</h2>
       <p className={styles.hint}>{t('account.legacyBackupDesc')}</p>
       <PasswordField
         label={t('account.password')}

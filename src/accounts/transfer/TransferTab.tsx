@@ -27,9 +27,9 @@ function FaceToFace() {
   const store = useStore();
   return (
     <section className={styles.card} data-best aria-labelledby="transfer-full">
-      <h3 id="transfer-full">
+      <h2 id="transfer-full">
         {t('account.fullTitle')} <Tag tone="accent">{t('account.fullBadge')}</Tag>
-      </h3>
+      </h2>
       <p className={styles.hint}>{t('account.fullText')}</p>
       <Button variant="primary" icon={<Smartphone size={18} />} onClick={() => openSheet(store, 'faceToFace', {})}>
         {t('account.fullStart')}
@@ -43,9 +43,9 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
   const { userQuorId, contactsCount, exportAck, busy, exportedPrivkey, inputPrivkey } = transfer;
   return (
     <section className={styles.card} aria-labelledby="transfer-code">
-      <h3 id="transfer-code">
+      <h2 id="transfer-code">
         @{userQuorId} <Tag>QuorID</Tag>
-      </h3>
+      </h2>
       <p className={styles.subtitle}>{t('account.faceToFaceTitle')}</p>
       {contactsCount > 0 && (
         <span className={styles.count}>✓ {t('account.contactsCount', { n: String(contactsCount) })}</span>
@@ -95,7 +95,7 @@ function RecoveryPhrase({ transfer }: TransferProps) {
   const { exportAck, exportedPrivkey, privkeyCopied, clearExportedKey } = transfer;
   return (
     <section className={styles.card} aria-labelledby="transfer-phrase">
-      <h3 id="transfer-phrase">{t('account.viewMnemonic')}</h3>
+      <h2 id="transfer-phrase">{t('account.viewMnemonic')}</h2>
       <Button
         disabled={!exportAck}
         aria-expanded={exportedPrivkey !== null}

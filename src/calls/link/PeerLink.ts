@@ -15,11 +15,15 @@ export type PeerLinkOptions = {
   yields: boolean;
   /** Room for a picture of this side from the start, so that one can be shown later without another offer. */
   sendsVideo?: boolean;
+  /** It is described right after it was made. */
+  atOnce?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;
   /** All that the other side sends, as a new object whenever a track came. */
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
+  /** The other side has closed the connection, by its user's wish or with its page. Heard sooner than any signal of it. */
+  onClosed?(): void;
   onQuality?(sample: QualitySample): void;
   /** One that the other side opened. */
   onChannel?(channel: RTCDataChannel): void;
@@ -28,7 +32,7 @@ export type PeerLinkOptions = {
 /** Called once the description holds here. Candidates follow it. */
 type SendDescription = (sdp: string) => void;
 
-export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPeerConnection {
+export function createPeerConnection(iceServers: readonly RTCIceServer[], atOnce = false): RTCPeerConnection {
   const servers = { iceServers: [...iceServers] };
   try {
     return new RTCPeerConnection({
@@ -37,7 +41,8 @@ export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPe
       bundlePolicy: 'max-bundle',
       rtcpMuxPolicy: 'require',
       // One transport carries all. Chromium takes credentials that are left over for the next search, which then finds nothing new.
-      iceCandidatePoolSize: 1,
+      // A description that comes while it still looks ahead may leave it without any candidate.
+      iceCandidatePoolSize: atOnce ? 0 : 1,
     });
   } catch {
     return new RTCPeerConnection(servers);
@@ -48,7 +53,7 @@ export type PeerLink = ReturnType<typeof createPeerLink>;
 
 export function createPeerLink(options: PeerLinkOptions) {
   const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
-  const pc = createPeerConnection(options.iceServers);
+  const pc = createPeerConnection(options.iceServers, options.atOnce);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
   const next = inTurn();
   const remoteTracks: MediaStreamTrack[] = [];
@@ -70,8 +75,16 @@ export function createPeerLink(options: PeerLinkOptions) {
     onRemoteStream(new MediaStream(remoteTracks));
   };
   pc.ondatachannel = ({ channel }) => options.onChannel?.(channel);
+  function watchTransport() {
+    const transport = pc.getSenders()[0]?.transport;
+    if (!transport) return;
+    transport.onstatechange = () => {
+      if (transport.state === 'closed' && pc.signalingState !== 'closed') options.onClosed?.();
+    };
+  }
   pc.onconnectionstatechange = () => {
     const { connectionState: state } = pc;
+    if (state === 'connected') watchTransport();
     if (state === 'connected') video.attach(pc);
     else if (state !== 'connecting') video.detach();
     if (state === 'connected' || state === 'disconnected' || state === 'failed') onState(state);
@@ -159,6 +172,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       for (const track of remoteTracks) if (track.kind === 'audio') track.enabled = !isOn;
     },
 
+    isConnected: (): boolean => pc.connectionState === 'connected',
     fingerprints: (): Readonly<typeof fingerprints> => fingerprints,
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),
 

@@ -5,6 +5,8 @@ import type { CallMode } from '../../protocol/controls/localNotices';
 const PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError', 'SecurityError'];
 const HANDHELD = /android|iphone|ipad|ipod|mobile/i;
 
+export const CLEAR_VOICE = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
+
 type CaptureOptions = { autoGainControl?: boolean; signal?: AbortSignal };
 
 export const canCapture = (): boolean => Boolean(globalThis.navigator?.mediaDevices?.getUserMedia);
@@ -33,7 +35,7 @@ export async function acquireCallMedia(mode: CallMode, options: CaptureOptions =
   const isVideo = mode === 'video';
   const wishes: MediaStreamConstraints[] = [
     {
-      audio: { echoCancellation: true, noiseSuppression: true, autoGainControl },
+      audio: { ...CLEAR_VOICE, autoGainControl },
       video: isVideo && { facingMode: { ideal: 'user' }, width: { ideal: 640 }, height: { ideal: 480 } },
     },
     { audio: true, video: isVideo },

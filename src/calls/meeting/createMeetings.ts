@@ -1,4 +1,254 @@
-import type { App } from '../../foundation/app';
+/** What the user does about meetings, and how one begins and ends here. What the others say stands in `meetingSignals`. */
+import { Haptics } from '../../device/haptics';
+import type { App, Services } from '../../foundation/app';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import { groupDisplayName } from '../../foundation/displayNames';
+import type { Did } from '../../foundation/records';
+import { closeSheet, openSheet } from '../../foundation/sheets';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { isStunOnly } from '../../gateway/iceServers';
+import { findGroup, groupMemberCount } from '../../messaging/contactList';
+import { readWhiteboardMessage } from '../whiteboard/whiteboardMessage';
+import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
+import { createMeeting, type Meeting, newMeetingId } from './meeting';
+import { createMeetingBanners } from './meetingBanners';
 import type { Meetings } from './meetingServices';
+import { createMeetingSignals } from './meetingSignals';
+import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScreenOf } from './meetingState';
+import { createMeetingSwitches } from './meetingSwitches';
+import { watchMeetings } from './watchMeetings';
 
-export const createMeetings = (_app: App): Meetings => ({}) as Meetings;
+export const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
+/** Nobody waits longer for somebody who leaves. */
+const TOLD_LIMIT_MS = 1_000;
+
+export type MeetingsDeps = {
+  store: App['store'];
+  services: Pick<Services, 'sendControl' | 'toast' | 'whiteboardHub'> & {
+    groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>;
+    calls: Pick<Services['calls'], 'toggleMute'>;
+  };
+  getIceServers(base: string): Promise<readonly RTCIceServer[]>;
+  now(): number;
+};
+
+export function createMeetings({ store, services, getIceServers, now }: MeetingsDeps): Meetings {
+  const banners = createMeetingBanners(store);
+  /** From the user's wish on, so that a second one opens no second microphone. */
+  let current: Meeting | null = null;
+
+  const me = () => store.get().myIdentity?.did ?? '';
+  const ui = () => store.get().meetingUi;
+  const change = (meeting: Meeting, next: (ui: MeetingUi) => Partial<MeetingUi>) => {
+    if (meeting === current) store.set('meetingUi', (old) => old && { ...old, ...next(old) });
+  };
+  const changeParticipant = (meeting: Meeting, did: Did, changes: Partial<MeetingParticipant>) =>
+    change(meeting, ({ participants }) => ({
+      participants: participants.map((one) => (sameDid(one.did, did) ? { ...one, ...changes } : one)),
+    }));
+
+  const { tellScreen, ...switches } = createMeetingSwitches({
+    store,
+    current: () => current,
+    change,
+    refuse: (text) => services.toast(text),
+  });
+
+  /** Releases everything. No signal. */
+  function tearDown(meeting: Meeting) {
+    meeting.end();
+    if (meeting !== current) return;
+    current = null;
+    store.together(() => {
+      store.set('meetingUi', null);
+      const sheet = store.get().openSheets.find(({ name }) => name === 'meeting');
+      if (sheet) closeSheet(store, sheet);
+    });
+  }
+
+  function fail(meeting: Meeting, event: string, key: TextKey, error: unknown) {
+    if (meeting.signal.aborted) return;
+    console.warn(`[GroupMeeting] ${event}:`, error);
+    tearDown(meeting);
+    services.toast(translate(key));
+  }
+
+  async function connect(meeting: Meeting): Promise<boolean> {
+    const iceServers = await getIceServers(store.get().httpBase);
+    const { signal, about } = meeting;
+    signal.throwIfAborted();
+    meeting.session = createGroupMeetingSession({
+      signal,
+      iceServers,
+      myDid: me(),
+      onPeerStream: (did, stream) => changeParticipant(meeting, did, { stream }),
+      onPeerState(did, state) {
+        // Some packets that fail to arrive are no news.
+        if (state === 'unstable') return;
+        changeParticipant(meeting, did, { connectionState: state });
+        if (state === 'failed') change(meeting, (old) => withoutScreenOf(old, did));
+      },
+      onPeerClosed: (did) => removeParticipant(meeting, did),
+      onLocalIce: (did, candidate) => meeting.tellPeer(did, 'ice', { candidate }),
+      onLocalStream(localStream) {
+        changeParticipant(meeting, me(), { stream: localStream });
+        change(meeting, () => ({ localStream }));
+      },
+      onScreenShareEnded: () => tellScreen(meeting, false),
+      onBoardText(did, text) {
+        const message = readWhiteboardMessage(text, did, about.groupId);
+        if (message) services.whiteboardHub.dispatchRemote(message);
+      },
+    });
+    return isStunOnly(iceServers);
+  }
+
+  /** Opens camera and microphone. Null when nothing came of it, or when it is over already. */
+  async function prepareMeetingSession(about: MeetingBanner): Promise<Meeting | null> {
+    const meeting = createMeeting(about, me(), { store, services, now });
+    current = meeting;
+    try {
+      if (await connect(meeting)) services.toast(translate('call.iceStunOnly'));
+    } catch (error) {
+      fail(meeting, 'ICE / Gateway init failure', 'meeting.iceFail', error);
+      return null;
+    }
+    try {
+      const localStream = await meeting.session!.startLocal(about.mode, { autoGainControl: false });
+      show(meeting, localStream);
+      return meeting;
+    } catch (error) {
+      fail(meeting, 'getUserMedia failure', 'meeting.mediaFail', error);
+      return null;
+    }
+  }
+
+  function show(meeting: Meeting, localStream: MediaStream) {
+    const { signal, session, about } = meeting;
+    const myDid = me();
+    const name = store.get().myIdentity?.nickname || translate('common.me');
+    const unregister = services.whiteboardHub.registerTransport((message) => {
+      // The board of another group may still be open.
+      if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
+    });
+    signal.addEventListener('abort', unregister);
+    store.together(() => {
+      store.set('meetingUi', {
+        ...aboutOf(about, myDid),
+        participants: [{ did: myDid, name, stream: localStream, connectionState: 'connected' }],
+        ...{ muted: false, camOff: false, speakerOn: about.mode === 'video', localStream },
+        ...{ isScreenSharing: false, screenSharingDid: null },
+      });
+      openSheet(store, 'meeting', {});
+    });
+    // Nobody is heard in two places without wanting it.
+    const { callUi } = store.get();
+    if (callUi?.localStream && !callUi.muted) services.calls.toggleMute();
+  }
+
+  /** Also tells those outside how many are there. Only the host's word counts. */
+  function announce(meeting: Meeting) {
+    const { participants = [], isHost } = ui() ?? {};
+    if (meeting !== current || !isHost) return;
+    const { groupName, hostName, startedAt } = meeting.about;
+    banners.put({ ...meeting.about, participantCount: participants.length, countsMe: true });
+    const dids = participants.map(({ did }) => did);
+    void meeting.tellGroup('start', { groupName, hostName, participants: dids, ts: startedAt });
+  }
+
+  const join = (meeting: Meeting) => void meeting.tellGroup('join', { groupName: meeting.about.groupName });
+
+  /** False, with a word to the user, where no meeting can begin. */
+  function canBegin(): boolean {
+    if (!me() || current) return false;
+    if (!store.get().isCryptoLeader) services.toast(translate('call.noteNotReady'));
+    return store.get().isCryptoLeader;
+  }
+
+  async function joinMeeting(banner: MeetingBanner): Promise<void> {
+    if (!canBegin()) return;
+    const others = banner.participantCount - (banner.countsMe ? 1 : 0);
+    if (others >= MAX_IN_MEETING) return services.toast(translate('meeting.full', { max: MAX_IN_MEETING }));
+    const meeting = await prepareMeetingSession(banner);
+    if (meeting) join(meeting);
+  }
+
+  /** Out of an own meeting that nobody has come to, into that of others. */
+  async function moveTo(banner: MeetingBanner): Promise<void> {
+    const meeting = current;
+    if (!meeting) return;
+    if (ui()) void meeting.tellGroup('end');
+    banners.put(banner);
+    if (meeting.about.mode !== banner.mode) {
+      tearDown(meeting);
+      return joinMeeting(banner);
+    }
+    // With the camera and microphone that are open, or are about to be.
+    meeting.about = banner;
+    if (!ui()) return;
+    change(meeting, () => aboutOf(banner, me()));
+    join(meeting);
+  }
+
+  function removeParticipant(meeting: Meeting, did: Did) {
+    const isListed = ui()?.participants.some((one) => sameDid(one.did, did));
+    meeting.session?.removePeer(did);
+    if (!isListed) return;
+    change(meeting, (old) => ({
+      ...withoutScreenOf(old, did),
+      participants: old.participants.filter((one) => !sameDid(one.did, did)),
+    }));
+    announce(meeting);
+  }
+
+  async function leaveMeeting(): Promise<void> {
+    const meeting = current;
+    if (!meeting) return;
+    const told = ui() ? meeting.tellGroup('leave') : undefined;
+    tearDown(meeting);
+    Haptics.light();
+    await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
+  }
+
+  const room = { store, now, banners, current: () => current, change, tearDown, announce, moveTo, removeParticipant };
+
+  return {
+    async startMeeting(groupId, mode) {
+      if (!canBegin()) return;
+      const group = findGroup(store.get().groups, groupId);
+      if (groupMemberCount(group?.members, me()) > MAX_IN_MEETING)
+        return services.toast(translate('meeting.tooMany', { max: MAX_IN_MEETING }));
+      const startedAt = now();
+      const meeting = await prepareMeetingSession({
+        ...{ meetingId: newMeetingId(groupId, startedAt), groupId: normalizeDid(groupId), mode, startedAt },
+        ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
+        ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },
+      });
+      if (!meeting) return;
+      // Somebody else may have begun one meanwhile.
+      if (sameDid(meeting.about.hostDid, me())) announce(meeting);
+      else join(meeting);
+    },
+    joinMeeting,
+    leaveMeeting,
+
+    endMeetingForEveryone() {
+      const meeting = current;
+      if (!meeting) return;
+      if (ui()) void meeting.tellGroup('end');
+      banners.removeWhere(({ meetingId }) => meetingId === meeting.about.meetingId);
+      tearDown(meeting);
+      Haptics.warning();
+    },
+
+    ...switches,
+    takeSignal: createMeetingSignals(room),
+    start: () => watchMeetings({ ...room, toggleMute: switches.toggleMute, leaveMeeting }),
+  };
+}
+
+const aboutOf = (banner: MeetingBanner, myDid: Did) => {
+  const { meetingId, groupId, groupName, mode, hostDid, hostName, startedAt } = banner;
+  return { meetingId, groupId, groupName, mode, hostDid, hostName, startedAt, isHost: sameDid(hostDid, myDid) };
+};

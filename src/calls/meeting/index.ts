@@ -1,4 +1,5 @@
 import type { App } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { MeetingBanner } from './MeetingBanner';
@@ -17,17 +18,30 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const fetchTexts = () => import('./texts').then(({ meetingTexts }) => ({ meeting: meetingTexts }));
+async function fetchTexts() {
+  const [{ meetingTexts }, { whiteboardTexts }] = await Promise.all([import('./texts'), import('../whiteboard/texts')]);
+  // Its button is in a meeting.
+  return { meeting: meetingTexts, whiteboard: whiteboardTexts };
+}
 
 /** Up to five members of a group hear and see each other. */
 export const meetings = {
   state: () => emptyMeetingState,
   texts: fetchTexts,
   sessionServices: async () => {
-    const [{ createMeetings }, texts] = await Promise.all([import('./createMeetings'), fetchTexts()]);
+    const [{ createMeetings }, { getIceServers }, texts] = await Promise.all([
+      import('./createMeetings'),
+      import('../../gateway/iceServers'),
+      fetchTexts(),
+    ]);
     // It speaks to the user before its screen is there.
     addTexts(texts);
-    return (app: App) => ({ meetings: createMeetings(app) });
+    return (app: App) => ({ meetings: createMeetings({ ...app, getIceServers, now: sharedNow }) });
   },
-  thread: () => ({ Banners: MeetingBanner }),
+  sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
+  controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
+  thread: ({ services }) => ({
+    startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
+    Banners: MeetingBanner,
+  }),
 } satisfies Feature;

@@ -1,7 +1,10 @@
-import type { Did, GroupId } from '../../foundation/records';
+import type { GroupId } from '../../foundation/records';
+import type { Arrival } from '../../messaging/arrival';
 import type { CallMode } from '../../protocol/controls/localNotices';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import type { MeetingBanner } from './meetingState';
+
+export type MeetingArrival = Pick<Arrival, 'senderDid' | 'threadDid' | 'fromMe' | 'relayedAt'>;
 
 /**
  * Meetings of a group: one at a time, in the tab that holds the connection. Elsewhere the user is told so. While one runs, it
@@ -9,16 +12,18 @@ import type { MeetingBanner } from './meetingState';
  */
 export type Meetings = {
   startMeeting(groupId: GroupId, mode: CallMode): Promise<void>;
-  joinMeeting(banner: Pick<MeetingBanner, 'meetingId' | 'groupId' | 'groupName' | 'mode'>): Promise<void>;
-  /** For this user alone. */
-  leaveMeeting(): void;
+  joinMeeting(banner: MeetingBanner): Promise<void>;
+  /** For this user alone. Resolves once the others have been told, if they can be. */
+  leaveMeeting(): Promise<void>;
   endMeetingForEveryone(): void;
   toggleMute(): void;
   toggleCam(): void;
   toggleSpeaker(): void;
   toggleScreenShare(): Promise<void>;
   /** Returns at once. */
-  takeSignal(signal: MeetingSignal, arrival: { senderDid: Did; fromMe: boolean; relayedAt: number }): void;
+  takeSignal(signal: MeetingSignal, arrival: MeetingArrival): void;
+  /** Follows who belongs to the group and who is blocked, for as long as an account is open. Returns the undo, which leaves. */
+  start(): () => void;
 };
 
 declare module '../../foundation/app' {

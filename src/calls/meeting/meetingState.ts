@@ -1,3 +1,4 @@
+import { sameDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import type { CallMode } from '../../protocol/controls/localNotices';
 
@@ -42,6 +43,8 @@ export type MeetingBanner = {
   readonly hostDid: Did;
   readonly hostName: string;
   readonly participantCount: number;
+  /** The others still list the user, whose page may have been loaded anew. */
+  readonly countsMe?: boolean;
   readonly startedAt: number;
 };
 
@@ -56,3 +59,8 @@ declare module '../../foundation/app' {
 }
 
 export const emptyMeetingState: MeetingState = { meetingUi: null, activeBanners: {} };
+
+/** There is nothing more to see of that screen. */
+export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
+  screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
+});

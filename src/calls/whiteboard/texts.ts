@@ -7,7 +7,7 @@ export const whiteboardTexts = {
   title: ['{name} — 实时加密协同白板', '{name} — live encrypted whiteboard'],
   drawing: ['{name} 正在绘制...', '{name} is drawing…'],
   tool: ['工具', 'Tool'],
-  color: ['颜色', 'Colour'],
+  color: ['颜色', 'Color'],
   pen: ['✏️ 画笔', '✏️ Pen'],
   rect: ['▭ 矩形', '▭ Rectangle'],
   circle: ['◯ 圆形', '◯ Circle'],

@@ -1,22 +1,13 @@
 import { useEffect, useState } from 'react';
-import { type AppState, useServices, useStore } from '../../foundation/app';
+import { useServices, useStore } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
-import { contactOrDidName, displayNickname, strangerName } from '../../foundation/displayNames';
 import type { GroupId } from '../../foundation/records';
-import { findContact } from '../../messaging/contactList';
-import { selectNamed } from '../../messaging/selectNamed';
+import { nameFromSignal } from '../../messaging/selectNamed';
 import { useBriefly } from '../../ui';
 import { createWhiteboardSync } from './WhiteboardSync';
-import type { WhiteboardStroke } from './whiteboardMessage';
 
 const DRAWING_SHOWN_MS = 2_500;
-
-/** As people here call them. What they call themselves counts where nobody does. */
-function authorName(state: AppState, { authorDid: did, authorName: given }: WhiteboardStroke): string {
-  const known = findContact(selectNamed(state), did);
-  return known || !given ? contactOrDidName(known, did) : strangerName(displayNickname(given));
-}
 
 /** The board of a group, and who else has just drawn on it. */
 export function useWhiteboard(chatId: GroupId) {
@@ -34,8 +25,10 @@ export function useWhiteboard(chatId: GroupId) {
   useEffect(
     () =>
       hub.subscribe(chatId, (message) => {
-        if (message.action !== 'stroke_add' || sameDid(message.stroke.authorDid, store.get().myIdentity?.did)) return;
-        showDrawing({ name: authorName(store.get(), message.stroke) });
+        if (message.action !== 'stroke_add') return;
+        const { authorDid, authorName } = message.stroke;
+        if (!sameDid(authorDid, store.get().myIdentity?.did))
+          showDrawing({ name: nameFromSignal(store.get(), authorDid, authorName) });
       }),
     [hub, chatId, store, showDrawing],
   );

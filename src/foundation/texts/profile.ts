@@ -71,15 +71,6 @@ export const profile = {
     '请换一个 QuorID，朋友才能找到你，账号也才有云端备份。',
     'Choose another QuorID, so that friends can find you and your account is backed up.',
   ],
-  phrase: ['恢复助记词', 'Recovery words'],
-  phraseHint: [
-    '忘记密码或丢失手机时，用这 12 个词找回账号',
-    'These 12 words bring your account back if you lose your phone or password',
-  ],
-  phraseWarning: [
-    '请抄在纸上并妥善保管。谁拿到它，谁就能完全控制你的账号。',
-    'Write them on paper and keep them safe. Whoever has them controls your account.',
-  ],
   notifications: ['通知', 'Notifications'],
   notifyIntro: [
     '有新消息和来电时提醒你，即使没有打开应用。',

@@ -74,7 +74,7 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
     participants:
       readList(fields.pts, MAX_PARTICIPANTS, readAsText) ?? readList(fields.participants, MAX_PARTICIPANTS, readAsText),
     sdp: optional('sdp'),
-    candidate: readCandidate(fields.cand),
+    candidate: readCandidate(fields.cand ?? fields.candidate),
     isSharingScreen: readBoolean(fields.ss) ?? readBoolean(fields.isSharingScreen),
     ts: readNumber(fields.ts) ?? Date.now(),
   };

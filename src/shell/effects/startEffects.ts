@@ -26,6 +26,8 @@ import { showUnreadCount } from './showUnreadCount';
 import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
+const followMeetings = ({ services }: App) => services.meetings.start();
+
 const whileRunning = [
   askForNewPassword,
   // Before anything takes messages away.
@@ -34,6 +36,7 @@ const whileRunning = [
   greet,
   listenForDeepLinks,
   followBackNavigation,
+  followMeetings,
   followPresence,
   keepAccountCopy,
   keepLists,

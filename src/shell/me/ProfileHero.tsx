@@ -75,7 +75,8 @@ export function ProfileHero() {
         type="button"
         className={styles.hero}
         data-dragging={isDragging || undefined}
-        onClick={() => void choose()}
+        // A double tap opens one chooser.
+        onClick={({ detail }) => detail < 2 && void choose()}
         onDragOver={drag(true)}
         onDragLeave={drag(false)}
         onDrop={(event) => {

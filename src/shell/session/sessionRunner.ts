@@ -96,7 +96,7 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      await services.calls?.leave();
+      await Promise.all([services.calls?.leave(), services.meetings?.leaveMeeting()]);
       services.drafts.settle();
       await services.stateSaver.save();
       ended.abort();
@@ -106,6 +106,7 @@ export function createSessionRunner(app: App) {
     /** Ends the session as it stands: its account is gone, and what is unsaved would come back where another tab has cleared. */
     abandon(): void {
       void services.calls?.leave();
+      void services.meetings?.leaveMeeting();
       services.historyStore.forget();
       services.accountVault.lock();
       running?.abort();

@@ -1,0 +1,81 @@
+/** What a meeting of three costs the page, and what drawing does on a full board. All are in real browsers on this machine. */
+import type { Page } from 'playwright';
+import { appIn } from '../e2e/appInPage';
+import { signUpPeople } from '../e2e/people';
+import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread } from '../e2e/steps';
+import { startTestApp } from '../e2e/testApp';
+import { buildAll } from '../scripts/build.mjs';
+import { busyMs } from './busyMs';
+
+const STROKES = 500;
+const POINTS = 60;
+const MOVES = 300;
+const WATCHED_MS = 10_000;
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+
+/** As if the others of the meeting had drawn it. */
+const fillBoard = async (page: Page) =>
+  (await appIn(page)).evaluate(
+    ({ store, services }, [strokes, points]) => {
+      const chatId = store.get().groups[0]!.id;
+      const [author] = store.get().contacts;
+      for (let i = 0; i < strokes; i++)
+        services.whiteboardHub.dispatchRemote({
+          chatId,
+          action: 'stroke_add',
+          stroke: {
+            ...{ id: `s${i}`, authorDid: author!.did, authorName: '', createdAt: 0 },
+            ...{ tool: 'pen', color: '#10b981', size: 4 },
+            points: Array.from({ length: points }, (_, at) => ({
+              x: (i * 37 + at * 9) % 1280,
+              y: 360 + 300 * Math.sin(i + at / 9),
+              pressure: 0.5,
+            })),
+          },
+        });
+    },
+    [STROKES, POINTS] as const,
+  );
+
+export default async function bench(report: Report): Promise<void> {
+  await buildAll();
+  await signUpPeople();
+  const app = await startTestApp();
+  try {
+    const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+    await askToBeFriend(ada.page, cal.name);
+    await acceptFriend(cal.page, ada.name);
+    await leaveThread(cal.page);
+    await makeGroup(ada.page, 'Lab', [ben.name, cal.name]);
+    await ada.page.getByRole('button', { name: 'Group video meeting' }).click();
+    for (const { page } of [ben, cal]) {
+      await openThread(page, 'Lab');
+      await page.getByRole('button', { name: 'Join' }).click();
+    }
+    await ada.page.waitForFunction(
+      ({ store }) => {
+        const others = store.get().meetingUi?.participants.slice(1) ?? [];
+        return others.length === 2 && others.every(({ connectionState }) => connectionState === 'connected');
+      },
+      await appIn(ada.page),
+    );
+    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(WATCHED_MS), 'ScriptDuration');
+    report('scripts during a meeting of three', (scripts / WATCHED_MS) * 100, '% of the page’s thread', '< 10');
+
+    await ada.page.getByRole('button', { name: 'Whiteboard' }).click();
+    await ada.page.getByRole('img', { name: /whiteboard/ }).waitFor();
+    await fillBoard(ada.page);
+    const board = await ada.page.locator('canvas').last().boundingBox();
+    await ada.page.mouse.move(board!.x + 10, board!.y + 10);
+    await ada.page.mouse.down();
+    const drawing = await busyMs(ada.page, async () => {
+      for (let i = 0; i < MOVES; i++)
+        await ada.page.mouse.move(board!.x + 10 + ((i * 7) % (board!.width - 20)), board!.y + 20 + (i % 100));
+    });
+    await ada.page.mouse.up();
+    report(`a move of the pointer on a board of ${STROKES} strokes`, drawing / MOVES, 'ms', '< 8');
+  } finally {
+    await app.stop();
+  }
+}

@@ -1,0 +1,96 @@
+/** Three people of one group meet, each in a browser context of their own. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { acceptFriend, askToBeFriend, leaveThread, makeGroup, message, openThread, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+const GROUP = 'Weekly';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let cal: Person;
+beforeAll(async () => {
+  app = await startTestApp();
+  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  await askToBeFriend(ada.page, cal.name);
+  await acceptFriend(cal.page, ada.name);
+  await leaveThread(cal.page);
+  await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
+  for (const { page } of [ben, cal]) await openThread(page, GROUP);
+});
+afterAll(() => app?.stop());
+
+const press = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true }).click();
+const joinMeeting = (person: Person) => press(person, 'Join');
+
+/** Connected, and heard: their names with how wide their picture is. */
+const others = async ({ page }: Person) =>
+  (await appIn(page)).evaluate(({ store }) => {
+    const { meetingUi, myIdentity } = store.get();
+    const sounds = [...document.querySelectorAll<HTMLAudioElement>('audio[data-meeting-sound]')];
+    return (meetingUi?.participants ?? [])
+      .filter(({ did }) => did !== myIdentity?.did)
+      .map(({ did, connectionState, stream }) => {
+        const voice = stream?.getAudioTracks()[0];
+        const element = sounds.find(
+          ({ srcObject }) => (srcObject as MediaStream | null)?.getAudioTracks()[0] === voice,
+        );
+        const video = document.querySelector<HTMLVideoElement>(`[data-participant="${did}"] video`);
+        const isHeard = voice && element && !element.paused && !element.muted;
+        return `${connectionState} ${isHeard ? 'heard' : 'silent'} ${video && video.videoWidth > 0 && !video.paused ? 'seen' : 'unseen'}`;
+      });
+  });
+const BOTH = ['connected heard seen', 'connected heard seen'];
+const areTogether = async (...people: Person[]) => {
+  for (const person of people) await expect.poll(() => others(person)).toEqual(BOTH);
+};
+const hangUp = (person: Person) => press(person, 'End');
+
+test('two who join at once see and hear each other and the host, and the gateway learns nothing of it', async () => {
+  const before = app.gateway.frames.length;
+  await press(ada, 'Group video meeting');
+  await ben.page.getByText('1 joined').waitFor();
+  await cal.page.getByText('1 joined').waitFor();
+  await Promise.all([joinMeeting(ben), joinMeeting(cal)]);
+  await areTogether(ada, ben, cal);
+
+  // Nobody is woken by it.
+  expect(JSON.stringify(app.gateway.frames.slice(before))).not.toContain('"notify":true');
+  expect(app.seenByGateway()).not.toMatch(/a=fingerprint|candidate:/);
+});
+
+test('whoever reloads finds the way back, as one person', async () => {
+  await ben.page.reload();
+  await openThread(ben.page, GROUP);
+  await joinMeeting(ben);
+  await areTogether(ada, ben, cal);
+});
+
+test('minimised, the meeting is heard while the user writes and opens other chats', async () => {
+  const { page } = cal;
+  const sound = await page.evaluateHandle(() => document.querySelector('audio[data-meeting-sound]'));
+  await page.keyboard.press('Escape');
+  await write(page, 'my line is fine');
+  await message(ada.page, 'my line is fine').waitFor({ state: 'attached' });
+  await leaveThread(page);
+  await openThread(page, ada.name);
+  expect(await sound.evaluate((one) => one?.isConnected && !(one as HTMLAudioElement).paused)).toBe(true);
+  await press(cal, 'Expand');
+  await areTogether(cal);
+});
+
+test('whoever is removed from the group is out of the meeting', async () => {
+  await (await appIn(ada.page)).evaluate(({ store, services }) => {
+    const { groups, contacts } = store.get();
+    const { did, name } = contacts.find(({ name }) => name === 'cal_m')!;
+    void services.groupActions.handleKickMember(groups[0]!.id, did, name);
+  });
+  await ada.page.getByRole('alertdialog').getByRole('button', { name: 'Remove cal_m' }).click();
+  for (const person of [ada, ben]) await expect.poll(() => others(person)).toEqual(BOTH.slice(1));
+  await expect.poll(() => others(cal)).toEqual([]);
+  await hangUp(ada);
+  await press(ada, 'End Meeting for All');
+  await ben.page.getByRole('dialog', { name: GROUP }).waitFor({ state: 'detached' });
+  await ben.page.getByText(/\d joined/).waitFor({ state: 'detached' });
+});

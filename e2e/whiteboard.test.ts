@@ -1,0 +1,153 @@
+/** Three people draw on one board while they meet. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+const GROUP = 'Lab 组';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+let cal: Person;
+beforeAll(async () => {
+  app = await startTestApp();
+  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  await askToBeFriend(ada.page, cal.name);
+  await acceptFriend(cal.page, ada.name);
+  await leaveThread(cal.page);
+  await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
+});
+afterAll(() => app?.stop());
+
+const button = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const board = ({ page }: Person) => page.getByRole('dialog', { name: `${GROUP} — live encrypted whiteboard` });
+const paper = (person: Person) => board(person).getByRole('img', { name: GROUP });
+
+/** How many of the others this one is connected with. */
+const connected = async ({ page }: Person) =>
+  (await appIn(page)).evaluate(
+    ({ store }) =>
+      store
+        .get()
+        .meetingUi?.participants.slice(1)
+        .filter(({ connectionState }) => connectionState === 'connected').length,
+  );
+
+/** What stands on the board, as a picture. */
+const drawn = (person: Person): Promise<string> =>
+  paper(person).evaluate((canvas) => (canvas as HTMLCanvasElement).toDataURL());
+/** How strongly the board is covered there. */
+const inkAt = (person: Person, x: number, y: number): Promise<number> =>
+  paper(person).evaluate(
+    (canvas, [x, y]) => (canvas as HTMLCanvasElement).getContext('2d')!.getImageData(x!, y!, 1, 1).data[3]!,
+    [x, y],
+  );
+
+async function draw(person: Person, tool: string, way: (readonly [x: number, y: number])[]) {
+  await board(person).getByRole('radio', { name: tool }).click();
+  const { x, y, width } = (await paper(person).boundingBox())!;
+  const { mouse } = person.page;
+  const at = (point: readonly [number, number]) =>
+    [x + (point[0] * width) / 1280, y + (point[1] * width) / 1280] as const;
+  await mouse.move(...at(way[0]!));
+  await mouse.down();
+  for (const point of way.slice(1)) await mouse.move(...at(point));
+  await mouse.up();
+}
+
+test('all see what one of them draws, and the gateway sees nothing', async () => {
+  await button(ada, 'Group voice meeting').click();
+  for (const person of [ben, cal]) {
+    await openThread(person.page, GROUP);
+    await button(person, 'Join').click();
+  }
+  // Another chat below the board is none of its business.
+  await button(ben, 'Minimize').click();
+  await leaveThread(ben.page);
+  await openThread(ben.page, ada.name);
+  await button(ben, 'Expand').click();
+  for (const person of [ada, ben, cal]) {
+    await expect.poll(() => connected(person)).toBe(2);
+    await button(person, 'Whiteboard').click();
+    await paper(person).waitFor();
+  }
+  // Screens of different shapes.
+  await ben.page.setViewportSize({ width: 1280, height: 720 });
+  await cal.page.setViewportSize({ width: 320, height: 640 });
+  const empty = await drawn(ben);
+  const relayed = () => app.gateway.frames.filter((frame) => /"Relay/.test(JSON.stringify(frame))).length;
+  const before = relayed();
+
+  await draw(ada, 'Pen', [
+    [40, 40],
+    [120, 80],
+  ]);
+  await draw(ada, 'Rectangle', [
+    [200, 100],
+    [500, 300],
+    [900, 500],
+  ]);
+  // Ten thousand points, faster than a test moves its mouse.
+  await board(ada).getByRole('radio', { name: 'Pen' }).click();
+  const { x, y, width } = (await paper(ada).boundingBox())!;
+  await ada.page.mouse.move(x + width / 2, y + 10);
+  await ada.page.mouse.down();
+  await board(ada)
+    .locator('canvas')
+    .last()
+    .evaluate((canvas) => {
+      const { left, top, width } = canvas.getBoundingClientRect();
+      for (let i = 0; i < 10_000; i++) {
+        const at = { clientX: left + (i * width) / 10_000, clientY: top + (i % 2 ? 0.5 : 0.55) * width };
+        canvas.dispatchEvent(new PointerEvent('pointermove', { bubbles: true, pointerId: 1, ...at }));
+      }
+    });
+  await ada.page.mouse.up();
+
+  const all = await drawn(ada);
+  expect(all).not.toBe(empty);
+  for (const person of [ben, cal]) {
+    await expect.poll(() => drawn(person)).toBe(all);
+    // On the edges of the rectangle, and not within it.
+    expect(await Promise.all([inkAt(person, 200, 300), inkAt(person, 900, 300), inkAt(person, 500, 300)])).toEqual([
+      255, 255, 0,
+    ]);
+  }
+  expect(relayed()).toBe(before);
+});
+
+test('nobody draws in the name of another', async () => {
+  const before = await drawn(ben);
+  await (await appIn(cal.page)).evaluate(({ store, services }) => {
+    const { groups, contacts } = store.get();
+    const chatId = groups[0]!.id;
+    const look = { tool: 'pen', color: '#ef4444', size: 8, createdAt: 0 } as const;
+    const points = [0, 1_280].map((x) => ({ x, y: 20, pressure: 0 }));
+    const stroke = { id: 'forged', authorDid: contacts[0]!.did, authorName: 'ada_l', points, ...look };
+    services.whiteboardHub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
+  });
+  await draw(cal, 'Circle', [
+    [1_100, 600],
+    [1_150, 600],
+  ]);
+  await ben.page.getByText('~cal_m is drawing…').waitFor();
+  expect(await drawn(ben)).not.toBe(before);
+  expect([await inkAt(ben, 1_150, 600), await inkAt(ben, 600, 20)]).toEqual([255, 0]);
+});
+
+test('the drawing outlives the meeting, and its picture goes to the group that drew it', async () => {
+  const before = await drawn(ben);
+  await board(ada).getByRole('button', { name: 'Close' }).click();
+  await button(ada, 'End').click();
+  await button(ada, 'End Meeting for All').click();
+  await expect.poll(async () => (await appIn(ben.page)).evaluate(({ store }) => store.get().meetingUi)).toBeNull();
+  expect(await drawn(ben)).toBe(before);
+
+  await button(ben, /Send snapshot to chat$/).click();
+  await ben.page.getByText('Whiteboard snapshot sent to chat').waitFor();
+  await board(ben).waitFor({ state: 'detached' });
+  const pictures = (person: Person) => person.page.getByRole('log').locator('img[src^="blob:"]');
+  await pictures(ada).waitFor();
+  expect(await pictures(ben).count()).toBe(0);
+});

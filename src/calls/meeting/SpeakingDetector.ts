@@ -1,0 +1,59 @@
+/** Hears whether somebody speaks. It plays nothing. */
+
+const SAMPLE_EVERY_MS = 160;
+const [LOUD_SAMPLES, QUIET_SAMPLES] = [2, 4];
+export const SPEAKING_THRESHOLD = 0.03;
+
+type Listener = (speaking: boolean, level: number) => void;
+
+export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_THRESHOLD) {
+  let audio: AudioContext | undefined;
+  let source: MediaStreamAudioSourceNode | undefined;
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let isSpeaking = false;
+  let consecutiveLoudCount = 0;
+  let consecutiveQuietCount = 0;
+
+  function take(level: number) {
+    const isLoud = level > threshold;
+    consecutiveLoudCount = isLoud ? consecutiveLoudCount + 1 : 0;
+    consecutiveQuietCount = isLoud ? 0 : consecutiveQuietCount + 1;
+    const hasChanged = isSpeaking ? consecutiveQuietCount >= QUIET_SAMPLES : consecutiveLoudCount >= LOUD_SAMPLES;
+    if (!hasChanged) return;
+    isSpeaking = isLoud;
+    onChange(isLoud, level);
+  }
+
+  function detach(): void {
+    clearInterval(timer);
+    source?.disconnect();
+    audio?.close().catch(() => undefined);
+    source = audio = undefined;
+    consecutiveLoudCount = consecutiveQuietCount = 0;
+    if (!isSpeaking) return;
+    isSpeaking = false;
+    onChange(false, 0);
+  }
+
+  return {
+    attach(stream: MediaStream): void {
+      detach();
+      const [voice] = stream.getAudioTracks();
+      if (!voice?.enabled || !globalThis.AudioContext) return;
+      audio = new AudioContext();
+      if (audio.state === 'suspended') audio.resume().catch(() => undefined);
+      const analyser = audio.createAnalyser();
+      analyser.fftSize = 256;
+      analyser.smoothingTimeConstant = 0.4;
+      source = audio.createMediaStreamSource(new MediaStream([voice]));
+      source.connect(analyser);
+      const samples = new Uint8Array(analyser.frequencyBinCount);
+      timer = setInterval(() => {
+        analyser.getByteTimeDomainData(samples);
+        const squares = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
+        take(Math.sqrt(squares / samples.length));
+      }, SAMPLE_EVERY_MS);
+    },
+    detach,
+  };
+}

@@ -1,0 +1,144 @@
+/**
+ * The connections of one meeting: one to each other participant, with the same sound and picture on all of them, and a line for the
+ * whiteboard. It knows nothing of signals. Everything is released when `signal` is aborted.
+ *
+ * A connection is never described twice: whoever offers begins a new one, so that somebody whose page was loaded anew is not looked
+ * for behind the old one.
+ */
+import { normalizeDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+import { createLocalMedia } from '../link/localMedia';
+import { createPeerLink, type LinkState, type PeerLink } from '../link/PeerLink';
+import type { WhiteboardSyncMessage } from '../whiteboard/whiteboardMessage';
+
+export const MAX_MEETING_REMOTE_PEERS = 4;
+const BOARD_CHANNEL = 'halvex-whiteboard';
+/** The camera goes out once for every other participant. */
+const VIDEO_LIMITS = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
+
+export type GroupMeetingHandlers = {
+  onPeerStream(did: Did, stream: MediaStream): void;
+  onPeerState(did: Did, state: LinkState): void;
+  /** They have gone, perhaps with their page, which has no time to say so. */
+  onPeerClosed(did: Did): void;
+  onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
+  onLocalStream(stream: MediaStream): void;
+  /** By the browser's own button. */
+  onScreenShareEnded(): void;
+  /** What somebody's whiteboard says. */
+  onBoardText(did: Did, text: string): void;
+};
+
+type Options = GroupMeetingHandlers & { signal: AbortSignal; iceServers: readonly RTCIceServer[]; myDid: Did };
+type MeshPeer = { link: PeerLink; isOffering: boolean; dataChannel: RTCDataChannel | null };
+type SendDescription = (sdp: string) => void;
+
+export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
+
+export function createGroupMeetingSession({ signal, iceServers, myDid, ...handlers }: Options) {
+  const { onPeerStream, onPeerState, onPeerClosed, onLocalIce, onLocalStream, onScreenShareEnded, onBoardText } =
+    handlers;
+  const peers = new Map<Did, MeshPeer>();
+
+  const media = createLocalMedia({
+    signal,
+    onLocalStream,
+    onScreenShareEnded,
+    async sendPicture(picture) {
+      await Promise.allSettled([...peers.values()].map(({ link }) => link.sendPicture(picture)));
+    },
+  });
+  /** As it is now: the user may have chosen another one while the connection was described. */
+  const showPicture = ({ link }: MeshPeer) => link.sendPicture(media.outgoing().getVideoTracks()[0] ?? null);
+
+  function removePeer(did: Did): void {
+    peers.get(normalizeDid(did))?.link.close();
+    peers.delete(normalizeDid(did));
+  }
+
+  function connect(did: Did): MeshPeer {
+    signal.throwIfAborted();
+    removePeer(did);
+    if (peers.size >= MAX_MEETING_REMOTE_PEERS)
+      throw new Error(`Exceeded maximum allowed remote peers (${MAX_MEETING_REMOTE_PEERS})`);
+    const link = createPeerLink({
+      iceServers,
+      // It never takes a second offer.
+      yields: false,
+      sendsVideo: true,
+      atOnce: true,
+      videoLimits: VIDEO_LIMITS,
+      onCandidate: (candidate) => onLocalIce(did, candidate),
+      onRemoteStream: (stream) => onPeerStream(did, stream),
+      onState: (state) => onPeerState(did, state),
+      onClosed: () => onPeerClosed(did),
+      onChannel: (channel) => setupDataChannel(did, peer, channel),
+    });
+    const peer: MeshPeer = { link, isOffering: false, dataChannel: null };
+    peers.set(normalizeDid(did), peer);
+    link.addStream(new MediaStream(media.outgoing().getAudioTracks()));
+    return peer;
+  }
+
+  function setupDataChannel(did: Did, peer: MeshPeer, channel: RTCDataChannel) {
+    peer.dataChannel = channel;
+    channel.onmessage = ({ data }) => {
+      if (typeof data === 'string') onBoardText(did, data);
+    };
+    channel.onerror = ({ error }) => {
+      // Whoever closes a connection breaks off its channels, too.
+      if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
+    };
+    channel.onclose = () => {
+      if (peer.dataChannel === channel) peer.dataChannel = null;
+    };
+  }
+
+  signal.addEventListener('abort', () => [...peers.keys()].forEach(removePeer));
+
+  return {
+    ...media,
+
+    async createOfferForPeer(did: Did, send: SendDescription): Promise<void> {
+      const peer = connect(did);
+      peer.isOffering = true;
+      setupDataChannel(did, peer, peer.link.openChannel(BOARD_CHANNEL));
+      await peer.link.offer(send);
+      await showPicture(peer);
+    },
+
+    /** Of two offers that cross, the one of the smaller DID counts. */
+    takesOfferFrom: (did: Did): boolean =>
+      !peers.get(normalizeDid(did))?.isOffering || normalizeDid(myDid) > normalizeDid(did),
+
+    async acceptOfferFromPeer(did: Did, sdp: string, send: SendDescription): Promise<void> {
+      const peer = connect(did);
+      await peer.link.takeOffer(sdp, send);
+      await showPicture(peer);
+    },
+
+    async applyAnswerFromPeer(did: Did, sdp: string): Promise<void> {
+      const peer = peers.get(normalizeDid(did));
+      if (await peer?.link.takeAnswer(sdp)) peer!.isOffering = false;
+    },
+
+    async addIceForPeer(did: Did, candidate: RTCIceCandidateInit): Promise<void> {
+      await peers.get(normalizeDid(did))?.link.addCandidate(candidate);
+    },
+
+    removePeer,
+
+    /** To those whose line is open now. */
+    broadcastWhiteboard(message: WhiteboardSyncMessage): void {
+      const text = JSON.stringify(message);
+      for (const [did, { dataChannel }] of peers) {
+        if (dataChannel?.readyState !== 'open') continue;
+        try {
+          dataChannel.send(text);
+        } catch (error) {
+          console.warn('[DataChannel] Failed to send to', did, error);
+        }
+      }
+    },
+  };
+}

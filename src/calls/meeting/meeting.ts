@@ -1,0 +1,101 @@
+/** One meeting as this user takes part in it, from the wish to its end. Whoever waits on its behalf asks `signal` afterwards. */
+import type { Services, Store } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
+import type { Did, GroupId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { inTurn } from '../../messaging/inTurn';
+import { encodeGroupMeetingControl, type MeetingSignal } from '../../protocol/controls/meetingSignal';
+import type { GroupMeetingSession } from './groupMeetingSession';
+import type { MeetingBanner } from './meetingState';
+
+const REPEAT_AFTER_MS = 2_000;
+/** So long the others may still be told that somebody has gone. */
+const FAREWELL_MS = 60_000;
+
+type Action = MeetingSignal['action'];
+type More = Partial<Pick<MeetingSignal, 'groupName' | 'hostName' | 'participants' | 'isSharingScreen' | 'ts'>>;
+
+export type MeetingWire = {
+  store: Store;
+  services: Pick<Services, 'sendControl'> & { groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'> };
+  now(): number;
+};
+
+export type Meeting = ReturnType<typeof createMeeting>;
+
+export function createMeeting(about: MeetingBanner, myDid: Did, { store, services, now }: MeetingWire) {
+  const end = new AbortController();
+  const toGroup = inTurn();
+  const turns = new Map<string, ReturnType<typeof inTurn>>();
+  /** When each of the others sent what their present connection began with. What is older belongs to a former one. */
+  const since = new Map<Did, number>();
+  let lastStamp = 0;
+
+  function turnOf(did: Did, way: 'in' | 'out') {
+    const key = `${way} ${normalizeDid(did)}`;
+    const turn = turns.get(key) ?? inTurn();
+    turns.set(key, turn);
+    return turn;
+  }
+
+  /** Later than all before, so that the others can tell what belongs to which connection. */
+  function stamp(): number {
+    lastStamp = Math.max(lastStamp + 1, now());
+    return lastStamp;
+  }
+
+  function write(action: Action, about: MeetingBanner, more: Partial<MeetingSignal>): string {
+    const { meetingId, groupId, mode, hostDid } = about;
+    const senderName = store.get().myIdentity?.nickname || translate('common.me');
+    const standard = { meetingId, groupId, mode, hostDid, senderDid: myDid, senderName, ts: stamp() };
+    return encodeGroupMeetingControl({ action, ...standard, ...more });
+  }
+
+  const meeting = {
+    about,
+    signal: end.signal,
+    end: () => end.abort(),
+    session: undefined as GroupMeetingSession | undefined,
+
+    /** One after the other, each until the gateway has it or it is no longer true. */
+    tellGroup(action: Action, more: More = {}): Promise<void> {
+      const { about } = meeting;
+      // With the time of now: somebody who is back by then has not left after that.
+      const text = write(action, about, more);
+      const isFarewell = action === 'leave' || action === 'end';
+      const until = now() + FAREWELL_MS;
+      const isTrue = () =>
+        store.get().myIdentity?.did === myDid &&
+        (isFarewell ? now() < until : !end.signal.aborted && meeting.about.meetingId === about.meetingId);
+      return toGroup(async () => {
+        while (isTrue()) {
+          const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
+          if (isSent) return;
+          await new Promise((later) => setTimeout(later, REPEAT_AFTER_MS));
+        }
+      });
+    },
+
+    /** In this order, with the next login where there is no connection. */
+    tellPeer(did: Did, action: Action, more: Pick<MeetingSignal, 'sdp' | 'candidate' | 'isSharingScreen'>): void {
+      const text = write(action, meeting.about, { targetDid: did, ...more });
+      void turnOf(did, 'out')(() => services.sendControl(did, text));
+    },
+
+    /** What one participant says is done in its order. */
+    inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => turnOf(did, 'in')(job),
+
+    isOld: (did: Did, ts: number): boolean => ts < (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
+    /** False for a signal that has come before. */
+    beginAnew(did: Did, ts: number): boolean {
+      if (ts <= (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
+      since.set(normalizeDid(did), ts);
+      return true;
+    },
+  };
+  return meeting;
+}
+
+/** Named by its group, its time and chance. */
+export const newMeetingId = (groupId: GroupId, now: number): string =>
+  `meet-${groupId.slice(-8)}-${now}-${Math.random().toString(36).slice(2, 8)}`;

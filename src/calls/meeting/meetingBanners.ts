@@ -1,0 +1,53 @@
+/** Which meetings the user's groups have. This tab keeps them across a reload, or nobody would find the way back into theirs. */
+import { readSession, writeSession } from '../../device/sessionStore';
+import type { Store } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
+import { parseFields, readBoolean, readFields, readList, readText, readWhole } from '../../foundation/readers';
+import type { GroupId } from '../../foundation/records';
+import type { MeetingBanner } from './meetingState';
+
+const KEY = 'halvex_meeting_banners_v1';
+const MOST_KEPT = 200;
+
+function readBanner(value: unknown): MeetingBanner | undefined {
+  const fields = readFields(value);
+  const texts = ['meetingId', 'groupId', 'groupName', 'hostDid', 'hostName'].map((name) => readText(fields?.[name]));
+  const [meetingId, groupId, groupName, hostDid, hostName] = texts;
+  const [participantCount, startedAt] = [readWhole(fields?.participantCount), readWhole(fields?.startedAt)];
+  if (!fields || !meetingId || !groupId || !hostDid || !participantCount || !startedAt) return undefined;
+  return {
+    ...{ meetingId, groupId, groupName: groupName ?? '', hostDid, hostName: hostName ?? '' },
+    ...{ mode: fields.mode === 'video' ? 'video' : 'audio', participantCount, startedAt },
+    countsMe: readBoolean(fields.countsMe),
+  };
+}
+
+export type MeetingBanners = ReturnType<typeof createMeetingBanners>;
+
+export function createMeetingBanners(store: Store) {
+  function change(next: (banners: readonly MeetingBanner[]) => readonly MeetingBanner[]) {
+    const old = Object.values(store.get().activeBanners);
+    const banners = next(old);
+    if (banners.length === old.length && banners.every((banner, at) => banner === old[at])) return;
+    store.set('activeBanners', Object.fromEntries(banners.map((banner) => [banner.groupId, banner])));
+    writeSession(KEY, JSON.stringify({ banners }));
+  }
+
+  return {
+    get: (groupId: GroupId): MeetingBanner | undefined => store.get().activeBanners[normalizeDid(groupId)],
+
+    put: (banner: MeetingBanner): void =>
+      change((all) => [...all.filter(({ groupId }) => groupId !== banner.groupId), banner]),
+
+    removeWhere: (isOver: (banner: MeetingBanner) => boolean): void =>
+      change((all) => all.filter((banner) => !isOver(banner))),
+
+    load(): void {
+      const banners = readList(parseFields(readSession(KEY) ?? '')?.banners, MOST_KEPT, readBanner) ?? [];
+      store.set('activeBanners', Object.fromEntries(banners.map((banner) => [banner.groupId, banner])));
+    },
+
+    /** They belong to the account that leaves. What this tab keeps of them goes with everything else, or serves the next start. */
+    hide: (): void => store.set('activeBanners', {}),
+  };
+}

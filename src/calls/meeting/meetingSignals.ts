@@ -1,0 +1,148 @@
+/**
+ * What the members of a group say about their meetings. Everybody keeps their own picture of a meeting and learns of the others by
+ * these signals alone: whoever is in it offers a connection to whoever joins.
+ */
+import type { Store } from '../../foundation/app';
+import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { groupDisplayName } from '../../foundation/displayNames';
+import type { Did } from '../../foundation/records';
+import { findGroup } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
+import { nameFromSignal } from '../../messaging/selectNamed';
+import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
+import { isGroupMember } from '../../protocol/groups/roles';
+import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
+import type { Meeting } from './meeting';
+import type { MeetingBanners } from './meetingBanners';
+import type { MeetingArrival, Meetings } from './meetingServices';
+import { type MeetingBanner, type MeetingUi, withoutScreenOf } from './meetingState';
+
+/** An older announcement leads nobody out of their own meeting. */
+const NEWS_MS = 60_000;
+
+/** What the rest of the service lends to whoever reads signals. */
+export type MeetingRoom = {
+  store: Store;
+  now(): number;
+  banners: MeetingBanners;
+  current(): Meeting | null;
+  change(meeting: Meeting, next: (ui: MeetingUi) => Partial<MeetingUi>): void;
+  tearDown(meeting: Meeting): void;
+  announce(meeting: Meeting): void;
+  moveTo(banner: MeetingBanner): Promise<void>;
+  removeParticipant(meeting: Meeting, did: Did): void;
+};
+
+export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] {
+  const { store, now, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
+  const me = () => store.get().myIdentity?.did ?? '';
+
+  const nameOf = (did: Did, given?: string) => nameFromSignal(store.get(), did, given);
+
+  function takeStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
+    const groupId = normalizeDid(signal.groupId);
+    const { meetingId, mode, participants = [senderDid] } = signal;
+    const known = banners.get(groupId);
+    const isTaken = known?.meetingId === meetingId && !sameDid(known.hostDid, senderDid);
+    if (!sameDid(senderDid, signal.hostDid) || isTaken) return;
+    const banner: MeetingBanner = {
+      ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
+      ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
+      ...{ participantCount: Math.max(1, participants.length), countsMe: includesDid(participants, me()) },
+      // As it is: both sides compare the same two.
+      startedAt: signal.ts,
+    };
+    const meeting = current();
+    if (!meeting || meeting.about.groupId !== groupId || meeting.about.meetingId === meetingId)
+      return banners.put(banner);
+
+    // Two who start in the same moment would wait for each other.
+    const { about } = meeting;
+    const isAlone = (store.get().meetingUi?.participants.length ?? 1) === 1;
+    const isEarlier =
+      banner.startedAt < about.startedAt || (banner.startedAt === about.startedAt && banner.hostDid < about.hostDid);
+    const isOwn = sameDid(about.hostDid, me());
+    if (isAlone && isOwn && (banner.participantCount > 1 || isEarlier)) {
+      if (now() - relayedAt < NEWS_MS) void moveTo(banner);
+    } else if (banner.participantCount === 1) announce(meeting);
+  }
+
+  function takeEnd({ meetingId }: MeetingSignal, senderDid: Did): void {
+    banners.removeWhere((banner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid));
+    const meeting = current();
+    if (meeting?.about.meetingId === meetingId && sameDid(meeting.about.hostDid, senderDid)) tearDown(meeting);
+  }
+
+  /** False when there is no room. */
+  function list(meeting: Meeting, { senderDid, senderName, action }: MeetingSignal): boolean {
+    const others = store.get().meetingUi!.participants.filter(({ did }) => !sameDid(did, senderDid));
+    if (others.length > MAX_MEETING_REMOTE_PEERS) {
+      const what = action === 'join' ? 'newcomer join' : 'incoming offer';
+      console.warn(`[GroupMeeting] Rejecting ${what} — max participants reached:`, senderDid);
+      return false;
+    }
+    const did = normalizeDid(senderDid);
+    const connecting = { did, name: nameOf(did, senderName), stream: null, connectionState: 'connecting' as const };
+    change(meeting, (old) => ({
+      ...withoutScreenOf(old, did),
+      participants: old.participants.some((one) => sameDid(one.did, did))
+        ? old.participants.map((one) => (sameDid(one.did, did) ? connecting : one))
+        : [...old.participants, connecting],
+    }));
+    announce(meeting);
+    return true;
+  }
+
+  function describe(meeting: Meeting, did: Did, action: 'offer' | 'answer', sdp: string) {
+    meeting.tellPeer(did, action, { sdp });
+    // They were not there when the others were told.
+    if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
+  }
+
+  async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
+    const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
+    const { session } = meeting;
+    if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
+    if (action === 'join') {
+      if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
+        await session.createOfferForPeer(senderDid, (sdp) => describe(meeting, senderDid, 'offer', sdp));
+    } else if (action === 'leave') {
+      meeting.beginAnew(senderDid, ts);
+      removeParticipant(meeting, senderDid);
+    } else if (action === 'screen_share') {
+      change(meeting, (old) => {
+        if (!signal.isSharingScreen) return withoutScreenOf(old, senderDid);
+        const sharer = old.participants.find(({ did }) => sameDid(did, senderDid));
+        return sharer ? { screenSharingDid: sharer.did } : {};
+      });
+    } else if (targetDid && !sameDid(targetDid, me())) return;
+    else if (action === 'offer' && sdp) {
+      if (session.takesOfferFrom(senderDid) && meeting.beginAnew(senderDid, ts) && list(meeting, signal))
+        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => describe(meeting, senderDid, 'answer', sdp));
+    } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
+    else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
+  }
+
+  return (signal, arrival) => {
+    const { senderDid, threadDid, fromMe } = arrival;
+    const { blockedPeers, groups, isCryptoLeader } = store.get();
+    if (fromMe || !me() || !isCryptoLeader) return;
+    if (!sameDid(senderDid, signal.senderDid))
+      return console.warn('[GroupMeeting] Dropping spoofed meeting signal sender:', senderDid);
+    const isElsewhere = isGroupDid(threadDid) && !sameDid(threadDid, signal.groupId);
+    if (isElsewhere || !isGroupMember(findGroup(groups, signal.groupId), senderDid))
+      return console.warn('[GroupMeeting] Dropping meeting signal from non-member:', senderDid);
+    if (signal.action === 'start') return takeStart(signal, arrival);
+    if (signal.action === 'end') return takeEnd(signal, senderDid);
+
+    const meeting = current();
+    const isMeant = meeting?.about.meetingId === signal.meetingId && sameDid(meeting.about.groupId, signal.groupId);
+    // Whoever is offered a connection learns the address of this device.
+    if (!isMeant || isBlocked(blockedPeers, senderDid)) return;
+    void meeting
+      .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
+      .catch((error: unknown) => {
+        if (!meeting.signal.aborted) console.warn(`[GroupMeeting] ${signal.action} failed:`, senderDid, error);
+      });
+  };
+}

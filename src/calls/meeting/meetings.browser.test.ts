@@ -1,0 +1,229 @@
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { deviceSettings } from '../../device/deviceSettings';
+import { addTexts } from '../../foundation/texts/catalogs';
+import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
+import type { CallUiState } from '../callState';
+import { callTexts } from '../texts';
+import { type Member, meetingPartners, OTHER_TEAM, TEAM } from './testing/meetingPartners';
+import { meetingTexts } from './texts';
+
+/** Every track that this page made. */
+let tracks: MediaStreamTrack[] = [];
+let captures = 0;
+
+beforeAll(() => {
+  addTexts({ call: callTexts, meeting: meetingTexts });
+  deviceSettings.locale.set('en');
+  const { mediaDevices } = navigator;
+  const capture = mediaDevices.getUserMedia.bind(mediaDevices);
+  mediaDevices.getUserMedia = async (wish) => {
+    captures++;
+    const stream = await capture(wish);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+  mediaDevices.getDisplayMedia = async () => {
+    const canvas = document.createElement('canvas');
+    const paper = canvas.getContext('2d')!;
+    const drawing = setInterval(() => paper.fillRect(0, 0, Math.random() * 300, 150), 100);
+    const stream = canvas.captureStream(10);
+    onTestFinished(() => clearInterval(drawing));
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+});
+
+function start<const N extends string>(...names: N[]) {
+  tracks = [];
+  captures = 0;
+  sessionStorage.clear();
+  const people = meetingPartners(names);
+  onTestFinished(() => {
+    for (const name of names) people[name].vanish();
+  });
+  return people;
+}
+
+const ui = ({ store }: Member) => store.get().meetingUi;
+const banner = ({ store }: Member) => store.get().activeBanners[TEAM];
+/** Who is there, with what arrives of them. */
+const seenBy = (member: Member) =>
+  ui(member)?.participants.map(
+    ({ name, connectionState, stream }) =>
+      `${name} ${connectionState} ${stream
+        ?.getTracks()
+        .map(({ kind }) => kind[0])
+        .sort()
+        .join('')}`,
+  );
+const connected = (mode: 'a' | 'av', ...others: Member[]) => others.map(({ name }) => `${name} connected ${mode}`);
+const sees = (member: Member, own: 'a' | 'av', ...others: Member[]) =>
+  expect
+    .poll(() => seenBy(member)?.sort(), { timeout: 10_000 })
+    .toEqual([`${member.name} connected ${own}`, ...connected('av', ...others)].sort());
+const join = (member: Member) => member.meetings.joinMeeting(banner(member)!);
+
+test('two who join in the same instant see each other and the host; whoever loads the page anew comes back as one person', async () => {
+  const people = start('ada', 'ben', 'cal');
+  const { ada, cal } = people;
+  let { ben } = people;
+  await ada.meetings.startMeeting(TEAM, 'video');
+  await expect.poll(() => banner(ben) && banner(cal)).toMatchObject({ hostName: 'ada', participantCount: 1 });
+  await Promise.all([join(ben), join(cal)]);
+  for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
+  await expect.poll(() => banner(cal)?.participantCount).toBe(3);
+
+  ben = people.open('ben');
+  expect(banner(ben)).toMatchObject({ meetingId: ui(ada)!.meetingId, startedAt: ui(ada)!.startedAt });
+  await join(ben);
+  for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
+
+  // Whoever closes the page has no time to say so.
+  cal.vanish();
+  await sees(ada, 'av', ben);
+  ada.meetings.endMeetingForEveryone();
+  await expect.poll(() => [ada, ben].map((one) => ui(one) ?? banner(one) ?? null)).toEqual([null, null]);
+  expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
+});
+
+test('two who start at once end up in one meeting, and everybody else is told of that one', async () => {
+  const { ada, ben, cal } = start('ada', 'ben', 'cal');
+  await Promise.all([ada.meetings.startMeeting(TEAM, 'audio'), ben.meetings.startMeeting(TEAM, 'audio')]);
+  await sees(ada, 'a', ben);
+  await sees(ben, 'a', ada);
+  expect(ui(ada)?.meetingId).toBe(ui(ben)?.meetingId);
+  await expect.poll(() => banner(cal)).toMatchObject({ meetingId: ui(ada)!.meetingId, participantCount: 2 });
+  // Whoever comes later and overlooks it is led there, too.
+  cal.store.set('activeBanners', {});
+  await cal.meetings.startMeeting(TEAM, 'video');
+  await sees(cal, 'a', ada, ben);
+  expect(ui(cal)).toMatchObject({ meetingId: ui(ada)!.meetingId, mode: 'audio' });
+});
+
+test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
+  const { ada, ben, cal } = start('ada', 'ben', 'cal');
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(cal)).toBeTruthy();
+  await Promise.all([join(ben), join(cal)]);
+  await sees(ada, 'a', ben, cal);
+  await sees(ben, 'a', ada, cal);
+  const { meetingId } = ui(ada)!;
+  for (const { store } of [ada, ben, cal])
+    store.set('groups', (all) =>
+      all.map((group) =>
+        group.id === TEAM ? { ...group, members: group.members.filter((did) => did !== cal.did) } : group,
+      ),
+    );
+  expect([ui(cal), banner(cal)]).toEqual([null, undefined]);
+  expect([seenBy(ada), seenBy(ben)?.length]).toEqual([['ada connected a', 'ben connected av'], 2]);
+
+  const spoken = { senderDid: cal.did, fromMe: false, relayedAt: Date.now() };
+  const signal = { kind: 'group_meeting', meetingId, mode: 'audio', hostDid: ada.did, senderDid: cal.did } as const;
+  const offers = () => ada.sent.filter(({ action }) => action === 'offer').length;
+  const count = offers();
+  const say = (more: Partial<MeetingSignal>) => {
+    for (const threadDid of [TEAM, OTHER_TEAM])
+      ada.meetings.takeSignal(
+        { ...signal, action: 'join', groupId: OTHER_TEAM, ts: Date.now(), ...more },
+        { ...spoken, threadDid },
+      );
+  };
+  say({});
+  say({ groupId: TEAM });
+  say({ action: 'end', hostDid: cal.did });
+  await new Promise((done) => setTimeout(done, 100));
+  expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
+  ben.store.set('blockedPeers', [{ did: ada.did, name: 'ada' }]);
+  expect(seenBy(ben)).toEqual(['ben connected a']);
+  // So does whoever leaves the group.
+  ben.store.set('groups', []);
+  expect(ui(ben)).toBe(null);
+});
+
+test('no member ends the meeting of another, takes its place or its name, and a sixth finds no room', async () => {
+  const { ada, ben, cal } = start('ada', 'ben', 'cal');
+  ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  const { meetingId } = ui(ada)!;
+  await expect.poll(() => banner(ben)).toBeTruthy();
+  const say = (to: Member, action: MeetingSignal['action'], more: Partial<MeetingSignal> = {}) =>
+    to.meetings.takeSignal(
+      {
+        kind: 'group_meeting',
+        action,
+        meetingId,
+        groupId: TEAM,
+        mode: 'audio',
+        hostDid: cal.did,
+        senderDid: cal.did,
+        ts: Date.now(),
+        ...more,
+      },
+      { senderDid: cal.did, threadDid: TEAM, fromMe: false, relayedAt: Date.now() },
+    );
+  for (const one of [ada, ben]) {
+    say(one, 'end');
+    say(one, 'end', { hostDid: ada.did });
+    say(one, 'start');
+    say(one, 'start', { senderDid: ada.did, hostDid: ada.did });
+    say(one, 'leave', { senderDid: ada.did });
+  }
+  expect([banner(ben)?.hostDid, banner(ada)?.hostDid, ui(ada)?.meetingId]).toEqual([ada.did, ada.did, meetingId]);
+  say(ada, 'join', { senderName: 'ben and whoever else is called something long' });
+  await expect.poll(() => ui(ada)?.participants[1]?.name).toBe('~ben and whoever else is');
+
+  const five = ['1', '2', '3'].map((name) => ({ did: name, name, stream: null, connectionState: 'new' as const }));
+  ada.store.set('meetingUi', (old) => old && { ...old, participants: [...old.participants, ...five] });
+  await join(ben);
+  await new Promise((done) => setTimeout(done, 100));
+  expect([ui(ada)?.participants.length, ui(ben)?.participants.length]).toEqual([5, 1]);
+
+  ada.meetings.leaveMeeting();
+  ada.store.set('groups', (all) => all.map((group) => ({ ...group, members: ['1', '2', '3', '4', '5'] })));
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  expect([ui(ada), ada.toasts.at(-1)]).toEqual([null, 'Group meeting supports at most 5 participants simultaneously']);
+});
+
+test('a screen shared in a voice meeting reaches everybody, also who comes later; a double click opens one microphone', async () => {
+  const { ada, ben, cal } = start('ada', 'ben', 'cal');
+  await Promise.all([ada.meetings.startMeeting(TEAM, 'audio'), ada.meetings.startMeeting(TEAM, 'audio')]);
+  expect(captures).toBe(1);
+  await expect.poll(() => banner(ben)).toBeTruthy();
+  await join(ben);
+  await sees(ada, 'a', ben);
+  await Promise.all([ben.meetings.toggleScreenShare(), ben.meetings.toggleScreenShare()]);
+  await expect.poll(() => ui(ada)?.screenSharingDid).toBe(ben.did);
+  await join(cal);
+  await sees(cal, 'a', ada, ben);
+  await expect.poll(() => ui(cal)?.screenSharingDid).toBe(ben.did);
+  for (const one of [ada, cal]) {
+    const video = document.createElement('video');
+    video.muted = true;
+    video.srcObject = ui(one)!.participants.find(({ did }) => did === ben.did)!.stream;
+    void video.play();
+    await expect.poll(() => video.videoWidth, { timeout: 10_000 }).toBeGreaterThan(0);
+  }
+  ben.meetings.toggleMute();
+  expect(
+    ui(ben)
+      ?.localStream?.getTracks()
+      .map(({ kind, enabled }) => [kind, enabled]),
+  ).toEqual([
+    ['audio', false],
+    ['video', true],
+  ]);
+  await ben.meetings.toggleScreenShare();
+  await expect.poll(() => ui(ada)?.screenSharingDid).toBe(null);
+});
+
+test('of a call and a meeting, the one whose microphone opens later is heard', async () => {
+  const { ada } = start('ada', 'ben');
+  const call = (stream: MediaStream) => ({ localStream: stream, muted: false }) as unknown as CallUiState;
+  ada.store.set('callUi', call(await navigator.mediaDevices.getUserMedia({ audio: true })));
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  expect([ada.store.get().callUi?.muted, ui(ada)?.muted]).toEqual([true, false]);
+  ada.store.set('callUi', null);
+  ada.store.set('callUi', call(await navigator.mediaDevices.getUserMedia({ audio: true })));
+  expect([ada.store.get().callUi?.muted, ui(ada)?.muted]).toEqual([false, true]);
+  expect(ui(ada)?.localStream?.getAudioTracks()[0]?.enabled).toBe(false);
+});

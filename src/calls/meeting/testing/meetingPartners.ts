@@ -1,0 +1,102 @@
+/** Members of groups within one page: real connections, microphones and cameras, and signals handed over in memory. */
+import { type AppState, createStore, type Store } from '../../../foundation/app';
+import type { Did, GroupId, GroupRecord } from '../../../foundation/records';
+import { emptyMessagingState } from '../../../messaging/state';
+import { person } from '../../../messaging/testing/fixtures';
+import { parsePeerControl } from '../../../protocol/controlMessage';
+import type { MeetingSignal } from '../../../protocol/controls/meetingSignal';
+import { emptyCallsState } from '../../callState';
+import { createWhiteboardSyncHub, type WhiteboardSyncHub } from '../../whiteboard/WhiteboardSyncHub';
+import { createMeetings } from '../createMeetings';
+import type { Meetings } from '../meetingServices';
+import { emptyMeetingState } from '../meetingState';
+
+export type Member = {
+  name: string;
+  did: Did;
+  store: Store;
+  meetings: Meetings;
+  hub: WhiteboardSyncHub;
+  toasts: string[];
+  sent: MeetingSignal[];
+  /** The page is gone without a word. */
+  vanish(): void;
+};
+
+export const TEAM: GroupId = 'did:quor:group:00000000000000aa';
+export const OTHER_TEAM: GroupId = 'did:quor:group:00000000000000bb';
+/** Signals to a group take longer than those to one member, and overtake each other. */
+const [TO_GROUP_MS, TO_MEMBER_MS] = [30, 5];
+
+export function meetingPartners<const N extends string>(names: readonly N[]) {
+  const didOf = (name: string): Did => `did:quor:${name.padEnd(32, '0')}`;
+  const present = new Map<Did, Member>();
+  const world = { isOnline: true, now: () => Date.now() };
+  const group = (id: GroupId): GroupRecord => ({
+    ...{ id, name: id === TEAM ? 'Team' : 'Others', members: names.map(didOf), createdBy: didOf(names[0]!) },
+    ...{ createdAt: 0, bannedDids: [], protocolVersion: 2, epoch: 1, muteAll: false },
+  });
+
+  function arrive(from: Did, to: Did, text: string, threadDid: Did, ms: number) {
+    const arrival = { senderDid: from, threadDid, fromMe: false, relayedAt: world.now() };
+    setTimeout(() => present.get(to)?.meetings.takeSignal(parsePeerControl(text) as MeetingSignal, arrival), ms);
+  }
+
+  /** Also in the place of their former page. */
+  function open(name: string): Member {
+    const did = didOf(name);
+    present.get(did)?.vanish();
+    const store = createStore({
+      ...emptyMessagingState,
+      ...emptyCallsState,
+      ...emptyMeetingState,
+      openSheets: [],
+      isCryptoLeader: true,
+      myIdentity: { did, nickname: name, createdAt: 0 },
+      contacts: names.filter((other) => other !== name).map((other) => person(didOf(other), other)),
+      groups: [group(TEAM), group(OTHER_TEAM)],
+    } as unknown as AppState);
+    const toasts: string[] = [];
+    const sent: MeetingSignal[] = [];
+    const hub = createWhiteboardSyncHub();
+    let isHere = true;
+    const mayLeave = (text: string) => {
+      if (isHere && world.isOnline) sent.push(parsePeerControl(text) as MeetingSignal);
+      return isHere && world.isOnline;
+    };
+    const meetings = createMeetings({
+      store,
+      services: {
+        toast: (text: string) => void toasts.push(text),
+        whiteboardHub: hub,
+        calls: { toggleMute: () => store.set('callUi', (call) => call && { ...call, muted: !call.muted }) },
+        async sendControl(to, text) {
+          if (!mayLeave(text)) return { outcome: 'failed' };
+          arrive(did, to, text, did, TO_MEMBER_MS);
+          return { outcome: 'sent' };
+        },
+        groupKeys: {
+          async sendGroupMeta(groupId, text) {
+            if (!mayLeave(text)) return false;
+            for (const to of present.keys()) if (to !== did) arrive(did, to, text, groupId, TO_GROUP_MS);
+            return true;
+          },
+        },
+      },
+      getIceServers: async () => [],
+      now: () => world.now(),
+    });
+    const stop = meetings.start();
+    const member: Member = {
+      ...{ name, did, store, meetings, hub, toasts, sent },
+      vanish() {
+        isHere = false;
+        present.delete(did);
+        stop();
+      },
+    };
+    present.set(did, member);
+    return member;
+  }
+  return { world, open, ...(Object.fromEntries(names.map((name) => [name, open(name)])) as Record<N, Member>) };
+}

@@ -1,0 +1,56 @@
+import { useApp } from '../../foundation/app';
+import { includesDid, sameDid, toDidSet } from '../../foundation/did';
+import { senderDisplayName } from '../../foundation/displayNames';
+import type { Did } from '../../foundation/records';
+import { findContact, findGroup } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
+import { selectNamed } from '../../messaging/selectNamed';
+import type { MeetingParticipant, MeetingUi } from './meetingState';
+
+/** A participant as the screen shows them. */
+export type Seat = MeetingParticipant & {
+  isSelf: boolean;
+  isHost: boolean;
+  /** Known of the user alone. */
+  isMuted: boolean;
+  isSpeaking: boolean;
+  isSharing: boolean;
+  /** What there is to see of them. */
+  picture: MediaStream | null;
+};
+export type Waiting = { did: Did; name: string };
+
+const hasPicture = (stream: MediaStream | null) =>
+  stream?.getVideoTracks().some((track) => track.enabled && track.readyState !== 'ended') ?? false;
+
+/** Everybody who is there, the user first. */
+export function useSeats(meeting: MeetingUi, speaking: ReadonlySet<Did>): Seat[] {
+  const myDid = useApp((state) => state.myIdentity?.did);
+  return meeting.participants.map((participant) => {
+    const isSelf = sameDid(participant.did, myDid);
+    const isSharing = sameDid(meeting.screenSharingDid, participant.did);
+    const isCamOn = isSelf ? !meeting.camOff || isSharing : hasPicture(participant.stream);
+    return {
+      ...participant,
+      isSelf,
+      isSharing,
+      isHost: sameDid(meeting.hostDid, participant.did),
+      isMuted: isSelf && meeting.muted,
+      isSpeaking: speaking.has(participant.did),
+      picture: (meeting.mode === 'video' || isSharing) && isCamOn ? participant.stream : null,
+    };
+  });
+}
+
+/** Members of the group who have not come. */
+export function useWaiting({ groupId, participants }: MeetingUi): Waiting[] {
+  const group = useApp((state) => findGroup(state.groups, groupId));
+  const entry = useApp((state) => findContact(state.contacts, groupId));
+  const named = useApp(selectNamed);
+  const me = useApp((state) => state.myIdentity);
+  const blocked = useApp((state) => state.blockedPeers);
+  const here = participants.map(({ did }) => did);
+  return [...toDidSet([...(group?.members ?? []), ...(entry?.memberDids ?? [])])]
+    .filter((did) => !includesDid(here, did) && !isBlocked(blocked, did))
+    .map((did) => ({ did, name: senderDisplayName(did, named, me) }));
+}
