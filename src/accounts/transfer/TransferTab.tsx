@@ -96,6 +96,7 @@ function RecoveryPhrase({ transfer }: TransferProps) {
   return (
     <section className={styles.card} aria-labelledby="transfer-phrase">
       <h2 id="transfer-phrase">{t('account.viewMnemonic')}</h2>
+      {!exportAck && <p className={styles.hint}>{t('account.ackFirst')}</p>}
       <Button
         disabled={!exportAck}
         aria-expanded={exportedPrivkey !== null}

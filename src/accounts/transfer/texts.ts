@@ -68,6 +68,7 @@ export const accountTexts = {
     '我了解风险，并已确认周围没有旁人',
     'I understand the risk and have confirmed my surroundings are private',
   ],
+  ackFirst: ['请先勾选上方的确认', 'Tick the box above first'],
   clearExportedPrivkey: ['立即清除私钥', 'Clear private key now'],
   privkeyAutoCleared: ['私钥已从内存中清除', 'Private key cleared from memory'],
   exportPrivkey: ['导出私钥', 'Export Private Key'],
