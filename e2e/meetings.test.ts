@@ -91,6 +91,6 @@ test('whoever is removed from the group is out of the meeting', async () => {
   await expect.poll(() => others(cal)).toEqual([]);
   await hangUp(ada);
   await press(ada, 'End Meeting for All');
-  await expect.poll(() => others(ben)).toEqual([]);
-  expect(await ben.page.getByText('joined').count()).toBe(0);
+  await ben.page.getByRole('dialog', { name: GROUP }).waitFor({ state: 'detached' });
+  await ben.page.getByText(/\d joined/).waitFor({ state: 'detached' });
 });

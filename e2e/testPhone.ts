@@ -23,6 +23,7 @@ const OPERATIONS = [
   'syncCredentials',
   'setAppForeground',
   'getPendingAction',
+  'saveAndShareFile',
 ];
 
 /** From the next page on. Each begins with the same phone; `phoneOf` changes that of an open one. */

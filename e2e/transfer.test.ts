@@ -168,9 +168,10 @@ test('a card from the album opens the account; whom it has no room for comes fro
   const cal = await app.newUser('cal_m');
   const { page } = cal;
   const isCopied = await (await appIn(page)).evaluate(({ store, services }) => {
-    const friends = Array.from({ length: 12 }, (_, i) => ({
+    const friends = Array.from({ length: 61 }, (_, i) => ({
       did: `did:quor:${String(i + 10).repeat(16)}`,
-      name: `friend ${i}`,
+      name: i ? `friend ${i}` : 'stranger',
+      unconfirmed: !i || undefined,
     }));
     store.set('contacts', (all) => [...all, ...friends]);
     return services.accountCopy.sync();
@@ -208,5 +209,6 @@ test('a card from the album opens the account; whom it has no room for comes fro
   });
   await passOnboarding(phone.page);
   expect(await stateOf(phone.page)).toMatchObject({ quorId: 'cal_m', nickname: 'cal_m' });
-  await expect.poll(async () => (await stateOf(phone.page)).friends.length).toBe(12);
+  await expect.poll(async () => (await stateOf(phone.page)).friends.length).toBe(60);
+  expect((await stateOf(phone.page)).friends).not.toContain('stranger');
 });

@@ -1,4 +1,4 @@
-import type { Services } from '../foundation/app';
+import type { Services, Store } from '../foundation/app';
 import { QUOR_DID_PREFIX } from '../foundation/did';
 import { parsePayload } from '../vault/AccountMigration';
 
@@ -31,4 +31,19 @@ export async function resolveQuorId(
   if (link.quorId) return { quorId: link.quorId, nickname: link.nickname ?? '' };
   const digits = did.slice(QUOR_DID_PREFIX.length);
   return { quorId: quorIdService.deriveDefaultQuorId(did), nickname: `QuorUser-${digits.slice(0, 4)}` };
+}
+
+/**
+ * The same for an account that is about to arrive here. Null while the directory cannot be asked: a handle made up meanwhile would
+ * take the place of the real one there.
+ */
+export async function quorIdOfArriving(
+  secret: string,
+  { store, services }: { store: Store; services: Deps },
+): Promise<ResolvedQuorId | null> {
+  const found = await resolveQuorId(secret, services);
+  const { readSecret } = await import('../vault/readSecret');
+  const keys = await readSecret(secret);
+  const isMadeUp = keys !== null && found?.quorId === services.quorIdService.deriveDefaultQuorId(keys.did);
+  return isMadeUp && store.get().gatewayStatus !== 'ok' ? null : found;
 }

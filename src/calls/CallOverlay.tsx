@@ -31,6 +31,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
   const { peerName, mode, phase, note, remoteStream, securityMetrics, networkQuality = 'good', isScreenSharing } = call;
   const [isSheetOpen, setSheetOpen] = useState(false);
   const isVideo = mode === 'video';
+  const code = securityMetrics?.shortVerificationCode;
 
   return (
     <div className={styles.stage}>
@@ -57,7 +58,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           <button
             type="button"
             className={styles.badge}
-            title={t('call.securityTitle')}
+            aria-label={[t('call.securityTitle'), t('call.secure'), code].filter(Boolean).join(', ')}
             onClick={() => {
               Haptics.light();
               setSheetOpen(true);
@@ -65,7 +66,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           >
             <ShieldCheck size={14} aria-hidden="true" />
             {t('call.secure')}
-            {securityMetrics && <strong className={styles.code}>{securityMetrics.shortVerificationCode}</strong>}
+            {code && <strong className={styles.code}>{code}</strong>}
           </button>
           {phase === 'connected' && (
             <span className={styles.badge} data-quality={networkQuality}>

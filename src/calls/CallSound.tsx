@@ -16,11 +16,12 @@ export function CallSound({ stream, speakerOn, inMeeting }: Props) {
     element.muted = false;
     const listening = new AbortController();
     void play(element).then((isPlaying) => {
-      if (isPlaying || listening.signal.aborted) return;
-      console.warn('[CallOverlay] remote audio play waiting for user gesture:');
-      const once = { once: true, signal: listening.signal };
-      for (const gesture of ['click', 'touchstart']) addEventListener(gesture, () => void play(element), once);
+      if (!isPlaying && !listening.signal.aborted)
+        console.warn('[CallOverlay] remote audio play waiting for user gesture:');
     });
+    // Phones also stop it for a call of their own.
+    const goOn = () => element.paused && void play(element);
+    for (const gesture of ['click', 'touchstart']) addEventListener(gesture, goOn, { signal: listening.signal });
     return () => {
       listening.abort();
       hardCleanMediaElement(element);

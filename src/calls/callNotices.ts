@@ -18,12 +18,21 @@ export function createCallNotices(services: NoticeServices, phone: Pick<KeepAliv
   const ignore = () => undefined;
   let shown: number | undefined;
 
+  /** Also those that the phone, or the service worker, has raised by itself. */
+  function close(id: number | undefined) {
+    void phone.cancelCallNotification();
+    const push = services.platformPush;
+    push.cancelCallNotifications().catch(ignore);
+    if (id !== undefined) push.cancelNotification(id).catch(ignore);
+  }
+
   return {
     ring({ id: callId, mode, peerDid }: Call, isAnswered: boolean): void {
       if (isAnswered) return;
-      shown = callNotificationId(callId);
+      const id = callNotificationId(callId);
+      shown = id;
       const notification = {
-        id: shown,
+        id,
         title: 'Tillwick',
         body: translate(mode === 'video' ? 'call.incomingVideoNotif' : 'call.incomingAudioNotif'),
         channelId: 'quor_incoming_calls',
@@ -31,17 +40,14 @@ export function createCallNotices(services: NoticeServices, phone: Pick<KeepAliv
         tag: `call-${callId}`,
         ongoing: true,
       };
-      services.platformPush.showNotification(notification).catch(ignore);
+      // Showing it takes a while, and by then the call may ring no more.
+      services.platformPush.showNotification(notification).then(() => shown ?? close(id), ignore);
       Ringtone.start();
     },
 
-    /** Also those that the phone, or the service worker, has raised by itself. */
     stop(): void {
       Ringtone.stop();
-      void phone.cancelCallNotification();
-      const push = services.platformPush;
-      push.cancelCallNotifications().catch(ignore);
-      if (shown !== undefined) push.cancelNotification(shown).catch(ignore);
+      close(shown);
       shown = undefined;
     },
   };

@@ -6,6 +6,7 @@ import { Button, PasswordField } from '../../ui';
 import styles from './backup.module.css';
 import { Kept } from './Kept';
 import { done, failed, Notice, type NoticeText } from './notice';
+import { PassphraseField } from './PassphraseField';
 import { usePassphrase } from './usePassphrase';
 import { exportVault, inspectLocalStats, type VaultArchiveStats } from './vaultArchive';
 
@@ -66,19 +67,12 @@ export function ArchiveExport() {
           </dl>
         </section>
       )}
-      <PasswordField
+      <PassphraseField
+        pass={pass}
         label={t('vaultArchive.setPassphrase')}
-        beside={{
-          label: t('vaultArchive.generatePass'),
-          onPress: () => void pass.generate().then((made) => made && setAgain(made)),
-        }}
         placeholder={t('vaultArchive.passPlaceholder')}
-        autoComplete="new-password"
-        mono
-        shown={pass.isShown}
-        onShownChange={pass.setShown}
-        value={pass.password}
-        onChange={pass.setPassword}
+        generateLabel={t('vaultArchive.generatePass')}
+        onGenerate={() => void pass.generate().then((made) => made && setAgain(made))}
       />
       <PasswordField
         label={t('vaultArchive.confirmPassphrase')}

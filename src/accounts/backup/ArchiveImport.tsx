@@ -13,6 +13,9 @@ import { inspectArchiveFile, restoreVault, type VaultArchiveInspection } from '.
 
 type Chosen = { name: string; size: number; found: VaultArchiveInspection | null };
 
+/** Long names go on in the next line where a part of them ends. */
+const breakable = (name: string) => name.replaceAll('_', '_\u200b');
+
 export function ArchiveImport() {
   const t = useT();
   const store = useStore();
@@ -81,7 +84,7 @@ export function ArchiveImport() {
         }}
       >
         <FileArchive size={28} aria-hidden="true" />
-        <strong>{chosen?.name ?? t('vaultArchive.pickFileTitle')}</strong>
+        <strong>{chosen ? breakable(chosen.name) : t('vaultArchive.pickFileTitle')}</strong>
         <span>{chosen ? `${(chosen.size / 1024).toFixed(1)} KB` : t('vaultArchive.pickFileHint')}</span>
       </button>
       {found && <Cover found={found} />}

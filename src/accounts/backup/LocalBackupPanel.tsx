@@ -7,12 +7,13 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useLocale } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { type BackupMeta, getBackupMeta } from '../../messaging/stored/backupMeta';
-import { Banner, Button, PasswordField } from '../../ui';
+import { Banner, Button } from '../../ui';
 import styles from './backup.module.css';
 import { exportBackup, type OpenedBackup, restoreBackup } from './backupFile';
 import { Kept } from './Kept';
 import { done, failed, Notice, type NoticeText } from './notice';
 import type { BackupNudgeLevel } from './nudgeLevel';
+import { PassphraseField } from './PassphraseField';
 import { usePassphrase } from './usePassphrase';
 import { whenText } from './whenText';
 
@@ -35,7 +36,8 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
   const { t, locale } = useLocale();
   const store = useStore();
   const services = useServices();
-  const { password, isLongEnough, ...pass } = usePassphrase();
+  const pass = usePassphrase();
+  const { password, isLongEnough } = pass;
   const [doing, setDoing] = useState<'export' | 'restore' | null>(null);
   const [notice, setNotice] = useState<NoticeText | null>(null);
   const [meta, setMeta] = useState<BackupMeta | null>(null);
@@ -103,16 +105,12 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
           })}
         </p>
       )}
-      <PasswordField
+      <PassphraseField
+        pass={pass}
         label={t('backup.password')}
-        beside={{ label: t('backup.generate'), onPress: () => void generate() }}
         placeholder={t('backup.passwordPh')}
-        autoComplete="new-password"
-        mono
-        shown={pass.isShown}
-        onShownChange={pass.setShown}
-        value={password}
-        onChange={pass.setPassword}
+        generateLabel={t('backup.generate')}
+        onGenerate={() => void generate()}
       />
       <Banner tone="warning">{t('backup.irrevocable')}</Banner>
       <Kept label={t('backup.ack')} checked={pass.isKept} onChange={pass.setKept} />

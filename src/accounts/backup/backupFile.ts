@@ -4,11 +4,13 @@ import { normalizeDid } from '../../foundation/did';
 import { parseFields } from '../../foundation/readers';
 import { saveFile } from '../../foundation/saveFile';
 import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMeta';
-import { buildBackupPayload, countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
+import { buildBackupPayload, countMessages } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { historyJson } from './historyJson';
+import { textBlob } from './largeTexts';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
+import { readHistory } from './readHistory';
 import { whileSignedIn } from './whileSignedIn';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
@@ -29,11 +31,9 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const backup = await sealHistory(app, password);
   const did = app.store.get().myIdentity?.did ?? '';
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
-  const sizeBytes = JSON.stringify(backup).length;
+  const sizeBytes = JSON.stringify({ ...backup, ciphertext: '' }).length + backup.ciphertext.length;
   await letDraw();
-  const text = JSON.stringify(backup, null, 2);
-  await letDraw();
-  if (!(await saveFile(name, 'application/json', new Blob([text])))) return null;
+  if (!(await saveFile(name, 'application/json', await textBlob(JSON.stringify(backup, null, 2))))) return null;
   checkAccount();
   return noteFile(backup.item_count, sizeBytes);
 }
@@ -64,7 +64,7 @@ export async function restoreBackup(
     return null;
   });
   checkAccount();
-  const history = readBackupPayload(opened);
+  const history = await readHistory(opened);
   if (!history) return 'wrong password';
   if (ownOnly && history.did && history.did !== normalizeDid(app.store.get().myIdentity?.did ?? ''))
     return 'another account';

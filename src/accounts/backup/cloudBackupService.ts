@@ -7,7 +7,7 @@ import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { parseFields, readText } from '../../foundation/readers';
-import { countMessages, loadHistory, readBackupPayload } from '../../messaging/stored/backupStore';
+import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { saveLastBackupMeta } from './cloudBackupMeta';
 import {
@@ -18,6 +18,8 @@ import {
   readUpload,
   toUpload,
 } from './cloudEnvelope';
+import { textOf } from './largeTexts';
+import { readHistory } from './readHistory';
 import { whileSignedIn } from './whileSignedIn';
 
 const MARK_KEY = 'halvex_cloud_backup_mark_v1';
@@ -118,10 +120,8 @@ export function createCloudBackupService(
 
       const { body, meta } = await pack(password);
       checkAccount();
-      await noteMarks(
-        ...(isOwn ? [there] : []),
-        markOf(await sha256HexAsync(new Uint8Array(await body.arrayBuffer()))),
-      );
+      const mark = markOf(await sha256HexAsync(new Uint8Array(await body.arrayBuffer())));
+      await noteMarks(isOwn ? there : '', mark);
       const answer = await send(
         '/backup/upload',
         { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
@@ -131,7 +131,7 @@ export function createCloudBackupService(
       if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
       const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
       checkAccount();
-      await noteMarks(markOf(blobCid));
+      await noteMarks(mark, markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });
       services.securityAuditLog.record('backup_created', '完成安全云备份', `${meta.messageCount} 条聊天记录`);
       return 'saved';
@@ -143,11 +143,11 @@ export function createCloudBackupService(
       if (typeof found === 'string') return found;
       const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || MOST_BYTES));
       if (typeof answer === 'string') return answer;
-      const text = await answer.text().catch(() => null);
-      if (text === null) return 'unreachable';
-      const envelope = await readUpload(text);
+      const bytes = await answer.arrayBuffer().catch(() => null);
+      if (!bytes) return 'unreachable';
+      const envelope = await readUpload((await textOf(new Uint8Array(bytes))) ?? '');
       const payload = envelope && (await decryptPayload(envelope, password));
-      const history = readBackupPayload(payload);
+      const history = await readHistory(payload);
       if (!history) return 'wrong password';
       checkAccount();
       const added = await applyRestoredHistory(app, history);

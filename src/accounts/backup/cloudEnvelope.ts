@@ -2,10 +2,11 @@
  * How a backup lies at the gateway: sealed with a key that only the user's password gives. A history can take tens of megabytes in
  * each of its forms, so every step drops the last one, and the page draws in between.
  */
-import { type Bytes, fromBase64, fromUtf8, randomBytes, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
+import { type Bytes, fromBase64, randomBytes, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
 import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
-import { historyJson } from './historyJson';
+import { historyPieces } from './historyJson';
+import { textBlob, textOf } from './largeTexts';
 import { letDraw } from './letDraw';
 
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
@@ -42,9 +43,9 @@ async function deriveKey(password: string, salt: Bytes): Promise<CryptoKey> {
 }
 
 async function bytesOf(payload: CloudBackupPayload): Promise<Bytes> {
-  const text = await historyJson(payload);
-  await letDraw();
-  return utf8(text);
+  const pieces: Blob[] = [];
+  for await (const piece of historyPieces(payload)) pieces.push(new Blob([piece]));
+  return new Uint8Array(await new Blob(pieces).arrayBuffer());
 }
 
 export async function encryptPayload(payload: CloudBackupPayload, password: string): Promise<CloudBackupEnvelope> {
@@ -53,6 +54,7 @@ export async function encryptPayload(payload: CloudBackupPayload, password: stri
   const key = await deriveKey(password, salt);
   const sealed = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, await bytesOf(payload)));
   const checksum = (await sha256HexAsync(sealed)).slice(0, 16);
+  await letDraw();
   return {
     version: 1,
     saltB64: toBase64(salt),
@@ -64,15 +66,14 @@ export async function encryptPayload(payload: CloudBackupPayload, password: stri
   };
 }
 
-/** The whole request. The large text is not copied into another one. */
+/** The whole request. */
 export async function toUpload(did: Did, envelope: CloudBackupEnvelope): Promise<Blob> {
   const { timestamp, messageCount } = envelope;
-  const text = JSON.stringify(envelope);
   await letDraw();
-  const bytes = utf8(text);
-  await letDraw();
-  const envelopeB64 = toBase64(bytes);
-  await letDraw();
+  // What is base64 already needs no look at each of its letters.
+  const [before, after] = JSON.stringify({ ...envelope, ciphertextB64: '' }).split('""');
+  const text = `${before}"${envelope.ciphertextB64}"${after}`;
+  const envelopeB64 = await textBlob(text, (piece) => toBase64(utf8(piece)));
   const head = JSON.stringify({ did, timestamp, messageCount }).slice(0, -1);
   return new Blob([`${head},"envelopeB64":"`, envelopeB64, '"}'], { type: 'application/json' });
 }
@@ -84,18 +85,19 @@ export async function readUpload(text: string): Promise<Fields | null> {
   if (envelope) return envelope;
   await letDraw();
   const bytes = fromBase64(readText(answer?.envelopeB64) ?? '');
-  return bytes && parseFields(fromUtf8(bytes) ?? '');
+  return bytes && parseFields((await textOf(bytes)) ?? '');
 }
 
 /** Null for a wrong password, and for whatever is damaged: nobody can tell these apart. */
 export async function decryptPayload(envelope: Fields, password: string): Promise<Fields | null> {
+  await letDraw();
   const [salt, iv, sealed] = ['saltB64', 'ivB64', 'ciphertextB64'].map((name) =>
     fromBase64(readText(envelope[name]) ?? ''),
   );
   if (envelope.version !== 1 || !salt || !iv || !sealed) return null;
   const key = await deriveKey(password, salt);
   const opened = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, sealed).catch(() => null);
-  const text = opened && fromUtf8(new Uint8Array(opened));
+  const text = opened && (await textOf(new Uint8Array(opened)));
   await letDraw();
   const payload = parseFields(text ?? '');
   return payload?.magic === CLOUD_BACKUP_MAGIC ? payload : null;

@@ -3,20 +3,42 @@ import { letDraw } from './letDraw';
 /** As many as take some 20 ms. */
 const MESSAGES_AT_ONCE = 5_000;
 
-/** The JSON text of a payload, some threads at a time: all at once, a long history would halt the page. */
-export async function historyJson(payload: { conversations: Readonly<Record<string, readonly unknown[]>> }) {
-  const threads: string[] = [];
+type Threads = Readonly<Record<string, readonly unknown[]>>;
+
+async function* threadPieces(conversations: Threads): AsyncGenerator<string> {
+  let piece = '';
   let written = 0;
-  for (const [did, messages] of Object.entries(payload.conversations)) {
-    threads.push(`${JSON.stringify(did)}:${JSON.stringify(messages)}`);
+  for (const [i, [did, messages]] of Object.entries(conversations).entries()) {
+    piece += `${i ? ',' : ''}${JSON.stringify(did)}:${JSON.stringify(messages)}`;
     written += messages.length;
     if (written < MESSAGES_AT_ONCE) continue;
-    written = 0;
+    yield piece;
     await letDraw();
+    piece = '';
+    written = 0;
   }
-  const members = Object.entries(payload).flatMap(([name, value]) => {
-    const json = name === 'conversations' ? `{${threads.join()}}` : JSON.stringify(value);
-    return json === undefined ? [] : [`${JSON.stringify(name)}:${json}`];
-  });
-  return `{${members.join()}}`;
+  yield piece;
+}
+
+/** The JSON text of a payload in pieces, some threads in each: all at once, a long history would halt the page. */
+export async function* historyPieces(payload: { conversations: Threads }): AsyncGenerator<string> {
+  let before = '{';
+  for (const [name, value] of Object.entries(payload)) {
+    if (value === undefined) continue;
+    yield `${before}${JSON.stringify(name)}:`;
+    before = ',';
+    if (value !== payload.conversations) yield JSON.stringify(value);
+    else {
+      yield '{';
+      yield* threadPieces(payload.conversations);
+      yield '}';
+    }
+  }
+  yield '}';
+}
+
+export async function historyJson(payload: { conversations: Threads }): Promise<string> {
+  const pieces: string[] = [];
+  for await (const piece of historyPieces(payload)) pieces.push(piece);
+  return pieces.join('');
 }

@@ -13,10 +13,13 @@ export function usePassphrase() {
   const [password, setPassword] = useState('');
   const [isShown, setShown] = useState(false);
   const [isKept, setKept] = useState(false);
+  const [lastMade, setLastMade] = useState('');
   return {
     password,
     isShown,
     isKept,
+    /** It was not typed: nobody knows it yet. */
+    isMade: password !== '' && password === lastMade,
     isLongEnough: password.length >= MIN_PASSPHRASE_LETTERS,
     setPassword,
     setShown,
@@ -28,9 +31,11 @@ export function usePassphrase() {
       const made = await session?.crypto.generatePassphrase();
       if (!made) return undefined;
       setPassword(made);
+      setLastMade(made);
       setShown(true);
       setKept(false);
       return made;
     },
   };
 }
+export type Passphrase = ReturnType<typeof usePassphrase>;

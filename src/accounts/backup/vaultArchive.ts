@@ -4,6 +4,7 @@ import { type Fields, parseFields, readFields, readNumber } from '../../foundati
 import { saveFile } from '../../foundation/saveFile';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type FileApp, restoreBackup, sealHistory } from './backupFile';
+import { textBlob } from './largeTexts';
 
 export type VaultArchiveStats = { contactsCount: number; conversationsCount: number; messagesCount: number };
 
@@ -31,7 +32,7 @@ export async function exportVault(app: FileApp, passphrase: string): Promise<boo
   };
   const day = new Date().toISOString().slice(0, 10).replaceAll('-', '');
   const name = `Halvex_${app.store.get().myIdentity?.nickname || 'Vault'}_${day}.hvvault`;
-  return saveFile(name, 'application/json', new Blob([JSON.stringify(archive, null, 2)]));
+  return saveFile(name, 'application/json', await textBlob(JSON.stringify(archive, null, 2)));
 }
 
 export type VaultArchiveInspection = {

@@ -102,8 +102,8 @@ export const accountTexts = {
     '把账号和好友导出为加密文件，再到新手机上导入。',
     'Export your account and friends as an encrypted file, then import it on the new phone.',
   ],
-  migrateDetectedExtra: ['，含联系人', ', with contacts'],
-  migrateDetected: ['已识别换机信息', 'Migration beacon detected'],
+  migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} contact(s)'],
+  migrateDetected: ['已识别换机信息{extra}', 'Migration beacon detected{extra}'],
   vaultPasswordMin6: [
     '请在下方设置至少 6 位的保险箱密码以安全存储恢复的密钥',
     'Set a vault password of at least 6 characters below to keep the restored key safe',

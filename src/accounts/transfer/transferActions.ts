@@ -17,7 +17,7 @@ import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
 import { noteFile, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
-import { resolveQuorId } from '../resolveQuorId';
+import { quorIdOfArriving } from '../resolveQuorId';
 import {
   DEVICE_PACK_KIND,
   DEVICE_PACK_VERSION,
@@ -86,15 +86,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     return notice;
   }
 
-  /** An invented handle would take the place of the real one in the directory. */
-  async function handleOf(secret: string): Promise<{ quorId: string; nickname: string } | null> {
-    const found = await resolveQuorId(secret, services);
-    if (!found) return null;
-    const { readSecret } = await import('../../vault/readSecret');
-    const did = (await readSecret(secret))?.did ?? '';
-    const isInvented = found.quorId === services.quorIdService.deriveDefaultQuorId(did);
-    return isInvented && store.get().gatewayStatus !== 'ok' ? null : found;
-  }
+  const handleOf = (secret: string) => quorIdOfArriving(secret, { store, services });
 
   async function openPack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'>) {
     const { crypto } = services.session!;

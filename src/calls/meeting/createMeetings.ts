@@ -89,6 +89,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         changeParticipant(meeting, did, { connectionState: state });
         if (state === 'failed') change(meeting, (old) => withoutScreenOf(old, did));
       },
+      onPeerClosed: (did) => removeParticipant(meeting, did),
       onLocalIce: (did, candidate) => meeting.tellPeer(did, 'ice', { candidate }),
       onLocalStream(localStream) {
         changeParticipant(meeting, me(), { stream: localStream });

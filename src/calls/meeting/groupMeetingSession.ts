@@ -19,6 +19,8 @@ const VIDEO_LIMITS = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps:
 export type GroupMeetingHandlers = {
   onPeerStream(did: Did, stream: MediaStream): void;
   onPeerState(did: Did, state: LinkState): void;
+  /** They have gone, perhaps with their page, which has no time to say so. */
+  onPeerClosed(did: Did): void;
   onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
   onLocalStream(stream: MediaStream): void;
   /** By the browser's own button. */
@@ -34,7 +36,8 @@ type SendDescription = (sdp: string) => void;
 export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
 
 export function createGroupMeetingSession({ signal, iceServers, myDid, ...handlers }: Options) {
-  const { onPeerStream, onPeerState, onLocalIce, onLocalStream, onScreenShareEnded, onBoardText } = handlers;
+  const { onPeerStream, onPeerState, onPeerClosed, onLocalIce, onLocalStream, onScreenShareEnded, onBoardText } =
+    handlers;
   const peers = new Map<Did, MeshPeer>();
 
   const media = createLocalMedia({
@@ -68,6 +71,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       onCandidate: (candidate) => onLocalIce(did, candidate),
       onRemoteStream: (stream) => onPeerStream(did, stream),
       onState: (state) => onPeerState(did, state),
+      onClosed: () => onPeerClosed(did),
       onChannel: (channel) => setupDataChannel(did, peer, channel),
     });
     const peer: MeshPeer = { link, isOffering: false, dataChannel: null };

@@ -60,6 +60,8 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     /** One after the other, each until the gateway has it or it is no longer true. */
     tellGroup(action: Action, more: More = {}): Promise<void> {
       const { about } = meeting;
+      // With the time of now: somebody who is back by then has not left after that.
+      const text = write(action, about, more);
       const isFarewell = action === 'leave' || action === 'end';
       const until = now() + FAREWELL_MS;
       const isTrue = () =>
@@ -67,9 +69,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
         (isFarewell ? now() < until : !end.signal.aborted && meeting.about.meetingId === about.meetingId);
       return toGroup(async () => {
         while (isTrue()) {
-          const isSent = await services.groupKeys
-            .sendGroupMeta(about.groupId, write(action, about, more))
-            .catch(() => false);
+          const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
           if (isSent) return;
           await new Promise((later) => setTimeout(later, REPEAT_AFTER_MS));
         }
@@ -86,7 +86,12 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => turnOf(did, 'in')(job),
 
     isOld: (did: Did, ts: number): boolean => ts < (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
-    beginAnew: (did: Did, ts: number): void => void since.set(normalizeDid(did), ts),
+    /** False for a signal that has come before. */
+    beginAnew(did: Did, ts: number): boolean {
+      if (ts <= (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
+      since.set(normalizeDid(did), ts);
+      return true;
+    },
   };
   return meeting;
 }

@@ -104,8 +104,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     const { session } = meeting;
     if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
     if (action === 'join') {
-      meeting.beginAnew(senderDid, ts);
-      if (list(meeting, signal))
+      if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
         await session.createOfferForPeer(senderDid, (sdp) => describe(meeting, senderDid, 'offer', sdp));
     } else if (action === 'leave') {
       meeting.beginAnew(senderDid, ts);
@@ -118,9 +117,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
       });
     } else if (targetDid && !sameDid(targetDid, me())) return;
     else if (action === 'offer' && sdp) {
-      if (!session.takesOfferFrom(senderDid)) return;
-      meeting.beginAnew(senderDid, ts);
-      if (list(meeting, signal))
+      if (session.takesOfferFrom(senderDid) && meeting.beginAnew(senderDid, ts) && list(meeting, signal))
         await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => describe(meeting, senderDid, 'answer', sdp));
     } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
     else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);

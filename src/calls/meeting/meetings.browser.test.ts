@@ -78,8 +78,11 @@ test('two who join in the same instant see each other and the host; whoever load
   await join(ben);
   for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
 
+  // Whoever closes the page has no time to say so.
+  cal.vanish();
+  await sees(ada, 'av', ben);
   ada.meetings.endMeetingForEveryone();
-  await expect.poll(() => [ada, ben, cal].map((one) => ui(one) ?? banner(one) ?? null)).toEqual([null, null, null]);
+  await expect.poll(() => [ada, ben].map((one) => ui(one) ?? banner(one) ?? null)).toEqual([null, null]);
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
 });
 
@@ -128,9 +131,9 @@ test('whoever is put out of the group, or blocked, is gone at once, and does not
   say({});
   say({ groupId: TEAM });
   say({ action: 'end', hostDid: cal.did });
-  ben.store.set('blockedPeers', [{ did: ada.did, name: 'ada' }]);
   await new Promise((done) => setTimeout(done, 100));
   expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
+  ben.store.set('blockedPeers', [{ did: ada.did, name: 'ada' }]);
   expect(seenBy(ben)).toEqual(['ben connected a']);
   // So does whoever leaves the group.
   ben.store.set('groups', []);

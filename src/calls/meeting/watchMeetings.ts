@@ -51,15 +51,15 @@ export function watchMeetings(deps: Deps): () => void {
     if (isNew && meetingUi && !meetingUi.muted) toggleMute();
   });
 
-  const whenClosed = () => void leaveMeeting();
-  // Ahead of the one that ends the session.
-  addEventListener('pagehide', whenClosed, { capture: true });
+  // A page that the browser keeps would come back into a meeting that has gone on without it.
+  const whenHidden = () => void leaveMeeting();
+  addEventListener('pagehide', whenHidden);
   banners.load();
   checkPeople();
 
   return () => {
     stop();
-    removeEventListener('pagehide', whenClosed, { capture: true });
+    removeEventListener('pagehide', whenHidden);
     void leaveMeeting();
     banners.hide();
   };

@@ -56,9 +56,9 @@ export type BackupOptions = {
 
 type App = { store: Store; services: Pick<Services, 'stateSaver' | 'historyStore'> };
 
-/** Everything that this device keeps by now, with what was written a moment ago. */
+/** Everything that this device keeps by now, with what was written a moment ago. Fails when that could not be stored. */
 export async function loadHistory({ store, services: { stateSaver, historyStore } }: App) {
-  await stateSaver.save();
+  await stateSaver.saveOrFail();
   const [contacts, conversations] = await Promise.all([historyStore.loadContacts(), historyStore.loadConversations()]);
   return { contacts, conversations, groups: store.get().groups };
 }

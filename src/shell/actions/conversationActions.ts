@@ -85,8 +85,10 @@ export function createConversationActions({ store, services }: Deps) {
     purgePeerLocal,
 
     async deleteConversationLocal(did: Did): Promise<void> {
-      if (await agrees(translate('confirm.deleteChat', { name: nameOf(did) }), translate('common.delete')))
-        await purgePeerLocal(did, true);
+      if (!(await agrees(translate('confirm.deleteChat', { name: nameOf(did) }), translate('common.delete')))) return;
+      // Later it would leave its row in a chat that is gone.
+      void services.calls?.leave(did);
+      await purgePeerLocal(did, true);
     },
 
     async clearChatLocal(did: Did): Promise<void> {

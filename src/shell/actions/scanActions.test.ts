@@ -25,6 +25,8 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
   const services = {
     accountMigration: createAccountMigration({ installAccount } as never),
     quorIdService: {
+      lookupProfile: () => ({ quorId: 'cal', nickname: 'Cal' }),
+      deriveDefaultQuorId: () => 'u_1',
       findUserRemote: async (handle: string) => ({ found: handle === 'bea', did: BEA, nickname: 'Bea' }),
     },
     friendActions: { sendFriendRequest: async (...who: unknown[]) => void events.push(who) },
@@ -57,7 +59,7 @@ test('an account moves here once the user agreed and chose a password', async ()
   expect(await scan(KEY, { typed: ['short'] })).toEqual([translate('account.passphraseMin6')]);
   expect(await scan(KEY, { typed: ['correct horse'] })).toEqual([
     translate('account.migratingNotice'),
-    { secret: KEY, password: 'correct horse' },
+    { secret: KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },
     translate('account.migrateSuccess'),
   ]);
 });

@@ -1,4 +1,5 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
+import { quorIdOfArriving } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
@@ -14,7 +15,7 @@ type Deps = {
   store: Store;
   services: Pick<
     Services,
-    'accountMigration' | 'friendActions' | 'groupActions' | 'overlays' | 'quorIdService' | 'toast'
+    'accountMigration' | 'accountVault' | 'friendActions' | 'groupActions' | 'overlays' | 'quorIdService' | 'toast'
   >;
   copy?(text: string): Promise<void>;
   reload?(): void;
@@ -51,6 +52,13 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     const isWanted = await overlays.confirm({ title: translate('account.confirmMigrateScan'), text: name });
     const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword'));
     if (!vaultPassphrase) return true;
+    if (!payload.quorId) {
+      const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';
+      const found = await quorIdOfArriving(secret, { store, services });
+      if (!found) say('gate.cloudUnreachable');
+      if (!found) return true;
+      payload = { ...payload, quorId: found.quorId, nickname: payload.nickname ?? found.nickname };
+    }
     Haptics.medium();
     say('account.migratingNotice');
     try {

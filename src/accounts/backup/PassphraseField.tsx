@@ -1,0 +1,35 @@
+import { copyText } from '../../device/copyText';
+import { useServices } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { CodeBlock, PasswordField } from '../../ui';
+import styles from './backup.module.css';
+import type { Passphrase } from './usePassphrase';
+
+type Props = { pass: Passphrase; label: string; placeholder: string; generateLabel: string; onGenerate(): void };
+
+/** One that was made here stands below as well: whole on the narrowest phone, and to be copied to where it is kept. */
+export function PassphraseField({ pass, label, placeholder, generateLabel, onGenerate }: Props) {
+  const t = useT();
+  const { toast } = useServices();
+  const copy = () =>
+    copyText(pass.password).then(
+      () => toast(t('common.copied')),
+      () => undefined,
+    );
+  return (
+    <div className={styles.passphrase}>
+      <PasswordField
+        label={label}
+        beside={{ label: generateLabel, onPress: onGenerate }}
+        placeholder={placeholder}
+        autoComplete="new-password"
+        mono
+        shown={pass.isShown}
+        onShownChange={pass.setShown}
+        value={pass.password}
+        onChange={pass.setPassword}
+      />
+      {pass.isMade && pass.isShown && <CodeBlock onCopy={() => void copy()}>{pass.password}</CodeBlock>}
+    </div>
+  );
+}
