@@ -25,7 +25,12 @@ async function didOf(page: Page): Promise<string> {
 }
 
 /** The locked vault, and what belongs to the device. */
-const KEPT_KEYS = ['halvex_vault_v2', 'halvex_clock_correction_v1', 'halvex_push_prompt_done'];
+const KEPT_KEYS = [
+  'halvex_vault_v2',
+  'halvex_clock_correction_v1',
+  'halvex_push_prompt_done',
+  'halvex_onboarding_done',
+];
 
 /** Runs in the page. */
 async function readStorage() {

@@ -7,7 +7,7 @@ import { startGateway } from '../server/gateway';
 import { buildInviteUrl } from '../src/foundation/contactInput';
 import type { SheetName } from '../src/foundation/sheets';
 import { appIn } from './appInPage';
-import { openSettings, register, signOut, unlock } from './steps';
+import { makeAccount, openSettings, signOut, unlock } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 import { changePhone, phoneCalls, putIntoPhone } from './testPhone';
 
@@ -46,7 +46,8 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
   const requests: string[] = [];
-  page.on('request', (request) => requests.push(request.url()));
+  // Its own screens are fetched ahead, while it has nothing else to do.
+  page.on('request', (request) => request.url().includes('/assets/') || requests.push(request.url()));
 
   await page.evaluate(
     `setTimeout(() =>\n JSON.parse('code 4711 blue heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
@@ -158,7 +159,7 @@ test('the log of security events holds what happened in both tabs, and is handed
   await signOut(page);
   await page.getByRole('button', { name: 'Switch account or restore' }).click();
   await page.getByRole('button', { name: /new/i }).first().click();
-  await register(page, 'gus_n');
+  await makeAccount(page, 'gus_n');
   await page.getByRole('alertdialog').getByRole('button').last().click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   expect(await stored(page)).toBe(null);
@@ -251,7 +252,7 @@ async function openRadar(page: Page): Promise<Locator> {
     .getByRole('dialog')
     .getByRole('button', { name: /^Network radar/ })
     .click();
-  return page.getByRole('dialog', { name: 'Decentralised network radar' });
+  return page.getByRole('dialog', { name: 'Network radar' });
 }
 
 test('developers add a gateway that works, as it is, and no other; the one in use stays', async () => {
@@ -280,11 +281,12 @@ test('developers add a gateway that works, as it is, and no other; the one in us
   };
   const requests: string[] = [];
   page.on('request', (request) => requests.push(request.url()));
+  const outside = () => requests.filter((url) => url.includes('example.com'));
   await add('http://example.com');
   await radar.getByText(/^Not a valid address/).waitFor();
   await add('example.com');
   await radar.getByText(/^The address must begin/).waitFor();
-  expect(requests).toEqual([]);
+  expect(outside()).toEqual([]);
 
   await add(`http://127.0.0.1:${(silent.address() as AddressInfo).port}`);
   await radar.getByText('Could not connect: Timed out (6s)').waitFor();

@@ -30,14 +30,19 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Ends where the address leads to: the chats, or the group that somebody was invited to. */
-export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
-  await passWelcome(page);
+/** Where the device had another account, a question comes next. */
+export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
   await page.getByLabel('Local Password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
+}
+
+/** Ends where the address leads to: the chats, or the group that somebody was invited to. */
+export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+  await passWelcome(page);
+  await makeAccount(page, quorId, password);
   await passOnboarding(page);
 }
 

@@ -165,7 +165,7 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
       log('system', 'info', 'QuorTelemetry engine initialized');
       measurePage();
       page.addEventListener('error', ({ error, message, filename, lineno, colno }) => {
-        const text = error ? sayError(error) : message.replace(/^Uncaught:? /, '');
+        const text = error ? sayError(error) : String(message).replace(/^Uncaught:? /, '');
         log('system', 'error', `Uncaught: ${text}`, placeOf(error) ?? { filename, lineno, colno });
       });
       page.addEventListener('unhandledrejection', ({ reason }) =>

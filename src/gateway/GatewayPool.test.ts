@@ -54,6 +54,14 @@ describe('known gateways', () => {
     expect(written).toEqual([origins()]);
   });
 
+  test('another tab’s additions stay when this one adds', () => {
+    const stored: string[] = [];
+    const { pool, written } = setUp({ stored });
+    stored.push('https://other.example');
+    expect(pool.addCandidate('https://mine.example/x')).toBe(true);
+    expect(written.at(-1)).toEqual(['https://other.example', 'https://home.example', 'https://mine.example']);
+  });
+
   test.each([[null], ['text'], [{}]])('unreadable storage (%j) leaves the active one', (stored) => {
     expect(setUp({ stored }).origins()).toEqual(['https://home.example']);
   });

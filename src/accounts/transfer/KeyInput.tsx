@@ -60,6 +60,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
 function useIsPhrase(text: string): boolean {
   const [found, setFound] = useState({ text: '', isPhrase: false });
   useEffect(() => {
+    if (text.trim().split(/\s+/).length !== 12) return;
     let isCurrent = true;
     void import('../../vault/seedDerivation').then(({ isValidMnemonic }) => {
       if (isCurrent) setFound({ text, isPhrase: isValidMnemonic(text) });

@@ -55,7 +55,7 @@ function openDevice({ agrees = true, saves = true, did = ME } = {}) {
       loadConversations: async () => ({}),
       loadVerified: async () => ({}),
     },
-    stateSaver: { save: async () => {} },
+    stateSaver: { save: async () => {}, saveOrFail: async () => {} },
     profileStore: { load: () => ({ avatarEmoji: '🦊' }) },
     overlays: { confirm: async () => agrees },
     toast: (text: string) => toasts.push(text),

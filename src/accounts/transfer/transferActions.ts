@@ -11,12 +11,13 @@ import type { Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { type TextParams, translate } from '../../foundation/translate';
-import { countMessages, readBackupPayload } from '../../messaging/stored/backupStore';
+import { countMessages } from '../../messaging/stored/backupStore';
 import { parsePayload } from '../../vault/AccountMigration';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
 import { noteFile, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
+import { readHistory } from '../backup/readHistory';
 import { quorIdOfArriving } from '../resolveQuorId';
 import {
   DEVICE_PACK_KIND,
@@ -91,7 +92,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   async function openPack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'>) {
     const { crypto } = services.session!;
     const account = await crypto.openAccountExport(passphrase, pack.account);
-    const history = readBackupPayload(await crypto.openBackup(passphrase, pack.history));
+    const history = await readHistory(await crypto.openBackup(passphrase, pack.history));
     if (!history) throw new SyntaxError('The history is damaged');
     const { readSecret } = await import('../../vault/readSecret');
     const words = history.account.mnemonic ?? '';

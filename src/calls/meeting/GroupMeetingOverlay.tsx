@@ -125,7 +125,7 @@ function Room({ meeting, seats, primary, pinnedDid, isSpeakerView, onSpeakerView
             {isSpeakerView ? <LayoutGrid size={22} /> : <Presentation size={22} />}
           </IconButton>
         )}
-        <IconButton label={t('meeting.rosterTitle')} onClick={withTap(() => setRosterOpen(true))}>
+        <IconButton label={`${t('meeting.rosterTitle')} ${seats.length}`} onClick={withTap(() => setRosterOpen(true))}>
           <Users size={22} />
           <span className={styles.count}>{seats.length}</span>
         </IconButton>

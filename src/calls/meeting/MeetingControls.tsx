@@ -72,7 +72,6 @@ export function MeetingControls({ meeting, onMembers, onEnd }: Props) {
       </Control>
       <Control
         label={t(isHost ? 'meeting.exitHost' : 'meeting.exitMember')}
-        name={t('call.hangup')}
         tone="danger"
         tap="warning"
         onPress={onEnd}

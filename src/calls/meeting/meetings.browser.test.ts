@@ -59,7 +59,7 @@ const seenBy = (member: Member) =>
 const connected = (mode: 'a' | 'av', ...others: Member[]) => others.map(({ name }) => `${name} connected ${mode}`);
 const sees = (member: Member, own: 'a' | 'av', ...others: Member[]) =>
   expect
-    .poll(() => seenBy(member)?.sort(), { timeout: 10_000 })
+    .poll(() => seenBy(member)?.sort())
     .toEqual([`${member.name} connected ${own}`, ...connected('av', ...others)].sort());
 const join = (member: Member) => member.meetings.joinMeeting(banner(member)!);
 
@@ -201,7 +201,7 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
     video.muted = true;
     video.srcObject = ui(one)!.participants.find(({ did }) => did === ben.did)!.stream;
     void video.play();
-    await expect.poll(() => video.videoWidth, { timeout: 10_000 }).toBeGreaterThan(0);
+    await expect.poll(() => video.videoWidth).toBeGreaterThan(0);
   }
   ben.meetings.toggleMute();
   expect(

@@ -74,7 +74,7 @@ function Health({ onRefresh, ...health }: KeepAliveHealthStats & { onRefresh(): 
     <section className={styles.card}>
       <header className={styles.head} data-tone={wsConnected ? 'success' : 'warning'}>
         <ShieldCheck size={18} aria-hidden="true" />
-        <h3>{t('keepAlive.health')}</h3>
+        <h2>{t('keepAlive.health')}</h2>
         <Button small onClick={onRefresh}>
           {t('common.refresh')}
         </Button>

@@ -2,6 +2,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
 
 const REFRESH_MS = 5_000;
+/** The service takes a moment to show what the switch has made it do. */
+const SETTLE_MS = 3_000;
 
 /** What the phone says of its service. Only newer shells have the figures, `health`. */
 export type KeepAliveState = {
@@ -33,15 +35,18 @@ export function useKeepAlive() {
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
+  /** What came of the last switch, and how long that holds. */
+  const switched = useRef({ isRunning: false, until: 0 });
 
-  /** Right after the switch its own answer holds: the service takes a moment to show what it does. */
-  const refresh = useCallback(async (isRunning?: boolean) => {
+  const refresh = useCallback(async () => {
     const number = ++asked.current;
+    const { isRunning, until } = switched.current;
+    const isSettling = performance.now() < until;
     const answer = await ask(hasFigures.current);
     if (!answer || number < answered.current) return;
     answered.current = number;
     hasFigures.current ||= answer.health !== null;
-    setState(isRunning === undefined ? answer : { ...answer, isRunning });
+    setState(isSettling ? { ...answer, isRunning } : answer);
   }, []);
 
   useEffect(() => {
@@ -65,10 +70,11 @@ export function useKeepAlive() {
       const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
+      switched.current = { isRunning: now, until: performance.now() + SETTLE_MS };
       // Whatever was asked before is old.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });
-      void refresh(now);
+      void refresh();
       return isDone;
     },
     [refresh],

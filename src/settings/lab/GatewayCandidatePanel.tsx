@@ -39,7 +39,7 @@ export function GatewayCandidatePanel(props: Props) {
           />
         ))}
       </ul>
-      {candidates.length > 1 && <p className={styles.hint}>{t('lab.setPrimaryHint')}</p>}
+      <p className={styles.hint}>{t('lab.setPrimaryHint')}</p>
       <AddGateway {...props} />
     </>
   );

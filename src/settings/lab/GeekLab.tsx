@@ -1,4 +1,4 @@
-import { Archive, type LucideIcon, Radar, ScrollText } from 'lucide-react';
+import { Archive, type LucideIcon, Radar, ScrollText, Smartphone } from 'lucide-react';
 import { deviceSettings } from '../../device/deviceSettings';
 import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
@@ -14,6 +14,10 @@ const TOOLS: readonly Entry[] = [
   {
     ...{ sheet: 'networkTopology', Icon: Radar, badge: 'TOPOLOGY' },
     ...{ title: 'lab.topology', text: 'lab.topologyText' },
+  },
+  {
+    ...{ sheet: 'faceToFace', Icon: Smartphone, badge: 'CLONE' },
+    ...{ title: 'lab.quorSync', text: 'lab.quorSyncText' },
   },
 ];
 /** They are built, and no screen of the app leads to them. */

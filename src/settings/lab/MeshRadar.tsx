@@ -7,10 +7,8 @@ import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
 const RADIANS_PER_MS = 1.2 / 1_000;
 
-type Props = { snapshot: MeshMetricsSnapshot; onSelectNode?(text: string, kind: string): void };
-
 /** The sweep goes on through all snapshots, and rests while nobody sees it or wants motion. */
-export function MeshRadar({ snapshot, onSelectNode }: Props) {
+export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
   const t = useT();
   const { layers } = useServices().overlays;
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -61,13 +59,7 @@ export function MeshRadar({ snapshot, onSelectNode }: Props) {
   const label = t('lab.radarLabel', { gateways: snapshot.gatewayCandidates.length, peers: snapshot.lanPeers.length });
   return (
     <div className={styles.radar}>
-      <canvas
-        ref={canvas}
-        role="img"
-        aria-label={label}
-        style={{ width: RADAR_WIDTH, height: RADAR_HEIGHT }}
-        onClick={() => onSelectNode?.('拓扑雷达已锁定', 'radar')}
-      />
+      <canvas ref={canvas} role="img" aria-label={label} style={{ width: RADAR_WIDTH, height: RADAR_HEIGHT }} />
       <span>MESH RADAR ACTIVE</span>
       <span>RANGE: LAN / INTERNET</span>
     </div>

@@ -18,9 +18,12 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
   const pen = canvas.getContext('2d');
   if (!pen) return;
   const scale = devicePixelRatio || 1;
-  canvas.width = RADAR_WIDTH * scale;
-  canvas.height = RADAR_HEIGHT * scale;
-  pen.scale(scale, scale);
+  // Another size is another canvas: only when the window has moved to another screen.
+  if (canvas.width !== Math.round(RADAR_WIDTH * scale)) {
+    canvas.width = Math.round(RADAR_WIDTH * scale);
+    canvas.height = Math.round(RADAR_HEIGHT * scale);
+  }
+  pen.setTransform(scale, 0, 0, scale, 0, 0);
   // The style sheet gives the canvas the colours of the theme, under these names.
   const { color: text, caretColor: accent, borderTopColor: line, backgroundColor: ground } = getComputedStyle(canvas);
 

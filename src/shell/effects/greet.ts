@@ -11,6 +11,9 @@ export const isGreeting = (state: Readonly<AppState>): boolean => greeting(state
 /** They open by themselves, and wait until then. */
 export const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'pushOffer', 'backupNudge']);
 
+const hasWritten = ({ conversations }: Readonly<AppState>) =>
+  Object.values(conversations).some((messages) => messages.some(({ isSelf, isSystem }) => isSelf && !isSystem));
+
 export function greet({ store }: App): () => void {
   const { isWelcomed } = deviceSettings;
   const undo = [
@@ -19,6 +22,8 @@ export function greet({ store }: App): () => void {
       (state) => state.myIdentity?.did,
       (did) => {
         if (!did) return;
+        // They were here before there were any cards.
+        if (!isWelcomed.get() && hasWritten(store.get())) isWelcomed.set(true);
         if (!isWelcomed.get()) openSheet(store, 'onboarding', {});
         else if (needsProfileSetup(store.get().myIdentity?.nickname ?? '')) openSheet(store, 'profileSetup', {});
       },

@@ -1,0 +1,120 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { AppContext, type AppState, createStore, type Services } from '../../foundation/app';
+import { LocaleProvider } from '../../foundation/LocaleProvider';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { setLocale } from '../../foundation/translate';
+import { emptyMessagingState } from '../../messaging/state';
+import { createOverlays, createShownMedia, OverlayRoot } from '../../ui';
+import { accessibilityFaults } from '../../ui/testing/accessibilityFaults';
+import { emptyCallsState } from '../callState';
+import { callTexts } from '../texts';
+import { whiteboardTexts } from '../whiteboard/texts';
+import { MeetingScreen } from './MeetingScreen';
+import { emptyMeetingState, type MeetingUi } from './meetingState';
+import { meetingTexts } from './texts';
+
+addTexts({ call: callTexts, meeting: meetingTexts, whiteboard: whiteboardTexts });
+
+const TEAM = 'did:quor:group:00000000000000aa';
+const member = (name: string) =>
+  ({ did: `did:quor:${name.padEnd(32, '0')}`, name, stream: null, connectionState: 'connected' }) as const;
+const [ada, ben, cal, dee] = [member('ada'), member('ben'), member('cal'), member('dee')];
+
+let root: Root;
+beforeEach(() => {
+  setLocale('en');
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+function open(about: Partial<MeetingUi>) {
+  const store = createStore({
+    ...emptyMessagingState,
+    ...emptyCallsState,
+    ...emptyMeetingState,
+    openSheets: [],
+    myIdentity: { did: ada.did, nickname: 'ada', createdAt: 0 },
+    contacts: [ben, cal, dee].map(({ did, name }) => ({ did, name })),
+    groups: [{ id: TEAM, name: 'Team', members: [ada, ben, cal, dee].map(({ did }) => did), createdBy: ada.did }],
+    meetingUi: {
+      ...{ meetingId: 'm', groupId: TEAM, groupName: 'Team', mode: 'audio', isHost: false, hostDid: ben.did },
+      ...{ hostName: 'ben', participants: [ada, ben, cal], muted: false, camOff: false, speakerOn: true },
+      ...{ localStream: null, startedAt: 1, isScreenSharing: false, screenSharingDid: null, ...about },
+    },
+  } as unknown as AppState);
+  const meetings = { leaveMeeting: vi.fn(), endMeetingForEveryone: vi.fn(), toggleMute: vi.fn() };
+  const shownMedia = createShownMedia({ load: async () => null as never });
+  const services = { meetings, shownMedia, overlays: createOverlays() } as unknown as Services;
+  root.render(
+    <LocaleProvider>
+      <AppContext value={{ store, services }}>
+        <OverlayRoot overlays={services.overlays}>
+          <MeetingScreen />
+        </OverlayRoot>
+      </AppContext>
+    </LocaleProvider>,
+  );
+  const change = (changes: Partial<MeetingUi>) => store.set('meetingUi', (old) => old && { ...old, ...changes });
+  return { meetings, change };
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+/** Who is shown, the largest first. */
+const tiles = () =>
+  [...document.querySelectorAll<HTMLElement>('[data-participant]')].map(
+    ({ dataset }) => [ada, ben, cal].find(({ did }) => did === dataset.participant)?.name,
+  );
+
+test('who is alone waits with those who have not come, and a shared screen is looked at for as long as it is shown', async () => {
+  const { change } = open({ participants: [ada] });
+  await expect.element(page.getByText('Waiting for others to join…')).toBeVisible();
+  await expect.poll(() => page.getByText('Not here yet').elements().length).toBe(3);
+  expect(await accessibilityFaults()).toEqual([]);
+
+  change({ participants: [ada, ben, cal] });
+  await expect.element(page.getByText('3 people are talking')).toBeVisible();
+  change({ screenSharingDid: cal.did });
+  await expect.poll(tiles).toEqual(['cal', 'ada', 'ben']);
+  expect(await accessibilityFaults()).toEqual([]);
+  change({ screenSharingDid: null });
+  await expect.element(page.getByText('3 people are talking')).toBeVisible();
+});
+
+test('the pinned one is large until they leave', async () => {
+  const { change } = open({ mode: 'video' });
+  await expect.poll(tiles).toEqual(['ada', 'ben', 'cal']);
+  expect(await accessibilityFaults()).toEqual([]);
+  await button('Pin').nth(2).click();
+  await expect.poll(tiles).toEqual(['cal', 'ada', 'ben']);
+  await page.getByRole('button', { name: 'ben' }).click();
+  await expect.poll(tiles).toEqual(['ben', 'ada', 'cal']);
+  change({ participants: [ada, cal] });
+  await expect.poll(tiles).toEqual(['ada', 'cal']);
+  await button('Grid view').click();
+  await expect.element(button('Speaker view')).toBeVisible();
+});
+
+test('a member leaves at once, the host is asked; beside the chats a tap opens the meeting and one button mutes', async () => {
+  const { meetings, change } = open({});
+  await button('Leave').click();
+  expect(meetings.leaveMeeting).toHaveBeenCalledOnce();
+  change({ isHost: true });
+  await button('End').click();
+  expect(await accessibilityFaults()).toEqual([]);
+  await button('End Meeting for All').click();
+  expect([meetings.leaveMeeting.mock.calls.length, meetings.endMeetingForEveryone.mock.calls.length]).toEqual([1, 1]);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog', { name: 'Group Meeting Management' })).not.toBeInTheDocument();
+
+  await userEvent.keyboard('{Escape}');
+  await button('Mute').click();
+  expect(meetings.toggleMute).toHaveBeenCalledOnce();
+  expect(await accessibilityFaults()).toEqual([]);
+  await button('Expand').click();
+  await expect.element(page.getByRole('dialog', { name: 'Team' })).toBeVisible();
+});
