@@ -1,10 +1,10 @@
 /** Somebody has the old phone in one hand and the new one in the other. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { leaveThread, openSettings, openThread, PASSWORD, write } from './steps';
+import { answerCode, digitsOn, fillWithHistory, pictureOfCode, scanTransferCode, showTransferCode } from './sideBySide';
+import { leaveThread, openThread, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -13,47 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => app?.stop());
 
-const NEW_PASSWORD = 'paper boat';
 const SECRET_WORD = 'zanzibar';
-
-const openTransfer = async (page: Page, side: RegExp) => {
-  await openSettings(page, 'Transfer & restore');
-  await page.getByRole('button', { name: 'Start now' }).click();
-  await page.getByRole('button', { name: side }).click();
-};
-
-/** Answers its picture. */
-async function showCode({ page }: Person): Promise<Buffer> {
-  await openTransfer(page, /^This is the old device/);
-  await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
-  await page.keyboard.press('Enter');
-  const code = page.getByRole('img', { name: 'QuorSync Pairing QR' });
-  await code.waitFor();
-  return code.screenshot();
-}
-
-async function scan({ page }: Person, picture: Buffer): Promise<void> {
-  await page.getByLabel('Set the password of this new device').fill(NEW_PASSWORD);
-  await page.getByRole('button', { name: 'Scan the code on the old device' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Select from Album' }).click();
-  await (await chooser).setFiles({ name: 'code.png', mimeType: 'image/png', buffer: picture });
-}
-
-async function digitsOn({ page }: Person): Promise<string> {
-  const text = await page
-    .getByRole('dialog')
-    .getByText(/\d{3} \d{3}/)
-    .innerText();
-  return /\d{3} \d{3}/.exec(text)![0];
-}
-const answer = ({ page }: Person, name: 'No' | 'Yes, send everything') =>
-  page.getByRole('button', { name, exact: true }).click();
-const replaceAccount = ({ page }: Person, handle: string) =>
-  page
-    .getByRole('alertdialog')
-    .getByRole('button', { name: `Open @${handle}` })
-    .click();
 
 const accountOn = async ({ page }: Person) =>
   (await appIn(page)).evaluate(({ store }) => {
@@ -67,24 +27,6 @@ const accountOn = async ({ page }: Person) =>
     };
   });
 
-/** Two megabytes of it. */
-async function giveHistory({ page }: Person): Promise<void> {
-  await (await appIn(page)).evaluate(async ({ store, services }, word) => {
-    const { myIdentity, contacts } = store.get();
-    const friend = contacts[0]!.did;
-    const rows = Array.from({ length: 400 }, (_, i) => ({
-      id: 1_700_000_000_000 + i,
-      sender: 'me',
-      senderDid: myIdentity!.did,
-      text: `${word} ${i} ${'x'.repeat(5_000)}`,
-      time: '12:00',
-      isSelf: true,
-    }));
-    store.set('conversations', (all) => ({ ...all, [friend]: [...rows, ...(all[friend] ?? [])] }) as typeof all);
-    await services.stateSaver.save();
-  }, SECRET_WORD);
-}
-
 test('an account moves to the device that its user sees, and to no other; the gateway learns nothing of it', async () => {
   const [ada, ben] = await app.twoUsers();
   const cal = await app.newUser('cal_m');
@@ -92,32 +34,31 @@ test('an account moves to the device that its user sees, and to no other; the ga
     await services.groupActions.handleCreateGroup('Trip', [store.get().contacts[0]!.did]);
   });
   await leaveThread(ada.page);
-  await giveHistory(ada);
+  await fillWithHistory(ada.page, 400, SECRET_WORD);
   const [old, stranger] = [await accountOn(ada), await accountOn(cal)];
 
-  let code = await showCode(ada);
-  await openTransfer(cal.page, /^This is the new device/);
-  await scan(cal, code);
-  expect(await digitsOn(ada)).toBe(await digitsOn(cal));
-  await answer(ada, 'No');
+  let code = await showTransferCode(ada.page);
+  await scanTransferCode(cal.page, code);
+  expect(await digitsOn(ada.page)).toBe(await digitsOn(cal.page));
+  await answerCode(ada.page, 'No');
   await cal.page.getByText('The connection ended before everything was stored').waitFor();
   expect(await accountOn(cal)).toEqual(stranger);
 
   await ada.page.getByRole('button', { name: 'Make a new code' }).click();
-  const next = ada.page.getByRole('img', { name: 'QuorSync Pairing QR' });
-  await next.waitFor();
-  code = await next.screenshot();
-  await scan(cal, code);
-  expect(await digitsOn(ada)).toBe(await digitsOn(cal));
-  await answer(ada, 'Yes, send everything');
+  code = await pictureOfCode(ada.page);
+  await scanTransferCode(cal.page, code);
+  expect(await digitsOn(ada.page)).toBe(await digitsOn(cal.page));
+  await answerCode(ada.page, 'Yes, send everything');
   await ada.page.getByText('It is done once the new device confirms').waitFor();
   expect(await ada.page.getByText('The new device has stored everything.').count()).toBe(0);
-  await replaceAccount(cal, ada.name);
+  await cal.page.getByRole('button', { name: `Open @${ada.name}` }).click();
   await ada.page.getByText('The new device has stored everything.').waitFor();
+  // Still signed in, it would take the new one's mail.
+  await ada.context.close();
 
   const figures = cal.page.getByRole('dialog').locator('dl > div');
   await figures.first().waitFor();
-  expect(await figures.allInnerTexts()).toEqual(['1\nFriends', `${old.messages}\nMessages`, '1\nGroups']);
+  expect(await figures.allInnerTexts()).toEqual(['Friends\n2', `Messages\n${old.messages}`, 'Groups\n1']);
   await cal.page.getByRole('button', { name: 'Start using this device' }).click();
   await cal.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   expect(await accountOn(cal)).toEqual(old);
@@ -134,4 +75,31 @@ test('an account moves to the device that its user sees, and to no other; the ga
   ];
   expect(frames.filter(({ action }) => action === 'Meet').length).toBeGreaterThan(3);
   for (const told of ['a=fingerprint', SECRET_WORD]) expect(everything.some((one) => one.includes(told))).toBe(false);
+});
+
+test('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async () => {
+  const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
+  await fillWithHistory(old.page, 4_000);
+  const before = await accountOn(fresh);
+  await scanTransferCode(fresh.page, await showTransferCode(old.page));
+  await answerCode(old.page, 'Yes, send everything');
+  await fresh.page.getByText(/^Part \d+ of/).waitFor();
+  await old.page.close();
+  await fresh.page.getByRole('alert').waitFor({ timeout: 15_000 });
+  expect(await accountOn(fresh)).toEqual(before);
+
+  old.page = await old.context.newPage();
+  await old.page.goto(app.origin);
+  await old.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  const code = await showTransferCode(old.page);
+  app.gateway.switches.isAway = true;
+  app.gateway.cut();
+  await scanTransferCode(fresh.page, code);
+  await fresh.page.getByText('The two devices did not find each other in time').waitFor();
+  expect(await old.page.getByRole('alert').count()).toBe(0);
+  app.gateway.switches.isAway = false;
+  await scanTransferCode(fresh.page, code);
+  await answerCode(old.page, 'Yes, send everything');
+  await fresh.page.getByRole('button', { name: `Open @${old.name}` }).click();
+  await old.page.getByText('The new device has stored everything.').waitFor();
 });

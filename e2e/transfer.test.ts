@@ -7,6 +7,7 @@ import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
 import { openSettings, PASSWORD, passOnboarding, passWelcome, signOut, signUp, unlock } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
+import { putIntoPhone } from './testPhone';
 
 const FILE_PASSWORD = 'over the hills';
 
@@ -43,15 +44,19 @@ const write = async ({ page }: Person, did: Did, ...bodies: string[]) =>
 const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click();
 const filePassword = (page: Page) => page.getByLabel('Password (min 8 characters)');
 
-/** In the open account section of the Me tab. Gives the file's content. */
-async function writeFile(page: Page, { history = false } = {}): Promise<Buffer> {
+/** In the open account section of the Me tab. */
+async function exportFile(page: Page, { history = false } = {}): Promise<void> {
   await filePassword(page).fill(FILE_PASSWORD);
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
   await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
-  const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Export friends snapshot' }).click();
   await page.getByLabel('Enter your vault password').fill(PASSWORD);
   await page.keyboard.press('Enter');
+}
+
+async function writeFile(page: Page, { history = false } = {}): Promise<Buffer> {
+  const download = page.waitForEvent('download');
+  await exportFile(page, { history });
   const file = await download;
   expect(file.suggestedFilename()).toMatch(history ? /^halvex-transfer-full-/ : /^halvex-transfer-friends-/);
   await page
@@ -211,4 +216,49 @@ test('a card from the album opens the account; whom it has no room for comes fro
   expect(await stateOf(phone.page)).toMatchObject({ quorId: 'cal_m', nickname: 'cal_m' });
   await expect.poll(async () => (await stateOf(phone.page)).friends.length).toBe(60);
   expect((await stateOf(phone.page)).friends).not.toContain('stranger');
+});
+
+test('a share sheet that was dismissed has saved nothing', async () => {
+  const { page, context } = await app.newUser('dee_o');
+  await putIntoPhone(page, {});
+  await page.reload();
+  await openSettings(page, 'Transfer & restore');
+  await exportFile(page);
+  await page.getByRole('status').getByText('The file was not saved.').waitFor();
+  expect(await filePassword(page).inputValue()).toBe(FILE_PASSWORD);
+  await context.close();
+});
+
+test('every friend hears of the new phone, though it is closed after the first', async () => {
+  const names = ['ada_l', 'ben_k', 'cal_m', 'dee_o', 'eve_p', 'new_a'];
+  const friends = await Promise.all(
+    names.map(async (name) => {
+      const { did } = (await (await fetch(`${app.origin}/quorid/${name}`)).json()) as { did: Did };
+      return { did, name };
+    }),
+  );
+  const fay = await app.newUser('fay_w');
+  await (await appIn(fay.page)).evaluate(({ store }, friends) => store.set('contacts', friends), friends);
+  await openSettings(fay.page, 'Transfer & restore');
+  const file = await writeFile(fay.page);
+  await fay.context.close();
+
+  const { page, context } = await app.newDevice('tmp_six');
+  await signUp(page, 'tmp_six');
+  await openSettings(page, 'Transfer & restore');
+  await arrives(page, () => readFile(page, file));
+  const told = () =>
+    app.gateway.frames.flatMap((frame) => {
+      const text = JSON.stringify(frame);
+      return text.includes('"SESSION_RESET"') ? (/"recipient_did":"([^"]+)"/.exec(text)?.[1] ?? []) : [];
+    });
+  const before = told().length;
+  await expect.poll(() => told().length, { interval: 20 }).toBeGreaterThan(before);
+  await page.close();
+  expect(told().length - before).toBeLessThan(friends.length);
+  const next = await context.newPage();
+  await next.goto(app.origin);
+  // The one who was being told may hear it again.
+  await expect.poll(() => new Set(told().slice(before))).toEqual(new Set(friends.map(({ did }) => did)));
+  expect(told().length - before).toBeLessThanOrEqual(friends.length + 1);
 });

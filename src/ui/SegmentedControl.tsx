@@ -10,7 +10,7 @@ export type SegmentedControlProps<T extends string> = {
   label: string;
 };
 
-/** One of two to four short choices. The arrow keys move between them. */
+/** One of a few short choices. The arrow keys move between them. */
 export function SegmentedControl<T extends string>({ options, value, onChange, label }: SegmentedControlProps<T>) {
   const group = useRef<HTMLDivElement>(null);
 

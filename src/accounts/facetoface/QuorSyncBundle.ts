@@ -7,13 +7,10 @@ import { type Fields, parseFields, readFields, readText, readTrimmed, readWhole 
 import type { Contact, Conversations, Did, GroupRecord, MovingAccount, VerifiedPeer } from '../../foundation/records';
 import { countMessages, loadHistory, readBackupPayload } from '../../messaging/stored/backupStore';
 import { isPrivateKey } from '../../vault/secretText';
-import { letDraw } from '../backup/letDraw';
 import { describeAccount } from '../transfer/movingAccount';
 
 export const SYNC_BUNDLE_CHUNK_BYTES = 48 * 1_024;
 const BUNDLE_VERSION = 'v1';
-/** The page draws in between. */
-const CHUNKS_AT_ONCE = 64;
 
 export type QuorSyncPayload = {
   version: typeof BUNDLE_VERSION;
@@ -71,7 +68,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     account,
   };
   const text = JSON.stringify(payload);
-  const { chunks, rawByteLength } = await cutIntoChunks(text);
+  const { chunks, rawByteLength } = cutIntoChunks(text);
   const metaOffer: QuorSyncMetaOffer = {
     totalBytes: rawByteLength,
     totalChunks: chunks.length,
@@ -83,7 +80,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
   return { metaOffer, chunks, rawByteLength };
 }
 
-export async function cutIntoChunks(text: string): Promise<{ chunks: QuorSyncChunk[]; rawByteLength: number }> {
+export function cutIntoChunks(text: string): { chunks: QuorSyncChunk[]; rawByteLength: number } {
   const bytes = utf8(text);
   const total = Math.max(1, Math.ceil(bytes.length / SYNC_BUNDLE_CHUNK_BYTES));
   const chunks: QuorSyncChunk[] = [];
@@ -91,7 +88,6 @@ export async function cutIntoChunks(text: string): Promise<{ chunks: QuorSyncChu
     const start = index * SYNC_BUNDLE_CHUNK_BYTES;
     const chunkBase64 = toBase64(bytes.subarray(start, start + SYNC_BUNDLE_CHUNK_BYTES));
     chunks.push({ index, total, chunkBase64, chunkCrc: checksum32(chunkBase64) });
-    if (index % CHUNKS_AT_ONCE === CHUNKS_AT_ONCE - 1) await letDraw();
   }
   return { chunks, rawByteLength: bytes.length };
 }

@@ -11,6 +11,8 @@ export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress'
   newVaultPassphrase: string;
   setNewVaultPassphrase(password: string): void;
   onOpenScanner(): void;
+  /** It was scanned already. */
+  hasCode: boolean;
   onBack(): void;
 };
 
@@ -43,9 +45,12 @@ export function QuorSyncReceiverView({ phase, progress, code, onBack, ...form }:
   );
 }
 
-type FormProps = Pick<QuorSyncReceiverViewProps, 'newVaultPassphrase' | 'setNewVaultPassphrase' | 'onOpenScanner'>;
+type FormProps = Pick<
+  QuorSyncReceiverViewProps,
+  'newVaultPassphrase' | 'setNewVaultPassphrase' | 'onOpenScanner' | 'hasCode'
+>;
 
-function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner }: FormProps) {
+function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner, hasCode }: FormProps) {
   const t = useT();
   const [isTooShort, setTooShort] = useState(false);
   function submit(event: FormEvent) {
@@ -68,7 +73,7 @@ function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner
         error={isTooShort ? t('quorSync.needPassword') : undefined}
       />
       <Button submit variant="primary" wide>
-        {t('quorSync.scan')}
+        {t(hasCode ? 'quorSync.connect' : 'quorSync.scan')}
       </Button>
     </form>
   );

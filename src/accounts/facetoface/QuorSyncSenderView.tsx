@@ -39,7 +39,9 @@ export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...trans
         </>
       ) : code ? (
         <section className={styles.question}>
-          <h3 aria-live="assertive">{t('quorSync.askCode', { code })}</h3>
+          <h3>
+            <span role="alert">{t('quorSync.askCode', { code })}</span>
+          </h3>
           <p className={styles.hint}>{t('quorSync.askCodeText')}</p>
           <div className={styles.answers}>
             <Button onClick={() => onAnswer(false)}>{t('quorSync.otherCode')}</Button>

@@ -252,9 +252,11 @@ export function createQuorSyncSession(options: Options) {
     return channel;
   }
 
-  async function sendEnvelope(type: QuorSyncEnvelopeType, body: string): Promise<void> {
+  const seal = (body: unknown) => encryptSyncText(JSON.stringify(body), sessionSecret);
+
+  async function sendEnvelope(type: QuorSyncEnvelopeType, sealed: Promise<string>): Promise<void> {
+    const payload = await sealed;
     const line = openChannel();
-    const payload = await encryptSyncText(body, sessionSecret);
     const text = JSON.stringify({ type, pairId, seq: Date.now(), payload });
     if (line.bufferedAmount > MOST_WAITING) await waitingAtMost(FEW_WAITING, line);
     openChannel().send(text);
@@ -263,7 +265,7 @@ export function createQuorSyncSession(options: Options) {
 
   /** Says that everything is stored, or sent. Resolves once it has left. */
   async function sendFinish(checksum: string): Promise<void> {
-    await sendEnvelope('TRANSFER_FINISH', JSON.stringify({ ok: true, checksum }));
+    await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));
     await waitingAtMost(0, openChannel());
     openChannel();
   }
@@ -288,10 +290,13 @@ export function createQuorSyncSession(options: Options) {
       transferredBytes = 0;
       startTime = Date.now();
       notifyProgress('exporting', 'quorSync.exporting', { percent: 0, totalChunks: n });
-      await sendEnvelope('META_OFFER', JSON.stringify(metaOffer));
-      for (const [index, chunk] of chunks.entries()) {
-        await sendEnvelope('CHUNK_DATA', JSON.stringify(chunk));
-        const i = index + 1;
+      await sendEnvelope('META_OFFER', seal(metaOffer));
+      let next = seal(chunks[0]);
+      for (let i = 1; i <= n; i++) {
+        const sealed = next;
+        // While this one waits for its turn on the line.
+        if (i < n) next = seal(chunks[i]);
+        await sendEnvelope('CHUNK_DATA', sealed);
         const percent = Math.min(99, Math.round((100 * i) / n));
         const params = { i: String(i), n: String(n), c: String(c), m: String(m) };
         notifyProgress('streaming', 'quorSync.streaming', { percent, currentChunk: i, totalChunks: n, params });

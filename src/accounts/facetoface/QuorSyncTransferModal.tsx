@@ -1,5 +1,5 @@
 import { Smartphone, SmartphoneNfc } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useApp } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Banner, BottomSheet, QrScannerModal, Tag } from '../../ui';
@@ -8,22 +8,30 @@ import { QuorSyncReceiverView } from './QuorSyncReceiverView';
 import { QuorSyncSenderView } from './QuorSyncSenderView';
 import { useQuorSyncTransfer } from './useQuorSyncTransfer';
 
-export function QuorSyncTransferModal({ onClose }: { onClose(): void }) {
+type Props = { scanned?: string; onClose(): void };
+
+export function QuorSyncTransferModal({ scanned, onClose }: Props) {
   const t = useT();
   const transfer = useQuorSyncTransfer();
   const nickname = useApp(({ myIdentity, myQuorId }) => myIdentity?.nickname || myQuorId);
   const [isScanning, setScanning] = useState(false);
-  const { mode, error } = transfer;
+  const { mode, error, startReceiverMode } = transfer;
+  useEffect(() => {
+    if (scanned) startReceiverMode();
+  }, [scanned, startReceiverMode]);
+  const title = (
+    <span className={styles.title}>
+      {t('quorSync.title')} <Tag tone="accent">{t('quorSync.badge')}</Tag>
+    </span>
+  );
   return (
     <>
-      <BottomSheet title={t('quorSync.title')} second={t('quorSync.subtitle')} onClose={onClose}>
+      <BottomSheet title={title} second={t('quorSync.subtitle')} onClose={onClose}>
         <div className={styles.transfer}>
           {error && <Banner tone="danger">{t(error.key, error.params)}</Banner>}
           {mode === 'select' && (
             <>
-              <p className={styles.intro}>
-                <Tag tone="accent">{t('quorSync.badge')}</Tag> {t('quorSync.intro')}
-              </p>
+              <p className={styles.intro}>{t('quorSync.intro')}</p>
               <Choice
                 icon={<Smartphone size={28} />}
                 label={t('quorSync.asSender')}
@@ -34,7 +42,7 @@ export function QuorSyncTransferModal({ onClose }: { onClose(): void }) {
                 icon={<SmartphoneNfc size={28} />}
                 label={t('quorSync.asReceiver')}
                 hint={t('quorSync.asReceiverHint')}
-                onPress={transfer.startReceiverMode}
+                onPress={startReceiverMode}
               />
             </>
           )}
@@ -50,7 +58,11 @@ export function QuorSyncTransferModal({ onClose }: { onClose(): void }) {
           {mode === 'receiver' && (
             <QuorSyncReceiverView
               {...transfer}
-              onOpenScanner={() => setScanning(true)}
+              onOpenScanner={() => {
+                if (scanned && !error) void transfer.handleScannedPairingUri(scanned);
+                else setScanning(true);
+              }}
+              hasCode={Boolean(scanned && !error)}
               onBack={transfer.resetToSelect}
             />
           )}

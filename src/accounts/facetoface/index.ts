@@ -4,7 +4,8 @@ import type { quorSyncTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
-    faceToFace: Record<never, never>;
+    /** `scanned`: the code of the old device, when another scanner has read it. */
+    faceToFace: { scanned?: string };
   }
 }
 declare module '../../foundation/texts/catalogs' {

@@ -5,6 +5,7 @@
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
 
 const SCHEME = 'halvex-sync://';
+export const isPairingUri = (text: string): boolean => text.startsWith(SCHEME);
 export const PAIRING_URI_VERSION = 'v1';
 const MIN_SECRET_LENGTH = 32;
 const IV_BYTES = 12;
@@ -33,7 +34,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
 /** Null for anything else. Whether the secret is one shows at its first use. */
 export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
   const link = text.trim();
-  if (!link.startsWith(SCHEME)) return null;
+  if (!isPairingUri(link)) return null;
   const [, query = ''] = /^[^?#]*\?([^#]*)/.exec(link) ?? [];
   const fields = new URLSearchParams(query);
   const pairId = fields.get('id');

@@ -59,6 +59,8 @@ export function transferOf(app: App): QuorSyncTransfer {
 function createQuorSyncTransfer(app: App) {
   const { store, services } = app;
   let run: Run | null = null;
+  /** For the password, once however often the button was pressed. */
+  let isAsking = false;
 
   const show = (changes: Partial<QuorSyncState>) => store.set('quorSync', (now) => ({ ...now, ...changes }));
   const showProgress = (changes: Partial<QuorSyncProgress>) => {
@@ -102,7 +104,8 @@ function createQuorSyncTransfer(app: App) {
     onEnvelope: (envelope: QuorSyncEnvelope) => void | Promise<void>,
   ) {
     const { gateway } = services.session ?? {};
-    const signals = [tabSignals(pairingInfo.pairId), ...(gateway ? [gatewaySignals(gateway, pairingInfo)] : [])];
+    const signals = tabSignals(pairingInfo.pairId);
+    if (gateway) signals.push(gatewaySignals(gateway, pairingInfo));
     current.session = createQuorSyncSession({
       isInitiator,
       pairingInfo,
@@ -127,7 +130,7 @@ function createQuorSyncTransfer(app: App) {
   /** Whoever holds the unlocked phone could carry the account away. Null when the user gave up. */
   async function askSecret(): Promise<string | null> {
     const { accountVault, overlays, toast } = services;
-    if (!accountVault.hasVault()) return revealSecret(services, '');
+    if (!accountVault.hasVault()) return revealSecret(services, '').catch(() => null);
     for (;;) {
       const password = await overlays.prompt({
         title: translate('quorSync.askPassword'),
@@ -144,8 +147,11 @@ function createQuorSyncTransfer(app: App) {
   }
 
   async function startSenderMode(): Promise<void> {
+    if (isAsking) return;
+    isAsking = true;
     // A new code after one that did not work: the password was given already.
     const secret = run?.secret ?? (await askSecret());
+    isAsking = false;
     if (!secret) return;
     const current = begin('sender', 'pairing', { secret });
     const { myIdentity, myQuorId } = store.get();
@@ -160,6 +166,7 @@ function createQuorSyncTransfer(app: App) {
       await connect(current, pairingInfo, true, ({ type }) => {
         if (type !== 'TRANSFER_FINISH' || !store.get().quorSync.isSending) return;
         current.isComplete = true;
+        current.secret = undefined;
         current.session?.close();
         Haptics.medium();
         showProgress({ phase: 'done', percent: 100, statusText: say('quorSync.stored') });
@@ -187,7 +194,8 @@ function createQuorSyncTransfer(app: App) {
       if (run === current) await current.session.streamChunks(metaOffer, chunks);
       Haptics.light();
     } catch (error) {
-      fail(current, because('quorSync.sendingFailed', error));
+      // The new device may have answered before this one knew that its last word had left.
+      if (!current.isComplete) fail(current, because('quorSync.sendingFailed', error));
     }
   }
 
@@ -215,9 +223,12 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
+      // All other screens go with the account that is here.
+      await import('./MovingIn');
       if (run !== current) return;
-      // From here on there is no way back: the run outlives its dialog.
+      // From here on there is no way back: the run outlives its dialog, and the account that was here.
       current.isComplete = true;
+      current.stopWatching();
       const result = await applyRestoration(services, bundle, current.password ?? '');
       if (!result) return fail(current, say('quorSync.kept'));
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;

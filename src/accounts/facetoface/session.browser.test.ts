@@ -67,7 +67,7 @@ test.each<[string, Loses]>([
   expect(fresh.codes).toEqual(old.codes);
 
   const text = JSON.stringify({ version: 'v1', identity: {}, text: '聊天'.repeat(200_000) });
-  const { chunks, rawByteLength: totalBytes } = await cutIntoChunks(text);
+  const { chunks, rawByteLength: totalBytes } = cutIntoChunks(text);
   const counts = { totalChunks: chunks.length, totalContacts: 1, totalMessages: 2, totalSenderKeys: 0 };
   await old.session.streamChunks({ totalBytes, ...counts, checksum: 'abc' }, chunks);
   expect(old.reports.at(-1)).toMatchObject({ phase: 'done', percent: 100 });

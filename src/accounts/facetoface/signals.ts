@@ -39,19 +39,22 @@ export function readSignal(value: unknown): QuorSyncSignal | null {
   return candidate ? { type: 'candidate', candidate, pairId } : null;
 }
 
-/** Between two pages of this browser. */
-export function tabSignals(pairId: string): SignalPort {
+/** Between two pages of this browser, where it lets them talk. */
+export function tabSignals(pairId: string): SignalPort[] {
+  if (typeof BroadcastChannel === 'undefined') return [];
   const channel = new BroadcastChannel(`quorsync_signal_${pairId}`);
-  return {
-    post(signal) {
-      channel.postMessage(signal);
-      dispatchWindowEvent('quorsync:signal', signal);
+  return [
+    {
+      post(signal) {
+        channel.postMessage(signal);
+        dispatchWindowEvent('quorsync:signal', signal);
+      },
+      onMessage(hear) {
+        channel.onmessage = ({ data }) => hear(data);
+      },
+      close: () => channel.close(),
     },
-    onMessage(hear) {
-      channel.onmessage = ({ data }) => hear(data);
-    },
-    close: () => channel.close(),
-  };
+  ];
 }
 
 /** Between two devices at the same gateway, which learns no more than that they have met. */

@@ -56,6 +56,7 @@ export const quorSyncTexts = {
     'First set a password of at least 6 characters for this device',
   ],
   scan: ['扫描旧设备 QuorSync 二维码', 'Scan the code on the old device'],
+  connect: ['连接旧设备', 'Connect to the old device'],
   chunks: ['分块进度: {i} / {n}', 'Part {i} of {n}'],
   complete: ['换机同步完成！数据已安全写入本地', 'Done! Everything is safely stored on this device'],
   contacts: ['好友联系人', 'Friends'],

@@ -15,8 +15,6 @@ export type PeerLinkOptions = {
   yields: boolean;
   /** Room for a picture of this side from the start, so that one can be shown later without another offer. */
   sendsVideo?: boolean;
-  /** It is described right after it was made. */
-  atOnce?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;
   /** All that the other side sends, as a new object whenever a track came. */
@@ -32,7 +30,7 @@ export type PeerLinkOptions = {
 /** Called once the description holds here. Candidates follow it. */
 type SendDescription = (sdp: string) => void;
 
-export function createPeerConnection(iceServers: readonly RTCIceServer[], atOnce = false): RTCPeerConnection {
+export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPeerConnection {
   const servers = { iceServers: [...iceServers] };
   try {
     return new RTCPeerConnection({
@@ -40,9 +38,9 @@ export function createPeerConnection(iceServers: readonly RTCIceServer[], atOnce
       iceTransportPolicy: 'all',
       bundlePolicy: 'max-bundle',
       rtcpMuxPolicy: 'require',
-      // One transport carries all. Chromium takes credentials that are left over for the next search, which then finds nothing new.
-      // A description that comes while it still looks ahead may leave it without any candidate.
-      iceCandidatePoolSize: atOnce ? 0 : 1,
+      // Nothing is looked for ahead of time: a description that comes meanwhile can leave Chromium without any candidate, and what
+      // is left over serves its next search, which then finds nothing new.
+      iceCandidatePoolSize: 0,
     });
   } catch {
     return new RTCPeerConnection(servers);
@@ -53,7 +51,7 @@ export type PeerLink = ReturnType<typeof createPeerLink>;
 
 export function createPeerLink(options: PeerLinkOptions) {
   const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
-  const pc = createPeerConnection(options.iceServers, options.atOnce);
+  const pc = createPeerConnection(options.iceServers);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
   const next = inTurn();
   const remoteTracks: MediaStreamTrack[] = [];

@@ -66,7 +66,6 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       // It never takes a second offer.
       yields: false,
       sendsVideo: true,
-      atOnce: true,
       videoLimits: VIDEO_LIMITS,
       onCandidate: (candidate) => onLocalIce(did, candidate),
       onRemoteStream: (stream) => onPeerStream(did, stream),

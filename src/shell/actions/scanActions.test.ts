@@ -50,6 +50,8 @@ test.each([
   ['a handle', '@bea', [[BEA, 'Bea']]],
   ['a word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['a group', GROUP, [{ joined: GROUP }]],
+  // It holds a secret: nothing is looked up, and nothing copied.
+  ['the code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
 ])('%s', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });

@@ -1,10 +1,12 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
+import { isPairingUri } from '../../accounts/facetoface/pairing';
 import { quorIdOfArriving } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
 import type { Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 
@@ -85,6 +87,8 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   return {
     async handleQrScanResult(scanned: string): Promise<void> {
       const text = scanned.trim();
+      // It holds a secret, so nobody else is asked about it.
+      if (isPairingUri(text)) return openSheet(store, 'faceToFace', { scanned: text });
       if (!text || (await migrateAccount(text))) return;
       if (parseContactInput(text)?.isGroup && (await services.groupActions.joinGroupFromUrlOrInput(text))) return;
       const person = await findPerson(text);

@@ -1,0 +1,33 @@
+/** How long somebody holds two phones, whose old one has gone dark meanwhile. */
+import { signUpPeople } from '../e2e/people';
+import { answerCode, fillWithHistory, scanTransferCode, showTransferCode } from '../e2e/sideBySide';
+import { startTestApp } from '../e2e/testApp';
+import { buildAll } from '../scripts/build.mjs';
+
+const MESSAGES = 4_000;
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+
+export default async function bench(report: Report): Promise<void> {
+  await buildAll();
+  await signUpPeople();
+  const app = await startTestApp();
+  try {
+    const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
+    await fillWithHistory(old.page, MESSAGES);
+    await scanTransferCode(fresh.page, await showTransferCode(old.page));
+    await old.page.getByRole('button', { name: 'Yes, send everything' }).waitFor();
+    // As browsers treat the timers of a hidden page.
+    await old.page.evaluate(() => {
+      const setTimer = window.setTimeout;
+      window.setTimeout = ((run: () => void, ms = 0) => setTimer(run, Math.max(1_000, ms))) as typeof setTimeout;
+    });
+    const startedAt = Date.now();
+    await answerCode(old.page, 'Yes, send everything');
+    // Everything has arrived and was checked: it asks whether the account here may give way.
+    await fresh.page.getByRole('button', { name: `Open @${old.name}` }).waitFor();
+    report('20 MB of history from a hidden page to another', (Date.now() - startedAt) / 1_000, 's', '< 15');
+  } finally {
+    await app.stop();
+  }
+}

@@ -1,0 +1,66 @@
+/** The old device beside the new one, as people hold them while the account moves. */
+import type { Page } from 'playwright';
+import { appIn } from './appInPage';
+import { openSettings, PASSWORD } from './steps';
+
+const openTransfer = async (page: Page, side: RegExp) => {
+  await openSettings(page, 'Transfer & restore');
+  await page.getByRole('button', { name: 'Start now' }).click();
+  await page.getByRole('button', { name: side }).click();
+};
+
+export async function pictureOfCode(page: Page): Promise<Buffer> {
+  const code = page.getByRole('img', { name: 'QuorSync Pairing QR' });
+  await code.waitFor();
+  return code.screenshot();
+}
+
+/** Answers its picture. */
+export async function showTransferCode(page: Page): Promise<Buffer> {
+  await openTransfer(page, /^This is the old device/);
+  await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  return pictureOfCode(page);
+}
+
+/** Again, where an attempt has failed. */
+export async function scanTransferCode(page: Page, picture: Buffer, newPassword = 'paper boat'): Promise<void> {
+  const field = page.getByLabel('Set the password of this new device');
+  if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
+  await field.fill(newPassword);
+  await page.getByRole('button', { name: 'Scan the code on the old device' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Select from Album' }).click();
+  await (await chooser).setFiles({ name: 'code.png', mimeType: 'image/png', buffer: picture });
+}
+
+/** Both show the same six. */
+export async function digitsOn(page: Page): Promise<string> {
+  const text = await page
+    .getByRole('dialog')
+    .getByText(/\d{3}\s\d{3}/)
+    .innerText();
+  return text.replace(/\D/g, '');
+}
+
+export const answerCode = (page: Page, name: 'No' | 'Yes, send everything'): Promise<void> =>
+  page.getByRole('button', { name, exact: true }).click();
+
+/** So many messages of 5 kB, in conversations of a thousand at most. */
+export const fillWithHistory = async (page: Page, count: number, word = 'hello'): Promise<void> =>
+  (await appIn(page)).evaluate(
+    async ({ store, services }, { count, word }) => {
+      const senderDid = store.get().myIdentity!.did;
+      const row = { sender: '', senderDid, time: '12:00', isSelf: true };
+      const text = (i: number) => `${word} ${i} ${'x'.repeat(5_000)}`;
+      for (let from = 0; from < count; from += 1_000) {
+        const did = `did:quor:${String(10 + from / 1_000).repeat(16)}`;
+        const length = Math.min(1_000, count - from);
+        const rows = Array.from({ length }, (_, i) => ({ ...row, id: 1_700_000_000_000 + i, text: text(from + i) }));
+        store.set('contacts', (all) => [...all, { did, name: `Friend ${from}` }]);
+        store.set('conversations', (all) => ({ ...all, [did]: rows }));
+      }
+      await services.stateSaver.save();
+    },
+    { count, word },
+  );
