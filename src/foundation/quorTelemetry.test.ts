@@ -44,11 +44,13 @@ test('what fails unseen is noted with its kind and its place, and says nothing e
   fail('error', { error: broken, message: 'Uncaught SyntaxError: …', filename: script, lineno: 12, colno: 3 });
   fail('error', { message: 'Uncaught Script error.', filename: 'https://halvex.example/?code=1', lineno: 0, colno: 0 });
   fail('unhandledrejection', { reason: `gone: ${DID}` });
+  fail('unhandledrejection', { reason: Object.create(null) });
   const away = new Error('away');
   away.stack = `Error: away\n    at JSON.parse (<anonymous>)\n    at send (${script}:7:8)\n    at x (${script}:9:9)`;
   fail('unhandledrejection', { reason: away });
   expect(telemetry.getLogs().map(({ level, message, meta }) => [level, message, meta])).toEqual([
     ['warn', 'Unhandled Promise Rejection: away', { filename: 'index-Dx81saQ2.js', lineno: 7, colno: 8 }],
+    ['warn', 'Unhandled Promise Rejection: object', undefined],
     ['warn', 'Unhandled Promise Rejection: gone: …', undefined],
     ['error', 'Uncaught: Script error.', { filename: '…', lineno: 0, colno: 0 }],
     [

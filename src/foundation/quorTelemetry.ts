@@ -57,8 +57,13 @@ export const withoutPrivate = (text: string): string =>
 
 /** An error says its kind unless that says nothing. */
 function sayError(error: unknown): string {
-  if (!(error instanceof Error)) return String(error);
-  return error.name === 'Error' ? error.message : `${error.name}: ${error.message}`;
+  if (error instanceof Error) return error.name === 'Error' ? error.message : `${error.name}: ${error.message}`;
+  try {
+    return String(error);
+  } catch {
+    // Not everything that can be thrown can be read.
+    return typeof error;
+  }
 }
 
 /** Where it began: the event of a rejection does not say, and that of an error names the page for whatever came without a file. */
