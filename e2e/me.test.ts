@@ -124,7 +124,7 @@ test('a sign-out that is thought better of deletes nothing; a meant one reaches 
   await page.getByRole('alertdialog').waitFor({ state: 'detached' });
   // A closed question goes back in the page's history, which breaks off a reload of the same moment.
   const reload = () =>
-    page.reload().then(
+    page.reload({ timeout: 30_000 }).then(
       () => true,
       () => false,
     );
