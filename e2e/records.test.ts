@@ -178,7 +178,7 @@ test('clearing the log asks first, and then empties it in both tabs', async () =
   await other.goto(app.origin);
   await other.getByRole('heading', { name: /^Chats/ }).waitFor();
   const [log, otherLog] = await Promise.all([page, other].map((tab) => openSheet(tab, 'auditLog')));
-  await Promise.all([log, otherLog].map((sheet) => sheet!.getByText('99 messages').waitFor()));
+  await Promise.all([log, otherLog].map((sheet) => sheet!.getByText('99 messages', { exact: true }).waitFor()));
   expect(await log!.getByRole('listitem').count()).toBe(100);
   expect(await log!.innerText()).not.toMatch(/\p{Script=Han}/u);
   const clear = async (answer: string) => {
