@@ -46,8 +46,10 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
   const requests: string[] = [];
-  // Its own screens are fetched ahead, while it has nothing else to do.
-  page.on('request', (request) => request.url().includes('/assets/') || requests.push(request.url()));
+  // Now and then it fetches its own screens ahead, and looks for a newer build.
+  page.on('request', (request) => {
+    if (!/\/(assets\/|version\.json)/.test(request.url())) requests.push(request.url());
+  });
 
   await page.evaluate(
     `setTimeout(() =>\n JSON.parse('code 4711 blue heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
