@@ -104,10 +104,10 @@ test.concurrent('a transfer that breaks off, or finds no gateway, says so, chang
   await fresh.page.clock.fastForward(25_000);
   await fresh.page.getByText('The two devices did not find each other in time').waitFor();
   expect(await old.page.getByRole('alert').count()).toBe(0);
+  await scanTransferCode(fresh.page, code);
   app.gateway.switches.isAway = false;
   for (const { page } of [old, fresh])
     await (await appIn(page)).evaluate(({ services }) => services.session!.gateway.forceReconnect());
-  await scanTransferCode(fresh.page, code);
   await answerCode(old.page, 'Yes, send everything');
   await fresh.page.getByRole('button', { name: `Open @${old.name}` }).click();
   await old.page.getByText('The new device has stored everything.').waitFor();

@@ -8,7 +8,7 @@ import { openSheet } from '../../foundation/sheets';
 import { useBriefly } from '../../ui';
 import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
-import { isPairingUri } from '../facetoface/pairing';
+import { isPairingUri } from '../isPairingUri';
 import { drawCode } from './passCard';
 import {
   type Answer,
