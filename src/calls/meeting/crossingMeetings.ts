@@ -51,7 +51,10 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
         .sort((one, other) => (isEarlier(one.banner, other.banner) ? -1 : 1));
       const meeting = current();
       if (meeting?.about.groupId !== banner.groupId || meeting.about.meetingId === banner.meetingId) return;
-      if (sameDid(meeting.about.hostDid, store.get().myIdentity?.did)) settle(meeting, banner);
+      const { hostDid } = meeting.about;
+      if (sameDid(hostDid, store.get().myIdentity?.did)) settle(meeting, banner);
+      // Whoever closes the page finds no way back, and begins anew.
+      else if (sameDid(hostDid, banner.hostDid) && isEarlier(meeting.about, banner)) void moveTo(banner);
       else leaveEmpty(meeting, banner);
     },
 

@@ -129,6 +129,21 @@ test('whoever waits where nobody comes any more is led to those who start anew',
   expect(ui(ben)?.hostDid).toBe(cal.did);
 });
 
+test('when the host has closed the page and begins anew, all who were there come along', async () => {
+  const people = start('ada', 'ben', 'cal');
+  const { ben, cal } = people;
+  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
+  await Promise.all([join(ben), join(cal)]);
+  await sees(ben, 'a', people.ada, cal);
+  people.ada.vanish();
+  sessionStorage.clear();
+  const ada = people.open('ada');
+  expect(banner(ada)).toBe(undefined);
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  for (const one of [ada, ben, cal]) await sees(one, 'a', ...[ada, ben, cal].filter((other) => other !== one));
+});
+
 test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');
