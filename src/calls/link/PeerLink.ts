@@ -53,7 +53,14 @@ export function createPeerLink(options: PeerLinkOptions) {
   const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
   const pc = createPeerConnection(options.iceServers);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const next = inTurn();
+  const turn = inTurn();
+  let end = () => {};
+  const closed = new Promise<void>((done) => {
+    end = done;
+  });
+  /** A closed connection leaves unanswered what it was asked before: nobody waits for that, and nothing behind it. */
+  const next = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
+    turn(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
   /** Of the other side, from before its description. */
   let early: RTCIceCandidateInit[] = [];
@@ -129,7 +136,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       next(async () => {
         if (!pictureLines().length) pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
         await describe(() => pc.createOffer({ iceRestart }), send);
-      }),
+      }, undefined),
 
     /** Answers it. False for one that crossed an offer of this side, which counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
@@ -142,7 +149,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
         await describe(() => pc.createAnswer(), send);
         return true;
-      }),
+      }, false),
 
     /** False when nothing here waits for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
@@ -150,18 +157,18 @@ export function createPeerLink(options: PeerLinkOptions) {
         if (pc.signalingState !== 'have-local-offer') return false;
         await take({ type: 'answer', sdp });
         return true;
-      }),
+      }, false),
 
     /** One that the browser refuses is dropped; there are others. */
     addCandidate: (candidate: RTCIceCandidateInit): Promise<void> =>
       next(async () => {
         if (pc.remoteDescription) await add(candidate);
         else early.push(candidate);
-      }),
+      }, undefined),
 
     /** Another picture in the place of the one that goes out, or none. */
     async sendPicture(track: MediaStreamTrack | null): Promise<void> {
-      await pictureLines()[0]?.sender.replaceTrack(track);
+      if (pc.signalingState !== 'closed') await pictureLines()[0]?.sender.replaceTrack(track);
     },
 
     /** What arrives in pieces is worse than silence. */
@@ -180,6 +187,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       pc.onconnectionstatechange = pc.oniceconnectionstatechange = null;
       early = [];
       pc.close();
+      end();
     },
   };
 }
