@@ -33,18 +33,3 @@ export function createRemoteEnd(pc: RTCPeerConnection) {
     },
   };
 }
-
-/** Resolves once no more than so many bytes wait to be sent, or nothing can be sent any more. A hidden page's timers sleep, its events do not. */
-export function waitingAtMost(bytes: number, channel: RTCDataChannel): Promise<void> {
-  return new Promise((resolve) => {
-    channel.bufferedAmountLowThreshold = bytes;
-    if (channel.bufferedAmount <= bytes || channel.readyState !== 'open') return resolve();
-    const settle = () => {
-      channel.removeEventListener('bufferedamountlow', settle);
-      channel.removeEventListener('close', settle);
-      resolve();
-    };
-    channel.addEventListener('bufferedamountlow', settle);
-    channel.addEventListener('close', settle);
-  });
-}

@@ -7,7 +7,7 @@ import { computeCallSas } from '../../crypto/callSas';
 import { parseFields, readOneOf, readText } from '../../foundation/readers';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { TextParams } from '../../foundation/translate';
-import { createPeerConnection, createRemoteEnd, waitingAtMost } from '../../gateway/peerConnection';
+import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
 import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
@@ -221,6 +221,20 @@ export function createQuorSyncSession(options: Options) {
       const signal = readSignal(message);
       if (!isClosed && signal?.pairId === pairId) await applySignal(signal);
     }).catch((error) => console.warn('[QuorSync] Signal processing error:', error));
+
+  /** A hidden page's timers sleep, its events do not. */
+  const waitingAtMost = (bytes: number, line: RTCDataChannel): Promise<void> =>
+    new Promise((resolve) => {
+      line.bufferedAmountLowThreshold = bytes;
+      if (line.bufferedAmount <= bytes || line.readyState !== 'open') return resolve();
+      const settle = () => {
+        line.removeEventListener('bufferedamountlow', settle);
+        line.removeEventListener('close', settle);
+        resolve();
+      };
+      line.addEventListener('bufferedamountlow', settle);
+      line.addEventListener('close', settle);
+    });
 
   function openChannel(): RTCDataChannel {
     if (channel?.readyState !== 'open') throw new Error('DataChannel is not open');
