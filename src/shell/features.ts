@@ -23,12 +23,14 @@ import { lab } from '../settings/lab';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
+import { nearfield } from './friends/nearfield';
 
 const list = [
   receiving,
   conversation,
   chatMenu,
   friends,
+  nearfield,
   groups,
   calls,
   meetings,
