@@ -127,7 +127,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
     async ensureDirectConnection(peerDid) {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
-      if (status === 'connecting' || status === 'connected') return;
+      if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
       if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < RETRY_MS) return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();

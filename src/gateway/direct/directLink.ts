@@ -3,8 +3,9 @@ import type { Did } from '../../foundation/records';
 
 export type DirectLinks = {
   /**
-   * Opens a link to this person's device, unless there is one, one is being made, or the last attempt has just failed: it may be
-   * called as often as something is to be sent. Resolves once the offer is on its way; `onLinkChange` tells when the link stands.
+   * Opens a link to this person's device, unless there is one, one is being made, none is wanted, or the last attempt has just
+   * failed: it may be called as often as something is to be sent. Resolves once the offer is on its way; `onLinkChange` tells when
+   * the link stands.
    */
   ensureDirectConnection(did: Did): Promise<void>;
   isDirectConnected(did: Did): boolean;
@@ -23,6 +24,6 @@ export type DirectLinks = {
 
 /**
  * Whether a link with this person serves anything: they are friends, neither is blocked, and something that they share is on offer
- * or on its way. Asked before an offer is answered, since an answer tells the other side this device's network address.
+ * or on its way. Offers and answers tell the other side this device's network address.
  */
 export type IsLinkWanted = (did: Did) => boolean;
