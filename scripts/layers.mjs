@@ -35,7 +35,7 @@ const allowed = {
     'src/messaging',
     ...['wording', 'stored', 'contacts', 'sending'].map(messaging),
   ],
-  [messaging('files')]: [...beneath, 'src/messaging', ...['stored', 'contacts', 'sending'].map(messaging)],
+  [messaging('files')]: [...beneath, 'src/messaging', ...['contacts', 'sending'].map(messaging)],
   [messaging('createMessaging')]: [
     ...beneath,
     ...['stored', 'contacts', 'sending', 'media', 'receiving'].map(messaging),

@@ -34,10 +34,13 @@ export const isPicture = ({ name, type }: Named): boolean =>
 export const tooLarge = (): Error =>
   new ErrorForUser('mediaErr.tooLarge', { mb: Math.floor(MEDIA_MAX_BYTES / 1_048_576) });
 
+/** For the gateway. Pictures never are: they are made smaller. */
+export const isTooLarge = (file: Named): boolean => !isPicture(file) && file.size > MEDIA_MAX_BYTES;
+
 /** Fails with a text for the user. Pictures may be of any size: they are made smaller. */
 export function checkFile(file: Named): void {
   const [type, ending] = [bareMimeType(file.type), endingOf(file.name)];
   const isKnown = FILE_TYPES.includes(type) || FILE_ENDINGS.includes(ending) || isPicture(file);
   if (isUnsafeMimeType(type) || UNSAFE_ENDINGS.includes(ending) || !isKnown) throw new ErrorForUser('mediaErr.badType');
-  if (!isPicture(file) && file.size > MEDIA_MAX_BYTES) throw tooLarge();
+  if (isTooLarge(file)) throw tooLarge();
 }
