@@ -256,9 +256,8 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
         sources.linkLost(did);
         downloads.linkLost(did);
       });
-      const stopHearing = services.p2pDirectMesh.onInboundMessage((did, text) => void this.takeText(text, did));
       return () => {
-        for (const stop of [stopFollowing, stopWatching, stopHearing]) stop();
+        for (const stop of [stopFollowing, stopWatching]) stop();
         downloads.leave();
         sources.clear();
         store.set('fileTransfers', {});
