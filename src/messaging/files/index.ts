@@ -11,6 +11,8 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
+const SIGNAL_LIFE_MS = 45_000;
+
 /** Files of any size, from device to device. No server keeps them. */
 export const files = {
   state: () => ({ fileTransfers: {}, offeredFiles: {} }),
@@ -41,8 +43,10 @@ export const files = {
     filePacket: (text, { senderDid }) => services.fileTransfers.takeText(text, senderDid),
   }),
   controls: ({ services }) => ({
-    p2p_direct: (signal, { senderDid, fromMe }) => {
-      if (!fromMe) services.p2pDirectMesh.handleSignal(senderDid, signal);
+    p2p_direct: (signal, { senderDid, fromMe, relayedAt }) => {
+      // One that waited while this device was away would only put an end to the link that there is now.
+      const isFresh = sharedNow() - relayedAt < SIGNAL_LIFE_MS;
+      if (!fromMe && isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },
   }),
 } satisfies Feature;
