@@ -12,11 +12,12 @@ const FILE_TYPES = [
   ...['application/msword', `${OFFICE}.wordprocessingml.document`],
   ...['application/vnd.ms-excel', `${OFFICE}.spreadsheetml.sheet`],
   ...['application/vnd.ms-powerpoint', `${OFFICE}.presentationml.presentation`],
-  ...['audio/mpeg', 'audio/mp4', 'audio/ogg', 'audio/webm', 'audio/wav', 'video/mp4', 'video/webm'],
+  ...['audio/mpeg', 'audio/mp4', 'audio/ogg', 'audio/webm', 'audio/wav'],
+  ...['video/mp4', 'video/webm', 'video/quicktime', 'video/x-matroska'],
 ];
 const FILE_ENDINGS = [
   ...['.pdf', '.zip', '.txt', '.md', '.csv', '.json', '.doc', '.docx', '.xls', '.xlsx', '.ppt', '.pptx'],
-  ...['.mp3', '.m4a', '.ogg', '.wav', '.webm', '.mp4'],
+  ...['.mp3', '.m4a', '.ogg', '.wav', '.webm', '.mp4', '.mov', '.mkv'],
 ];
 
 /** For the `accept` of a file field. */
