@@ -26,7 +26,8 @@ type Download = {
   manifest: FileManifest;
   /** Who offered it. */
   peerDid: Did;
-  status: TransferProgress['status'];
+  /** "preparing": what is here already is being counted. */
+  status: TransferProgress['status'] | 'preparing';
   /** Which chunks are there, counted here since reading them would cost more than receiving them. */
   stored: Set<number>;
   /** All before this one are there. */
@@ -40,6 +41,8 @@ type Download = {
   /** Ends with the message that offered it, or with the session. */
   ending: AbortController;
 };
+
+const RUNNING: ReadonlySet<Download['status']> = new Set(['preparing', 'transferring', 'assembling']);
 
 type Payload = Extract<WirePacket, { type: 'CHUNK_PAYLOAD' }>['payload'];
 
@@ -62,12 +65,12 @@ export function createFileDownloads(deps: Deps) {
   /** The one that was put together last. Any other can be again. */
   let whole: { fileId: string; file: Blob } | null = null;
 
-  const isRunning = ({ status }: Download) => status === 'transferring' || status === 'assembling';
+  const isRunning = ({ status }: Download) => RUNNING.has(status);
   const isCurrent = (download: Download) => !download.ending.signal.aborted;
 
   function show(download: Download, changes: Partial<TransferProgress> = {}) {
-    if (!isCurrent(download)) return;
     const { manifest, stored, status } = download;
+    if (!isCurrent(download) || status === 'preparing') return;
     const { fileId, fileSize, chunkSize, totalChunks } = manifest;
     const share = stored.size / totalChunks;
     download.shownAt = now();
@@ -139,6 +142,7 @@ export function createFileDownloads(deps: Deps) {
       return stop(download, 'error', translate('p2pFile.timeout'));
     }
     download.retries++;
+    showRate(download);
     console.info(`[P2pFileTransfer] Timeout waiting for batch on ${fileId}, retry ${download.retries}/${MOST_RETRIES}`);
     ask(download);
   }
@@ -158,9 +162,8 @@ export function createFileDownloads(deps: Deps) {
       if (!isCurrent(download)) return;
       console.warn('[P2pFileTransfer] The file could not be put together', error);
       // What was damaged is gone.
-      download.stored = await store
-        .getDownloadedChunkIndices(manifest.fileId, manifest.totalChunks)
-        .catch(() => new Set());
+      download.stored.clear();
+      await count(download).catch(() => undefined);
       download.firstMissing = 0;
       stop(download, 'error', translate('p2pFile.damaged'));
     }
@@ -173,6 +176,11 @@ export function createFileDownloads(deps: Deps) {
     if (stored.size >= manifest.totalChunks) return null;
     const needed = left * ROOM_FOR_CHUNKS + manifest.fileSize - (quota - usage);
     return quota && needed > 0 ? needed : null;
+  }
+
+  /** Others may come meanwhile. */
+  async function count({ manifest: { fileId, totalChunks }, stored }: Download) {
+    for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }
 
   function end(fileId: string): Download | undefined {
@@ -195,7 +203,7 @@ export function createFileDownloads(deps: Deps) {
     if (!manifest || downloads.has(fileId)) return downloads.get(fileId);
     const download = newDownload(manifest, manifest.senderDid, 'paused');
     downloads.set(fileId, download);
-    download.stored = await store.getDownloadedChunkIndices(fileId, manifest.totalChunks);
+    await count(download);
     return download;
   }
 
@@ -216,8 +224,7 @@ export function createFileDownloads(deps: Deps) {
       if (download.status === 'transferring') stop(download, 'error', errorMessageFor(error, 'p2pFile.notStored'));
       return;
     }
-    // Deleted while it was being written.
-    if (!isCurrent(download)) return downloads.has(fileId) ? undefined : store.clearFileStorage(fileId);
+    if (!isCurrent(download)) return;
     download.stored.add(index);
     download.inFlight.delete(index);
     if (download.status !== 'transferring') return;
@@ -234,16 +241,16 @@ export function createFileDownloads(deps: Deps) {
       const known = downloads.get(fileId);
       if (known && isRunning(known) && known.manifest.encryptionKeyHex === encryptionKeyHex) return;
       end(fileId);
-      const download = newDownload(manifest, peerDid, 'transferring');
+      const download = newDownload(manifest, peerDid, 'preparing');
       downloads.set(fileId, download);
       try {
         const before = await store.getManifest(fileId);
         // Chunks under another key are of no use.
         if (before && before.encryptionKeyHex !== encryptionKeyHex) await store.clearFileStorage(fileId);
         await store.saveManifest(manifest);
-        download.stored = await store.getDownloadedChunkIndices(fileId, totalChunks);
+        await count(download);
         const missing = await missingRoom(download);
-        if (!isCurrent(download) || download.status !== 'transferring') return;
+        if (!isCurrent(download) || download.status !== 'preparing') return;
         if (missing !== null) {
           const size = StorageQuota.formatBytes(missing);
           return stop(download, 'error', translate('p2pFile.noRoom', { size }));
@@ -251,6 +258,7 @@ export function createFileDownloads(deps: Deps) {
       } catch (error) {
         return stop(download, 'error', errorMessageFor(error, 'p2pFile.notStored'));
       }
+      download.status = 'transferring';
       showRate(download);
       if (download.stored.size >= totalChunks) await join(download);
       else askForNext(download);
@@ -286,7 +294,7 @@ export function createFileDownloads(deps: Deps) {
 
     pause(fileId: string): void {
       const download = downloads.get(fileId);
-      if (download?.status === 'transferring') stop(download, 'paused');
+      if (download && download.status !== 'assembling' && isRunning(download)) stop(download, 'paused');
     },
 
     isRunningFrom: (did: Did): boolean =>

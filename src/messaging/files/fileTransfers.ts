@@ -40,6 +40,8 @@ const CHANNEL_NAME = 'halvex-file-transfers-v1';
 type Post =
   /** To all: keep it, too. */
   | { type: 'source'; source: Source; dids: readonly Did[] }
+  /** To all: it cannot be read any more. */
+  | { type: 'lost'; fileId: string }
   /** From a tab that has just opened. */
   | { type: 'opened' }
   /** From the leading one. */
@@ -77,7 +79,13 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
   const leads = () => store.get().isCryptoLeader;
 
   const sender = createPacketSender({ services, now });
-  const sources = createFileSources({ sender, now, lost: withdraw });
+  const sources = createFileSources({
+    ...{ sender, now },
+    lost(fileId) {
+      withdraw(fileId);
+      post({ type: 'lost', fileId });
+    },
+  });
   const downloads = createFileDownloads({
     ...{ store: fileStore, worker, sender, estimate, now },
     openLink: (did) => void services.p2pDirectMesh.ensureDirectConnection(did),
@@ -118,6 +126,7 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
 
   function hear(message: Post) {
     if (message.type === 'source') keepSource(message.source, message.dids);
+    else if (message.type === 'lost') withdraw(message.fileId);
     else if (message.type === 'progress') {
       if (!leads()) keepProgress(message.progress);
     } else if (message.type === 'opened') {

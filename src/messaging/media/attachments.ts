@@ -4,7 +4,7 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
 import { serializePendingMedia } from '../../protocol/media';
 import type { MessageSender } from '../sending/messageSender';
-import { isTooLarge } from './fileTypes';
+import { goesDirectly } from './fileTypes';
 import type { MediaOutbox } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
 
@@ -15,7 +15,7 @@ type Deps = {
     toast(text: string): void;
   };
   prepare(file: File): Promise<PreparedFile>;
-  /** Asks the user whether they shall go from device to device, where the gateway need not keep them. */
+  /** Asks the user whether they shall go from device to device, since the gateway does not take them. */
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
@@ -34,12 +34,12 @@ export function createAttachments({ services, prepare, offerLarge }: Deps) {
     /**
      * To the thread in which they were chosen, whichever is open when they are ready, and in their order. One that cannot be sent
      * is refused in plain words and holds up none of the others. `notice` is for what was not picked from a list; it shows unless
-     * nothing may be sent there. True once all of them stand in the thread: those that are too large wait for the user's word.
+     * nothing may be sent there. True once all of them stand in the thread: those that go from device to device wait for the user's word.
      */
     async send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
       if (!files.length || !services.messageSender.mayAttach(did)) return false;
-      const large = files.filter(isTooLarge);
-      const others = files.filter((file) => !isTooLarge(file));
+      const large = files.filter(goesDirectly);
+      const others = files.filter((file) => !goesDirectly(file));
       if (large.length) offerLarge(did, large);
       if (others.length) Haptics.trigger('light');
       if (others.length && notice) services.toast(notice);
