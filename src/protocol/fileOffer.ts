@@ -1,5 +1,13 @@
 /** What two devices tell each other about a file that goes from one to the other: the offer, and the packets after it. */
-import { type Fields, numberInRange, parseFields, readFields, readNumber, readText } from '../foundation/readers';
+import {
+  type Fields,
+  numberInRange,
+  parseFields,
+  readFields,
+  readList,
+  readNumber,
+  readText,
+} from '../foundation/readers';
 import type { Did } from '../foundation/records';
 
 /** What the receiver of a direct file transfer needs to ask for the chunks, check and decrypt them. */
@@ -20,6 +28,8 @@ export type FileManifest = {
 export const P2P_CHUNK_SIZE = 65_536;
 const [LEAST_CHUNK, MOST_CHUNK] = [4_096, 1_048_576];
 const MOST_CHUNKS = 1_000_000;
+/** In one request. Ours ask for 16. */
+const MOST_ASKED = 1_024;
 
 /** It follows from the content, so whoever has the same file knows it, too: it opens nothing. */
 export const fileIdOf = (size: number, checksum: string): string => `hv_p2p_${size}_${checksum.slice(0, 16)}`;
@@ -80,8 +90,10 @@ export const encodeWirePacket = ({ type, fileId, senderDid, payload }: WirePacke
   JSON.stringify({ version: VERSION, type, fileId, senderDid, seq: now, payload });
 
 const PAYLOADS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = {
-  CHUNK_REQUEST: ({ requestedIndices }) =>
-    Array.isArray(requestedIndices) ? { requestedIndices: requestedIndices.filter(Number.isSafeInteger) } : null,
+  CHUNK_REQUEST({ requestedIndices }) {
+    const indices = readList(requestedIndices, MOST_ASKED, (index) => (Number.isSafeInteger(index) ? index : null));
+    return indices ? { requestedIndices: indices as number[] } : null;
+  },
   CHUNK_PAYLOAD({ chunkIndex, totalChunks, encryptedBase64, crc32 }) {
     if (typeof encryptedBase64 !== 'string' || !Number.isSafeInteger(chunkIndex)) return null;
     return {

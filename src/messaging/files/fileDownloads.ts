@@ -158,6 +158,8 @@ export function createFileDownloads(deps: Deps) {
       whole = { fileId: manifest.fileId, file };
       download.status = 'completed';
       show(download);
+      // So that the other side knows that its app may be closed.
+      say(download, { type: 'CHUNK_REQUEST', payload: { requestedIndices: [] } });
     } catch (error) {
       if (!isCurrent(download)) return;
       console.warn('[P2pFileTransfer] The file could not be put together', error);

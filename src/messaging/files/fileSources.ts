@@ -27,9 +27,11 @@ type Deps = {
   now(): number;
   /** The file cannot be read any more: it was changed or moved. */
   lost(fileId: string): void;
+  /** How much of it somebody has: from 0 to 1. */
+  fetched(did: Did, fileId: string, share: number): void;
 };
 
-export function createFileSources({ sender, now, lost }: Deps) {
+export function createFileSources({ sender, now, lost, fetched }: Deps) {
   const sources = new Map<string, Source>();
   const servings = new Set<Serving>();
 
@@ -120,7 +122,10 @@ export function createFileSources({ sender, now, lost }: Deps) {
       }
       const { sent, queue } = serving;
       for (const [index, { at }] of sent) if (now() - at > ARRIVES_WITHIN_MS) sent.delete(index);
-      const wanted = new Set(indices.filter((index) => index >= 0 && index < source.manifest.totalChunks));
+      const { totalChunks } = source.manifest;
+      const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
+      // The first that is missing is always asked for; nothing is when all has arrived.
+      fetched(did, fileId, Math.min(totalChunks, ...wanted) / totalChunks);
       // Whatever is no longer asked for has arrived.
       for (const index of sent.keys()) if (!wanted.has(index)) sent.delete(index);
       queue.splice(0, queue.length, ...[...wanted].filter((index) => !sent.has(index)));

@@ -113,11 +113,13 @@ async function offered(size = 40 * CHUNK) {
 const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
 
 test.each([0, 1, CHUNK, CHUNK + 1, 16 * CHUNK])('a file of %i bytes arrives as it was', async (size) => {
-  const { me, manifest, wire } = await offered(size);
+  const { me, bea, manifest, wire } = await offered(size);
   me.receive(manifest, BEA);
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
-  expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks)]);
+  // In the end nothing is missing, which its owner may know.
+  expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
+  await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
   expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
   const save = vi.spyOn(URL, 'createObjectURL');
   onTestFinished(() => save.mockRestore());
@@ -152,7 +154,7 @@ test('a stopped transfer holds, and goes on with what is missing, also after bot
   await them.transfers.offer(ME, film(40 * CHUNK));
   again.receive(again.offerFrom(BEA), BEA);
   await expect.poll(() => again.progress(manifest)?.status).toBe('completed');
-  expect(newWire.requests()).toEqual([numbers(20, 36), numbers(36, 39)]);
+  expect(newWire.requests()).toEqual([numbers(20, 36), numbers(36, 39), []]);
 });
 
 test('chunks of a former offer under another key are of no use, and go', async () => {
@@ -164,7 +166,7 @@ test('chunks of a former offer under another key are of no use, and go', async (
   expect(manifest.encryptionKeyHex).not.toBe(first.manifest.encryptionKeyHex);
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
-  expect(wire.requests()).toEqual([[0, 1, 2]]);
+  expect(wire.requests()[0]).toEqual([0, 1, 2]);
 });
 
 test('nobody else can stop it, add to it, or get any of it', async () => {
@@ -257,7 +259,7 @@ test('everything goes with its message, at both ends', async () => {
   expect([bea.store.get().offeredFiles, bea.transfers.isSharedWith(ME)]).toEqual([{}, false]);
   const before = wire.chunksTo(ME).length;
   me.receive(manifest, BEA);
-  await expect.poll(() => wire.requests().length).toBe(4);
+  await expect.poll(() => wire.requests().length).toBe(5);
   expect(wire.chunksTo(ME).length).toBe(before);
 });
 

@@ -32,20 +32,21 @@ import { createFileSources, type Source } from './fileSources';
 import type { P2pFileStore } from './fileStore';
 import type { FileWorker } from './fileWorker';
 import { createPacketSender } from './packetSender';
-import type { TransferProgress } from './transferProgress';
+import type { OfferedFile, TransferProgress } from './transferProgress';
 
 const CHANNEL_NAME = 'halvex-file-transfers-v1';
 
 /** What the tabs of one person say to each other. */
 type Post =
   /** To all: keep it, too. */
-  | { type: 'source'; source: Source; dids: readonly Did[] }
+  | { type: 'source'; source: Source; offered: OfferedFile }
   /** To all: it cannot be read any more. */
   | { type: 'lost'; fileId: string }
   /** From a tab that has just opened. */
   | { type: 'opened' }
   /** From the leading one. */
   | { type: 'progress'; progress: TransferProgress }
+  | { type: 'fetched'; fileId: string; did: Did; share: number }
   /** To the leading one. */
   | { type: 'download'; manifest: FileManifest; peerDid: Did }
   | { type: 'pause'; fileId: string };
@@ -63,6 +64,8 @@ type Deps = {
   estimate: typeof StorageQuota.estimate;
   now(): number;
 };
+
+const NOT_OFFERED: OfferedFile = { dids: [], fetched: {} };
 
 const offerIn = (message: ChatMessage): FileManifest | undefined => {
   const { card } = message.text.includes('p2p_file_offer_v1') ? messageContent(message) : {};
@@ -85,6 +88,10 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
       withdraw(fileId);
       post({ type: 'lost', fileId });
     },
+    fetched(did, fileId, share) {
+      noteFetched(did, fileId, share);
+      post({ type: 'fetched', did, fileId, share });
+    },
   });
   const downloads = createFileDownloads({
     ...{ store: fileStore, worker, sender, estimate, now },
@@ -99,40 +106,51 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
   const keepProgress = (progress: TransferProgress) =>
     store.set('fileTransfers', (all) => ({ ...all, [progress.fileId]: progress }));
 
-  const setOffered = (fileId: string, dids: readonly Did[]) =>
-    store.set('offeredFiles', ({ [fileId]: _, ...others }) => (dids.length ? { ...others, [fileId]: dids } : others));
+  const setOffered = (fileId: string, offered: OfferedFile) =>
+    store.set('offeredFiles', ({ [fileId]: _, ...others }) =>
+      offered.dids.length ? { ...others, [fileId]: offered } : others,
+    );
+
+  function noteFetched(did: Did, fileId: string, share: number) {
+    const offered = store.get().offeredFiles[fileId];
+    if (offered) setOffered(fileId, { ...offered, fetched: { ...offered.fetched, [did]: share } });
+  }
 
   function withdraw(fileId: string) {
     sources.remove(fileId);
-    setOffered(fileId, []);
+    setOffered(fileId, NOT_OFFERED);
   }
 
-  function keepSource(source: Source, dids: readonly Did[]) {
+  function keepSource(source: Source, { dids, fetched }: OfferedFile) {
     const { fileId } = source.manifest;
-    const known = store.get().offeredFiles[fileId] ?? [];
+    const known = store.get().offeredFiles[fileId] ?? NOT_OFFERED;
     // What was chosen last is where the user has it now.
     if (source.manifest.createdAt > (sources.get(fileId)?.manifest.createdAt ?? 0)) sources.add(source);
-    setOffered(fileId, [...known, ...dids.filter((did) => !includesDid(known, did))]);
+    setOffered(fileId, {
+      dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))],
+      fetched: { ...fetched, ...known.fetched },
+    });
   }
 
   /** The members of a conversation count as they are now. */
   const isIn = (threadDid: Did, did: Did) =>
     sameDid(threadDid, did) || includesDid(findGroup(store.get().groups, threadDid)?.members, did);
   const isOfferedTo = (did: Did, fileId: string) =>
-    store.get().offeredFiles[fileId]?.some((threadDid) => isIn(threadDid, did)) === true;
+    store.get().offeredFiles[fileId]?.dids.some((threadDid) => isIn(threadDid, did)) === true;
 
   const download = (manifest: FileManifest, peerDid: Did) =>
     leads() ? downloads.start(manifest, peerDid) : post({ type: 'download', manifest, peerDid });
 
   function hear(message: Post) {
-    if (message.type === 'source') keepSource(message.source, message.dids);
+    if (message.type === 'source') keepSource(message.source, message.offered);
+    else if (message.type === 'fetched') noteFetched(message.did, message.fileId, message.share);
     else if (message.type === 'lost') withdraw(message.fileId);
     else if (message.type === 'progress') {
       if (!leads()) keepProgress(message.progress);
     } else if (message.type === 'opened') {
       const { fileTransfers, offeredFiles } = store.get();
       for (const source of sources.all())
-        post({ type: 'source', source, dids: offeredFiles[source.manifest.fileId] ?? [] });
+        post({ type: 'source', source, offered: offeredFiles[source.manifest.fileId] ?? NOT_OFFERED });
       if (leads()) for (const progress of Object.values(fileTransfers)) post({ type: 'progress', progress });
     } else if (leads()) {
       if (message.type === 'download') void downloads.start(message.manifest, message.peerDid);
@@ -183,8 +201,9 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
       if (!session || services.session !== session) throw new Error('The account has been closed');
       if (!services.messageSender.mayAttach(did)) return false;
       const source = { manifest, file };
-      keepSource(source, [did]);
-      post({ type: 'source', source, dids: [did] });
+      const offered = { ...NOT_OFFERED, dids: [did] };
+      keepSource(source, offered);
+      post({ type: 'source', source, offered });
       await services.messageSender.send(did, { body: encodeP2pFileOffer(manifest) });
       return true;
     },
@@ -235,11 +254,10 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
           store.set('fileTransfers', ({ [fileId]: _, ...others }) => others);
           void downloads.forget(fileId);
         }
-        const offeredIn = offeredFiles[fileId]?.filter((did) =>
-          messagesOf(conversations, did).some(ownOfferOf(fileId)),
-        );
-        if (!offeredIn) continue;
-        if (offeredIn.length) setOffered(fileId, offeredIn);
+        const offered = offeredFiles[fileId];
+        if (!offered) continue;
+        const dids = offered.dids.filter((did) => messagesOf(conversations, did).some(ownOfferOf(fileId)));
+        if (dids.length) setOffered(fileId, { ...offered, dids });
         else withdraw(fileId);
       }
     },

@@ -20,7 +20,9 @@ export const p2pFileTexts = {
   lossless: ['无损原件', 'Original'],
   direct: ['极速直传通道', 'Direct transfer'],
   sent: ['已发送', 'Sent'],
-  keepOpen: ['对方接收完成前，请保持应用打开', 'Leave the app open until it has arrived'],
+  leaving: ['对方正在接收，请保持应用打开', 'On its way: leave the app open'],
+  arrived: ['对方已接收完成', 'It has arrived'],
+  arrivedAt: ['{n} 人已接收完成', '{n} have it'],
   gone: [
     '应用重新打开后，需要重新发送此文件',
     'The app was closed since. Send the file again so that it can be fetched',

@@ -16,12 +16,20 @@ export type TransferProgress = {
   errorMessage?: string;
 };
 
+/** A file of the user's own that others can fetch, as long as the app is open. */
+export type OfferedFile = {
+  /** The conversations in which it was offered. */
+  readonly dids: readonly Did[];
+  /** Whoever fetches it, and how much of it they have: from 0 to 1. */
+  readonly fetched: Readonly<Record<Did, number>>;
+};
+
 declare module '../../foundation/app' {
   interface AppState {
     /** Of files that others offered, by file id, since the app was opened. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
-    /** Own files that others can fetch as long as the app is open: file id to the conversations in which they were offered. */
-    offeredFiles: Readonly<Record<string, readonly Did[]>>;
+    /** By file id. */
+    offeredFiles: Readonly<Record<string, OfferedFile>>;
   }
 }
 

@@ -57,8 +57,8 @@ function OwnOffer({ manifest: { fileId } }: { manifest: FileManifest }) {
   const t = useT();
   const store = useStore();
   const did = useApp((state) => state.activeContactDid);
-  const isOnOffer = useApp((state) => includesDid(state.offeredFiles[fileId], did));
-  if (isOnOffer) return null;
+  const offered = useApp((state) => state.offeredFiles[fileId]);
+  if (includesDid(offered?.dids, did)) return <Fetched shares={Object.values(offered!.fetched)} />;
 
   async function chooseAgain() {
     const file = await chooseFile('');
@@ -69,6 +69,24 @@ function OwnOffer({ manifest: { fileId } }: { manifest: FileManifest }) {
       <CardLine>{t('p2pFile.gone')}</CardLine>
       <CardButton label={t('p2pFile.sendAgain')} onPress={chooseAgain} />
     </>
+  );
+}
+
+/** Nobody has to be told to wait for what nobody fetches yet. */
+function Fetched({ shares }: { shares: readonly number[] }) {
+  const t = useT();
+  if (!shares.length) return null;
+  const least = Math.min(...shares);
+  if (least === 1)
+    return <CardLine>{t(shares[1] ? 'p2pFile.arrivedAt' : 'p2pFile.arrived', { n: shares.length })}</CardLine>;
+  return (
+    <span className={styles.receiving}>
+      <span className={styles.figures}>
+        <span>{t('p2pFile.leaving')}</span>
+        <span>{Math.floor(least * 100)}%</span>
+      </span>
+      <ProgressBar value={least} label={t('p2pFile.leaving')} />
+    </span>
   );
 }
 
