@@ -68,7 +68,7 @@ test('a document that is too large for the gateway is offered instead, and arriv
   await dialog.getByText('File size: 23.8 MB').waitFor();
   await dialog.getByRole('button', { name: 'Send' }).click();
   await dialog.waitFor({ state: 'detached' });
-  await card(ada.page, 'plan.pdf').getByText('Sent', { exact: true }).waitFor();
+  await card(ada.page, 'plan.pdf').getByText(/Sent$/).waitFor();
   await receive(ben.page, 'plan.pdf');
   expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(plan));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
@@ -99,23 +99,41 @@ test('it is sent and received in any tab, whichever leads, and whichever is clos
   [ada.page, ben.page] = [adas, bens];
 });
 
+/** By the service: a finger may come too late. */
+const pauseEarly = async (page: Page) =>
+  (await appIn(page)).evaluate(
+    ({ store, services }) =>
+      new Promise<void>((done) => {
+        const stop = store.subscribe(() => {
+          const early = Object.values(store.get().fileTransfers).find(
+            ({ status, currentChunk }) => status === 'transferring' && currentChunk > 10,
+          );
+          if (!early) return;
+          stop();
+          services.fileTransfers.pauseTransfer(early.fileId);
+          done();
+        });
+      }),
+  );
+
 test('after both apps were opened anew the file has to be offered again, and only the rest is fetched', async () => {
-  await offer(ada.page, 'again.mp4', 6_000_000);
+  const film = patternOf(24_000_000);
+  await offer(ada.page, 'again.mp4', film.length);
+  const isPaused = pauseEarly(ben.page);
   await receive(ben.page, 'again.mp4');
-  await expect.poll(() => storedChunks(ben.page)).toBeGreaterThan(100);
-  await card(ben.page, 'again.mp4').getByRole('button', { name: 'Pause' }).click();
+  await isPaused;
   await card(ben.page, 'again.mp4').getByText('Paused').waitFor();
   await Promise.all([ada.page.reload(), ben.page.reload()]);
   await Promise.all([openThread(ada.page, ben.name), openThread(ben.page, ada.name)]);
   const old = card(ada.page, 'again.mp4');
   const chooser = ada.page.waitForEvent('filechooser');
   await old.getByRole('button', { name: 'Choose the file again' }).click();
-  await (await chooser).setFiles({ name: 'again.mp4', mimeType: 'video/mp4', buffer: patternOf(6_000_000) });
+  await (await chooser).setFiles({ name: 'again.mp4', mimeType: 'video/mp4', buffer: film });
   await ada.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
   await ben.page.locator('[data-msg-id]', { hasText: 'again.mp4' }).nth(1).waitFor();
 
   const sentBefore = app.gateway.frames.filter(({ action }) => action === 'Relay').length;
   await receive(ben.page, 'again.mp4');
-  expect(await open(ben.page, 'again.mp4')).toBe(hashOf(patternOf(6_000_000)));
-  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length - sentBefore).toBeLessThan(92);
+  expect(await open(ben.page, 'again.mp4')).toBe(hashOf(film));
+  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length - sentBefore).toBeLessThan(366);
 });
