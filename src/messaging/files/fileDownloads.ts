@@ -112,6 +112,13 @@ export function createFileDownloads(deps: Deps) {
     void sender.send(download.peerDid, encodeWirePacket(whole, now()));
   }
 
+  /** Whatever is still on its way is asked for again when the user wants it. */
+  function fail(download: Download, errorMessage: string) {
+    if (download.status !== 'transferring') return;
+    stop(download, 'error', errorMessage);
+    say(download, { type: 'TRANSFER_ABORT', payload: {} });
+  }
+
   function watch(download: Download) {
     clearTimeout(download.timer);
     download.timer = setTimeout(() => hearNothing(download), SILENCE_MS);
@@ -139,7 +146,7 @@ export function createFileDownloads(deps: Deps) {
     if (!deps.isOnline(download.peerDid)) return watch(download);
     if (download.retries >= MOST_RETRIES) {
       console.warn('[P2pFileTransfer] Transfer timed out after 3 retries for', fileId);
-      return stop(download, 'error', translate('p2pFile.timeout'));
+      return fail(download, translate('p2pFile.timeout'));
     }
     download.retries++;
     showRate(download);
@@ -215,16 +222,14 @@ export function createFileDownloads(deps: Deps) {
       await decryptChunk(encryptedBase64, encryptionKeyHex, fileId, index);
     } catch {
       // Under another key, from an offer of the same file that is not this one.
-      if (download.status === 'transferring') stop(download, 'error', translate('p2pFile.otherOffer'));
-      return;
+      return fail(download, translate('p2pFile.otherOffer'));
     }
     if (!isCurrent(download)) return;
     try {
       await store.saveChunk(fileId, index, encryptedBase64);
     } catch (error) {
       console.warn('[P2pFileTransfer] A chunk could not be stored', error);
-      if (download.status === 'transferring') stop(download, 'error', errorMessageFor(error, 'p2pFile.notStored'));
-      return;
+      return fail(download, errorMessageFor(error, 'p2pFile.notStored'));
     }
     if (!isCurrent(download)) return;
     download.stored.add(index);

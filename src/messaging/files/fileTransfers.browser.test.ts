@@ -110,6 +110,8 @@ async function offered(size = 40 * CHUNK) {
   await bea.transfers.offer(ME, film(size));
   return { wire, bea, me, cal, manifest: me.offerFrom(BEA) };
 }
+const storedOf = async ({ fileId, totalChunks }: FileManifest) =>
+  (await P2pFileStore.getDownloadedChunkIndices(fileId, totalChunks)).size;
 const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
 
 test.each([0, 1, CHUNK, CHUNK + 1, 16 * CHUNK])('a file of %i bytes arrives as it was', async (size) => {
@@ -133,11 +135,11 @@ test('a stopped transfer holds, and goes on with what is missing, also after bot
   const { me, bea, manifest, wire } = await offered();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;
   me.receive(manifest, BEA);
-  await expect.poll(() => me.progress(manifest)?.currentChunk).toBe(20);
+  await expect.poll(() => storedOf(manifest)).toBe(20);
   me.transfers.pauseTransfer(manifest.fileId);
   expect(me.progress(manifest)).toMatchObject({ status: 'paused', percent: 50 });
   // What was still on its way is kept, and changes nothing else.
-  wire.passes = () => true;
+  wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex === 39;
   bea.transfers.takeText(
     encodeWirePacket(
       { type: 'CHUNK_REQUEST', fileId: manifest.fileId, senderDid: BEA, payload: { requestedIndices: [39, 39] } },
@@ -145,7 +147,7 @@ test('a stopped transfer holds, and goes on with what is missing, also after bot
     ),
     ME,
   );
-  await expect.poll(() => P2pFileStore.getDownloadedChunkIndices(manifest.fileId, 40)).toHaveProperty('size', 21);
+  await expect.poll(() => storedOf(manifest)).toBe(21);
   expect(me.progress(manifest)?.status).toBe('paused');
 
   const { wire: newWire, join } = connect();
@@ -161,7 +163,7 @@ test('chunks of a former offer under another key are of no use, and go', async (
   const first = await offered(3 * CHUNK);
   first.wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 2;
   first.me.receive(first.manifest, BEA);
-  await expect.poll(() => first.me.progress(first.manifest)?.currentChunk).toBe(2);
+  await expect.poll(() => storedOf(first.manifest)).toBe(2);
   const { me, manifest, wire } = await offered(3 * CHUNK);
   expect(manifest.encryptionKeyHex).not.toBe(first.manifest.encryptionKeyHex);
   me.receive(manifest, BEA);
@@ -250,7 +252,7 @@ test('everything goes with its message, at both ends', async () => {
   const gone = me.store.get().conversations[BEA]!;
   me.store.set('conversations', {});
   me.transfers.forget(gone);
-  await expect.poll(() => P2pFileStore.getDownloadedChunkIndices(manifest.fileId, 40)).toHaveProperty('size', 0);
+  await expect.poll(() => storedOf(manifest)).toBe(0);
   expect([await P2pFileStore.getManifest(manifest.fileId), me.progress(manifest)]).toEqual([null, undefined]);
 
   const sent = bea.store.get().conversations[ME]!;
