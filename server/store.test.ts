@@ -1,7 +1,7 @@
 import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createChores } from './chores';
 import { createDisk } from './disk';
 import { startGateway } from './gateway';
@@ -59,6 +59,23 @@ test('when the disk is full nobody hears that something was written', async () =
   await store.committed();
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
+});
+
+test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
+  let writes = 0;
+  const holding = store.holdBack(() => {
+    writes++;
+  });
+  const soonAfter = (bytes: number) => {
+    holding.mark(bytes);
+    vi.advanceTimersByTime(1);
+    return writes;
+  };
+  expect([soonAfter(1_000_000), soonAfter(2_000_000), soonAfter(1_000_000)]).toEqual([0, 1, 1]);
+  store.close();
 });
 
 test('a letter to many is kept until the last of them has it', async () => {
@@ -162,6 +179,32 @@ test('room inside the database counts for mail, but not for files, nor in the pl
     ['live'],
     ['mail', 'live'],
     [],
+  ]);
+});
+
+test('the log says what a full disk keeps out, and not at every letter that comes and goes', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const settings = { ...defaultSettings(), reservedBytes: 0 };
+  const said: string[] = [];
+  const disk = createDisk({
+    dataDir: tmpdir(),
+    settings,
+    store: { spareBytes: () => 0 },
+    allowances: { heaviest: () => undefined },
+    say: (line) => void said.push(line.replace(/^.*: /, '')),
+  });
+  for (const reserved of [0.5, 1.2, 0.95, 1.2, 12, 20, 0.5]) {
+    settings.reservedBytes = reserved * bavail * bsize;
+    vi.advanceTimersByTime(200);
+    disk.hasRoomFor('files');
+  }
+  expect(said).toEqual([
+    'new files are refused',
+    'mail for people who are away is refused',
+    'all mail is refused',
+    'the disk has room again',
   ]);
 });
 
