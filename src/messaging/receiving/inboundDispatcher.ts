@@ -52,7 +52,7 @@ type Deps = InboundFriendRequestsDeps &
       session: {
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
-      otherDevice: Pick<OtherDevice, 'isKnown'>;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
@@ -144,11 +144,14 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
+    // It has arrived, if not here.
+    const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
+    if (services.otherDevice.isThere()) hasArrived();
     const isLost =
       isUnwanted(senderDid) || (!fromMe && (await services.sessionRecovery.recordFailure(senderDid, error, relayedAt)));
     if (isLost && !services.otherDevice.isKnown()) return settle.add(arrival);
     ledger.forget(delivery);
-    if (isLost) services.receipts.settle(senderDid, deliveryIdOf(delivery));
+    if (isLost) hasArrived();
   }
 
   async function takeMessage(arrival: Arrival): Promise<void> {

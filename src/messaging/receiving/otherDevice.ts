@@ -33,20 +33,23 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   /** Another one is connected right now: each would take the sessions from the other, for ever. */
   let isConnected = false;
   let touchedAt = Number.NEGATIVE_INFINITY;
-  const waiting = new Set<{ since: number; settle(isOurs: boolean): void }>();
+  /** Whose mail went to the other device, since when, and who wants to know of it. */
+  const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
   const followers = new Set<() => void>();
 
   const heardAt = () => readFields(record.read());
   const isKnown = () => heardAt() !== null;
   const mayTell = () => !isKnown() || (isInHand && !isConnected);
 
+  function decide(did: Did, isOurs: boolean) {
+    const one = waiting.get(did);
+    waiting.delete(did);
+    one?.settle(isOurs);
+  }
+
   function letGo() {
     if (isConnected) return;
-    for (const one of waiting) {
-      if (!mayTell() && touchedAt <= one.since) continue;
-      waiting.delete(one);
-      one.settle(true);
-    }
+    for (const [did, { since }] of waiting) if (mayTell() || touchedAt > since) decide(did, true);
   }
 
   function note() {
@@ -93,12 +96,16 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       return () => void followers.delete(tell);
     },
 
+    /** Whether it is connected right now, and reads what this one cannot. */
+    isThere: (): boolean => isConnected,
+
     /**
-     * Resolves as soon as this device may begin sessions by itself: at once, or when its user touches it next. False when the
-     * account leaves before that.
+     * Resolves as soon as this device may begin a session with somebody by itself: at once, or when its user touches it next. False
+     * when that is no longer wanted, because they write for this device again or the account has left.
      */
-    whenOurs: (): Promise<boolean> =>
-      mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.add({ since: now(), settle })),
+    whenOurs: (did: Did): Promise<boolean> =>
+      mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.set(did, { since: now(), settle })),
+    writesHere: (did: Did): void => decide(did, false),
 
     /** This person has heard of a new session with this device: what came before for another one is sent here as well. */
     noteRenewed(did: Did): void {
@@ -125,8 +132,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       return () => {
         for (const event of events) globalThis.removeEventListener?.(event, whenTouched, { capture: true });
         channel.close();
-        for (const { settle } of waiting) settle(false);
-        waiting.clear();
+        for (const did of waiting.keys()) decide(did, false);
       };
     },
   };

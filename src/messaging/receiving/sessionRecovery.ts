@@ -35,7 +35,7 @@ type Deps = {
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
-    otherDevice: Pick<OtherDevice, 'whenOurs' | 'noteRenewed' | 'hasRenewedSince'>;
+    otherDevice: Pick<OtherDevice, 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -125,9 +125,12 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const last = attempts.get(peerDid);
     if (last && (last.at === undefined || now() - last.at < AUTO_RESET_MIN_INTERVAL_MS)) return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
-      isRenewed: services.otherDevice.whenOurs().then((isOurs) => {
+      isRenewed: services.otherDevice.whenOurs(peerDid).then((isOurs) => {
+        if (!isOurs) {
+          attempts.delete(peerDid);
+          return false;
+        }
         attempt.at = now();
-        if (!isOurs) return false;
         const isRenewed = next(() => renewIfAllowed(peerDid));
         void next(rest);
         return isRenewed;
@@ -220,7 +223,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       return telling;
     },
 
-    recordSuccess: (peerDid: Did): void => void failuresInARow.delete(normalizeDid(peerDid)),
+    recordSuccess(peerDid: Did): void {
+      failuresInARow.delete(normalizeDid(peerDid));
+      services.otherDevice.writesHere(normalizeDid(peerDid));
+    },
 
     /**
      * Resolves with true when the message is lost here for good, because a new session has begun: its sender hears of that and

@@ -95,7 +95,7 @@ type Options = {
 
 /** Loads what is stored and starts the crypto worker; `connect` then logs in. */
 export async function startTestUser({ name, origin, disk = createTestDisk(), seedHex, now = Date.now }: Options) {
-  const hasArrived = seedHex !== undefined;
+  let hasArrived = seedHex !== undefined;
   const page = { isClosed: false };
   const kv = whileOpen(disk.app, page);
   const cryptoClient = new CryptoWorkerClient(startWorker(whileOpen(disk.crypto, page)));
@@ -160,6 +160,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       gateway.onDevices(services.otherDevice.heard);
       gateway.onAuthOk(() => {
         services.otherDevice.loggedIn({ hasArrived });
+        hasArrived = false;
         services.ownKeys.loggedIn();
         void services.ownKeys.publish();
         services.groupLogs.afterLogin();
