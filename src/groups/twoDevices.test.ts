@@ -11,7 +11,9 @@ test('a device without the key leaves what it cannot read to the one that has it
   await write(bob, trip, 'read on the laptop');
   await eventually(() => expect(texts(laptop, trip)).toContain('read on the laptop'));
   await laptop.services.stateSaver.save();
-  await eventually(() => expect(people.gateway().frames.findLast(({ data }) => data.saved)?.data.saved).not.toEqual([]));
+  await eventually(() =>
+    expect(people.gateway().frames.findLast(({ data }) => data.saved)?.data.saved).not.toEqual([]),
+  );
 
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
   const { contacts } = laptop.store.get();

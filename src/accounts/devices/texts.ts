@@ -19,6 +19,6 @@ export const deviceTexts = {
   revoke: ['退出登录', 'Log Out'],
   pairNew: ['在新设备上登录', 'Log in on New Device'],
   section: ['登录设备与安全', 'Devices and security'],
-  sectionValue: ['多端同步', 'Several devices'],
+  sectionValue: ['多端同步', 'Sync'],
   scanToSync: ['多端扫码同步', 'Scan to sync devices'],
 } satisfies Rows;
