@@ -142,6 +142,8 @@ test('when the host has closed the page and begins anew, all who were there come
   expect(banner(ada)).toBe(undefined);
   await ada.meetings.startMeeting(TEAM, 'audio');
   for (const one of [ada, ben, cal]) await sees(one, 'a', ...[ada, ben, cal].filter((other) => other !== one));
+  ada.meetings.endMeetingForEveryone();
+  await expect.poll(() => [ben, cal].map(ui)).toEqual([null, null]);
 });
 
 test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
