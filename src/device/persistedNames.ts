@@ -110,7 +110,7 @@ export const DATABASES = {
   'halvex-fts-index-v1': ['messaging: search index', 'clear'],
   'halvex-sw-contacts-v1': ['foundation: names and language for notifications', 'clear'],
   'halvex-sw-inbox-v1': ['sw: messages that arrived by push', 'clear'],
-  'halvex-p2p-files-v1': ['older versions', 'clear'],
+  'halvex-p2p-files-v1': ['messaging: files that come from other devices, with their keys', 'clear'],
   'keyval-store': ['older versions', 'clear'],
 } as const satisfies Record<string, Row>;
 
