@@ -13,6 +13,7 @@ import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
 import { install } from '../install';
 import { receiving } from '../messaging/receiving';
+import { moments } from '../moments';
 import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
@@ -33,6 +34,7 @@ const list = [
   calls,
   meetings,
   whiteboard,
+  moments,
   safety,
   schedule,
   outbox,

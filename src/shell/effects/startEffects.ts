@@ -27,6 +27,7 @@ import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
 const followMeetings = ({ services }: App) => services.meetings.start();
+const followMoments = ({ services }: App) => services.momentsStore.start();
 
 const whileRunning = [
   askForNewPassword,
@@ -37,6 +38,7 @@ const whileRunning = [
   listenForDeepLinks,
   followBackNavigation,
   followMeetings,
+  followMoments,
   followPresence,
   keepAccountCopy,
   keepLists,
