@@ -1,13 +1,32 @@
+import { kv } from '../device/kv';
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
+import { nextMessageId } from '../messaging/messageClock';
 import { emptyMoments } from './momentsState';
+import type { momentsTexts } from './texts';
+
+declare module '../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    moments: typeof momentsTexts;
+  }
+}
 
 /** Friends share photos and a line with exactly the people whom they mean. */
 export const moments = {
   state: () => ({ moments: emptyMoments }),
+  texts: () => import('./texts').then(({ momentsTexts }) => ({ moments: momentsTexts })),
   sessionServices: async () => {
-    const { createMomentsStore } = await import('./momentsStore');
-    return (app: App) => ({ momentsStore: createMomentsStore({ ...app, now: sharedNow }) });
+    const [{ createMomentsStore }, { createMomentsActions }] = await Promise.all([
+      import('./momentsStore'),
+      import('./momentsActions'),
+    ]);
+    return (app: App) => {
+      const deps = { ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks };
+      const prepare = async (file: File) => (await import('../messaging/media/prepareFile')).prepareFile(file);
+      return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
+    };
   },
+  controls: ({ services }) => ({ moments: (event, arrival) => services.momentsActions.takeEvent(event, arrival) }),
+  outbound: ({ services }) => ({ moments: { flush: () => services.momentsActions.flush() } }),
 } satisfies Feature;

@@ -27,7 +27,7 @@ import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
 const followMeetings = ({ services }: App) => services.meetings.start();
-const followMoments = ({ services }: App) => services.momentsStore.start();
+const followMoments = ({ services }: App) => services.momentsActions.start();
 
 const whileRunning = [
   askForNewPassword,
