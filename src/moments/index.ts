@@ -6,6 +6,12 @@ import { nextMessageId } from '../messaging/messageClock';
 import { emptyMoments } from './momentsState';
 import type { momentsTexts } from './texts';
 
+declare module '../foundation/sheets' {
+  interface Sheets {
+    /** The feed. */
+    moments: object;
+  }
+}
 declare module '../foundation/texts/catalogs' {
   interface FeatureTexts {
     moments: typeof momentsTexts;
@@ -27,6 +33,7 @@ export const moments = {
       return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
     };
   },
+  sheets: { moments: () => import('./feed/MomentsShell').then((module) => module.MomentsShell) },
   controls: ({ services }) => ({ moments: (event, arrival) => services.momentsActions.takeEvent(event, arrival) }),
   outbound: ({ services }) => ({ moments: { flush: () => services.momentsActions.flush() } }),
 } satisfies Feature;

@@ -13,6 +13,7 @@ import { findContact } from '../messaging/contactList';
 import { selectFriends } from '../messaging/contacts/selectFriends';
 import type { PreparedFile } from '../messaging/media/prepareFile';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
+import { isConnected } from '../messaging/session';
 import { encodeMomentsControl, MAX_SYNCED_POSTS, type MomentsEvent } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
@@ -161,6 +162,7 @@ export function createMomentsActions(deps: Deps) {
 
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
     requestMomentsSync(isWanted = false): boolean {
+      if (!isConnected(store.get(), services.session)) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>

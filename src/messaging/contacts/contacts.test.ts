@@ -57,7 +57,7 @@ test('only people whom the user knows and has not blocked are friends', () => {
     person('did:web:b', 'Web'),
   ];
   const blockedPeers = [{ did: 'did:quor:blocked', name: '' }];
-  expect(selectFriends({ contacts, blockedPeers }).map(({ name }) => name)).toEqual(['Ann']);
+  expect(selectFriends({ contacts, blockedPeers, myIdentity: null }).map(({ name }) => name)).toEqual(['Ann']);
 });
 
 test('whom one tab knows as a friend is no stranger because another has only seen them write', () => {

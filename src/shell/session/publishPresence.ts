@@ -6,7 +6,7 @@ import type { Did } from '../../foundation/records';
 import type { GatewayClient } from '../../gateway/GatewayClient';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 
-type People = Pick<AppState, 'contacts' | 'blockedPeers'>;
+type People = Pick<AppState, 'contacts' | 'blockedPeers' | 'myIdentity'>;
 
 export const presenceAudience = (people: People): Did[] =>
   deviceSettings.presenceMode.get() === 'hidden' ? [] : selectFriends(people).map(({ did }) => normalizeDid(did));
