@@ -14,7 +14,12 @@ import { selectFriends } from '../messaging/contacts/selectFriends';
 import type { PreparedFile } from '../messaging/media/prepareFile';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
-import { encodeMomentsControl, MAX_SYNCED_POSTS, type MomentsEvent } from '../protocol/controls/momentsEvent';
+import {
+  encodeMomentsControl,
+  MAX_SYNCED_POSTS,
+  type MomentsEvent,
+  type NewMomentsEvent,
+} from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
 import { findPost } from './feedChanges';
@@ -41,8 +46,6 @@ export type MomentDraft = {
   reminderDids: readonly Did[];
 };
 
-type Told = Parameters<typeof encodeMomentsControl>[0];
-
 type Deps = App &
   QueueDeps & {
     nextMessageId(): number;
@@ -65,7 +68,7 @@ export function createMomentsActions(deps: Deps) {
     );
 
   /** Those who hear of it; of them it wakes those who will be told of it, if it `isNews`. */
-  function tell(post: MomentPost, event: Told, isNews = false, comment?: MomentComment): void {
+  function tell(post: MomentPost, event: NewMomentsEvent, isNews = false, comment?: MomentComment): void {
     const to = interactionRecipients(post, me().did, friends(), comment);
     const alerts = isNews ? whomItAlerts(post, me().did, comment) : [];
     const last = event.action === 'delete';

@@ -21,6 +21,8 @@ export type MomentsEvent = { kind: 'moments' } & (
 );
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
+/** As its sender makes it. */
+export type NewMomentsEvent = WithoutKind<MomentsEvent>;
 
 const withoutAudience = (post: MomentPost): MomentPost => ({
   ...post,
@@ -29,7 +31,7 @@ const withoutAudience = (post: MomentPost): MomentPost => ({
 });
 
 /** Fields travel in the order in which the event has them. Who may see a post is never told. */
-export function encodeMomentsControl(event: WithoutKind<MomentsEvent>): string {
+export function encodeMomentsControl(event: NewMomentsEvent): string {
   if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
   if (event.action === 'sync_resp')
     return encodeControl('moments', { ...event, posts: event.posts.map(withoutAudience) });
