@@ -10,6 +10,7 @@ declare module '../foundation/sheets' {
   interface Sheets {
     /** The feed. */
     moments: object;
+    newChannel: object;
   }
 }
 declare module '../foundation/texts/catalogs' {
@@ -33,7 +34,10 @@ export const moments = {
       return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
     };
   },
-  sheets: { moments: () => import('./feed/MomentsShell').then((module) => module.MomentsShell) },
+  sheets: {
+    moments: () => import('./feed/MomentsShell').then((module) => module.MomentsShell),
+    newChannel: () => import('./channels/ChannelCreateModal').then((module) => module.ChannelCreateModal),
+  },
   controls: ({ services }) => ({ moments: (event, arrival) => services.momentsActions.takeEvent(event, arrival) }),
   outbound: ({ services }) => ({ moments: { flush: () => services.momentsActions.flush() } }),
 } satisfies Feature;

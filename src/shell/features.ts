@@ -14,6 +14,7 @@ import { groups } from '../groups';
 import { install } from '../install';
 import { receiving } from '../messaging/receiving';
 import { moments } from '../moments';
+import { live } from '../moments/live';
 import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
@@ -35,6 +36,7 @@ const list = [
   meetings,
   whiteboard,
   moments,
+  live,
   safety,
   schedule,
   outbox,

@@ -3,6 +3,7 @@
  * session's script.
  */
 import type { App } from '../../foundation/app';
+import { followChannels } from '../../moments/channels/channelContacts';
 import { askForNewPassword } from './askForNewPassword';
 import { carryCalls } from './carryCalls';
 import { clearUpGone } from './clearUpGone';
@@ -27,6 +28,10 @@ import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
 const followMeetings = ({ services }: App) => services.meetings.start();
+const endLiveRoom =
+  ({ services }: App) =>
+  () =>
+    services.liveRoom.end();
 const followMoments = ({ services }: App) => services.momentsActions.start();
 
 const whileRunning = [
@@ -34,9 +39,11 @@ const whileRunning = [
   // Before anything takes messages away.
   clearUpGone,
   carryCalls,
+  endLiveRoom,
   greet,
   listenForDeepLinks,
   followBackNavigation,
+  followChannels,
   followMeetings,
   followMoments,
   followPresence,
