@@ -26,6 +26,7 @@ import { findPost } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
 import { createMomentsOutbox } from './momentsOutbox';
+import type { MomentsProfile } from './momentsState';
 
 /** One friend's feed is opened no more often than that. */
 const ANSWER_EVERY_MS = 5_000;
@@ -61,6 +62,9 @@ export function createMomentsActions(deps: Deps) {
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
   const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
   const failed = (error: unknown) => console.warn('[Moments] not stored', error);
+
+  const dropPhotos = (photos: readonly MediaDescriptor[]): void =>
+    void services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
@@ -104,6 +108,8 @@ export function createMomentsActions(deps: Deps) {
 
   return {
     addPhoto: photos.add,
+    /** That were added, and then not posted. */
+    dropPhotos,
 
     /** Fails with a text for the user, and then nobody gets it. */
     async publish({ selectedDids, reminderDids, images, ...draft }: MomentDraft): Promise<void> {
@@ -130,6 +136,13 @@ export function createMomentsActions(deps: Deps) {
       }
     },
 
+    /** A theme, or a photo of the user's own, which is then shown instead. */
+    changeCover(cover: Pick<MomentsProfile, 'coverTheme'> | Required<Pick<MomentsProfile, 'coverMedia'>>): void {
+      const { coverMedia } = store.get().moments.profile;
+      services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
+      if (coverMedia) dropPhotos([coverMedia]);
+    },
+
     toggleLike(post: MomentPost): void {
       const { did, name } = me();
       const { liked } = services.momentsStore.toggleLike(post, did, name);
@@ -153,7 +166,7 @@ export function createMomentsActions(deps: Deps) {
 
     deletePost(post: MomentPost): void {
       services.momentsStore.deletePost(post);
-      void services.mediaFiles.drop(post.images).catch(failed);
+      dropPhotos(post.images);
       tell(post, { action: 'delete', postId: post.id, at: now() });
     },
 
@@ -195,7 +208,7 @@ export function createMomentsActions(deps: Deps) {
       await services.momentsStore.applyRemoteEvent(event, { sender, me: me().did, at: relayedAt });
       if (event.action !== 'delete') return;
       const gone = findPost(moments.posts, { id: event.postId, authorDid: senderDid });
-      if (gone) await services.mediaFiles.drop(gone.images).catch(failed);
+      if (gone) dropPhotos(gone.images);
     },
 
     /** With each new connection. */

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
-import type { Did } from '../../foundation/records';
+import type { Did, MediaDescriptor } from '../../foundation/records';
 import { isPicture } from '../../messaging/media/fileTypes';
 import type { MomentVisibility } from '../../protocol/moments';
 
@@ -41,14 +41,15 @@ export function useMomentDraft() {
     setPublishing(true);
     setError('');
     Haptics.trigger('medium');
+    const images: MediaDescriptor[] = [];
     try {
-      const images = [];
       for (const { file } of draft.photos) images.push(await momentsActions.addPhoto(file));
       await momentsActions.publish({ ...draft, images });
       release(draft.photos);
       change({ text: '', photos: [] });
       return true;
     } catch (problem) {
+      momentsActions.dropPhotos(images);
       setError(errorMessageFor(problem, 'moments.publishFailed'));
       return false;
     } finally {

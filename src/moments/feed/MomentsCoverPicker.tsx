@@ -22,13 +22,13 @@ export function MomentsCoverPicker({ onClose }: { onClose(): void }) {
 function Covers() {
   const t = useT();
   const close = useCloseLayer();
-  const { momentsStore, momentsActions } = useServices();
+  const { momentsActions } = useServices();
   const { coverTheme, coverMedia } = useApp((state) => state.moments.profile);
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState('');
 
   function chooseTheme(theme: CoverTheme) {
-    momentsStore.updateProfile({ coverTheme: theme, coverMedia: undefined });
+    momentsActions.changeCover({ coverTheme: theme });
     close();
   }
 
@@ -38,7 +38,7 @@ function Covers() {
     setBusy(true);
     setProblem('');
     try {
-      momentsStore.updateProfile({ coverMedia: await momentsActions.addPhoto(file) });
+      momentsActions.changeCover({ coverMedia: await momentsActions.addPhoto(file) });
       close();
     } catch (error) {
       setProblem(errorMessageFor(error, 'moments.coverFailed'));

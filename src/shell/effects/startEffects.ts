@@ -3,7 +3,6 @@
  * session's script.
  */
 import type { App } from '../../foundation/app';
-import { followChannels } from '../../moments/channels/channelContacts';
 import { askForNewPassword } from './askForNewPassword';
 import { carryCalls } from './carryCalls';
 import { clearUpGone } from './clearUpGone';
@@ -28,24 +27,16 @@ import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
 const followMeetings = ({ services }: App) => services.meetings.start();
-const endLiveRoom =
-  ({ services }: App) =>
-  () =>
-    services.liveRoom.end();
-const followMoments = ({ services }: App) => services.momentsActions.start();
 
 const whileRunning = [
   askForNewPassword,
   // Before anything takes messages away.
   clearUpGone,
   carryCalls,
-  endLiveRoom,
   greet,
   listenForDeepLinks,
   followBackNavigation,
-  followChannels,
   followMeetings,
-  followMoments,
   followPresence,
   keepAccountCopy,
   keepLists,
