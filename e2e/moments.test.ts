@@ -2,6 +2,7 @@
 import type { Locator, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appIn } from './appInPage';
+import { inMenuOf, leaveThread, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -148,4 +149,35 @@ test('a page that closes without a network tells friends at its next start what 
   await card(ben.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).waitFor();
   expect(await card(ben.page, 'Dinner?').getByText('See you at 6').count()).toBe(1);
   expect(await waiting()).toBe(0);
+});
+
+test('a channel is the user’s own notebook in every tab, names itself to nobody, and stays away once deleted', async () => {
+  const page = await ada.context.newPage();
+  await page.goto(app.origin);
+  const first = (at: Page) => at.getByRole('main').getByRole('listitem').first();
+  await button(page, 'Create Broadcast Channel').click();
+  const dialog = page.getByRole('dialog', { name: 'Create Broadcast Channel' });
+  await dialog.getByRole('radio', { name: '🚀' }).click();
+  await dialog.getByLabel('Name').fill('Daily notes');
+  await dialog.getByRole('button', { name: 'Confirm' }).click();
+  await page.getByText(/Broadcast channel · subscribers: 1/).waitFor();
+  await write(page, 'one');
+  const statuses = async () =>
+    (await appIn(page)).evaluate(({ store }) =>
+      (store.get().conversations[store.get().activeContactDid] ?? []).map(({ status }) => status),
+    );
+  await expect.poll(statuses).toEqual(['sent']);
+
+  await ada.page.getByRole('navigation').getByRole('button', { name: /Chats/ }).click();
+  await expect.poll(() => first(ada.page).innerText()).toMatch(/🚀[^]*Daily notes[^]*one/);
+  await leaveThread(page);
+  await page.reload();
+  await expect.poll(() => first(page).innerText()).toMatch(/🚀[^]*Daily notes/);
+  await inMenuOf(page, 'Daily notes', 'Delete');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  for (const tab of [page, ada.page]) await tab.getByText('Daily notes').waitFor({ state: 'detached' });
+  await page.reload();
+  await first(page).waitFor();
+  expect(await page.getByText('Daily notes').count()).toBe(0);
+  expect(app.seenByGateway()).not.toContain('did:quor:channel');
 });
