@@ -3,6 +3,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { runPushService } from '../server/testing/runPushService';
+import { appIn } from './appInPage';
 import { befriend, message, openSettings, openThread, restoreByHandle, signOut, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
@@ -72,6 +73,13 @@ async function connectToService({ context, page }: Person, endpoint: string): Pr
   await page.bringToFront();
 }
 
+/** The gateway notices at once: otherwise it waits for some seconds whether the page still reads what came while it closed. */
+async function closeApp({ page }: Person): Promise<void> {
+  const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
+  await page.close();
+  app.gateway.cut(did);
+}
+
 /** Runs in the worker of a browser, which lives on without a page. */
 const worker = (context: BrowserContext) => context.serviceWorkers()[0]!;
 const shown = (context: BrowserContext) =>
@@ -108,7 +116,7 @@ test('a message rings at a friend who closed the app, tells nothing to anybody e
   await ben.context.grantPermissions(['notifications']);
   await offer.getByRole('button', { name: 'Enable', exact: true }).click();
   await offer.waitFor({ state: 'detached' });
-  await ben.page.close();
+  await closeApp(ben);
 
   await openThread(ada.page, ben.name);
   await write(ada.page, 'Meet at six');
@@ -195,7 +203,7 @@ test('one browser is switched off, the other still rings; whoever signs in there
   await openSettings(one.page, 'Notifications On · Sound on');
   await one.page.getByRole('button', { name: 'Turn off notifications' }).click();
   await one.page.getByRole('button', { name: 'Turn on notifications' }).waitFor();
-  await Promise.all([one.page.close(), two.page.close()]);
+  await Promise.all([closeApp(one), closeApp(two)]);
   const pushed = () => service.pushes.map(({ to }) => to).filter((to) => to in browsers);
 
   await openThread(ada.page, 'ben_k');
@@ -211,7 +219,7 @@ test('one browser is switched off, the other still rings; whoever signs in there
   await restoreByHandle(two.page, 'cal_m');
   await two.page.getByRole('alertdialog').getByRole('button', { name: 'Open @cal_m' }).click();
   await two.page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  await two.page.close();
+  await closeApp(two);
   await write(ada.page, 'still there?');
   await ada.page.getByRole('img', { name: 'Sent' }).last().waitFor();
   await ada.page.waitForTimeout(1_000);

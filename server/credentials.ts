@@ -26,8 +26,9 @@ export function personDid(value: unknown): Did | undefined {
 
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
 
-/** The same in one step, for the many short texts that are only to be recognised. */
-export const fingerprint = (text: string): string => hash('sha256', text, 'base64');
+/** Of many short texts that are only to be recognised: a million of them lie in memory. No two are the same by chance. */
+export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, FINGERPRINT_LENGTH);
+export const FINGERPRINT_LENGTH = 12;
 
 export function secretFrom(store: Store, name: string, make: () => string): string {
   const known = store.read<{ value: string }>('SELECT value FROM secrets WHERE name = ?').one(name);

@@ -1,7 +1,8 @@
 /**
  * Carries mail from the mailbox to connected people. A connection first gets what waited, page by page, then everything
  * live. A delivery leaves the mailbox when the client names it as saved or, for clients that never do, when a ping sent
- * behind it was answered; until then it is sent again on the next connection under the same id.
+ * behind it was answered; until then it is sent again on the next connection under the same id, and counts as missed when the
+ * client falls silent.
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
@@ -23,6 +24,8 @@ type Flow = {
   names: boolean | undefined;
   /** Named before they were sent again on this connection. */
   named: Set<string>;
+  /** When there last was a sign of life. Who names deliveries is not asked for one: a frozen page's browser answers pings. */
+  heardAt: number;
 };
 type Watch = { at: number; unanswered: () => void };
 
@@ -33,19 +36,25 @@ const ANSWER_MS = 10_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
+/** Of one person: all would say the same to their phone. */
+const MOST_WATCHED = 1_000;
 
 type Deps = { mailbox: Mailbox; chores: Chores; sockets(): Sockets; now(): number };
 
 export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   const flows = new Map<Connection, Flow>();
   const unproven = new Set<Flow>();
-  /** Whose clients name what they saved: that proves as much, and nearly always comes before a ping is due. */
-  const unnamed = new Set<Flow>();
-  const watches = new Map<Did, Watch[]>();
+  /** By letter. */
+  const watches = new Map<Did, Map<number, Watch>>();
 
-  function settle(flow: Flow, deliveries: readonly Delivered[]) {
-    for (const [id] of deliveries) flow.open.delete(id);
-    mailbox.settle(flow.connection.did, deliveries);
+  function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
+    const watched = watches.get(did);
+    for (const [id, n] of deliveries) {
+      open.delete(id);
+      watched?.delete(n);
+    }
+    if (watched?.size === 0) watches.delete(did);
+    mailbox.settle(did, deliveries);
   }
 
   function settleNamed(flow: Flow, ids: readonly unknown[]) {
@@ -57,7 +66,6 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       else if (!flow.live && flow.named.size < MOST_NAMED) flow.named.add(id);
     }
     settle(flow, deliveries);
-    if (flow.live && !flow.open.size) watches.delete(flow.connection.did);
   }
 
   function settleProven(flow: Flow) {
@@ -74,7 +82,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
     flow.sent = letter.n;
-    if (letter.expiresAt <= now() || flow.named.delete(id)) return mailbox.settle(did, [[id, letter.n]]);
+    if (letter.expiresAt <= now() || flow.named.delete(id)) return settle(flow, [[id, letter.n]]);
     if (flow.open.size >= MOST_OPEN) flow.open.delete(flow.open.keys().next().value!);
     flow.open.set(id, letter.n);
     flow.connection.sendText(
@@ -87,24 +95,19 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     if (flow.asking) return;
     flow.asking = true;
     const { sent } = flow;
-    const askedAt = now();
     flow.connection.ping(() => {
       flow.asking = false;
       flow.proven = sent;
-      const { did } = flow.connection;
-      // Somebody who still fetches older mail is there all the same.
-      const rest = watches.get(did)?.filter((watch) => watch.at > askedAt);
-      if (rest?.length) watches.set(did, rest);
-      else watches.delete(did);
+      flow.heardAt = now();
       settleProven(flow);
       if (!flow.live) sendPage(flow);
       else if (flow.sent > sent) proveSoon(flow);
     });
   }
 
-  /** A ping for each live delivery would cost as much as the delivery. */
+  /** A ping for each live delivery would cost as much as the delivery, and says nothing of a client that names them. */
   function proveSoon(flow: Flow) {
-    if (flow.names && flow.live) return void unnamed.add(flow);
+    if (flow.names && flow.live) return;
     if (!unproven.size)
       setTimeout(() => {
         const flows = [...unproven];
@@ -126,15 +129,16 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   }
 
   chores.every(1_000, () => {
-    for (const flow of unnamed) if (flow.open.size) askForProof(flow);
-    unnamed.clear();
-    for (const [did, waiting] of watches) {
-      const late = waiting.filter((watch) => now() - watch.at >= ANSWER_MS);
-      if (!late.length) continue;
-      const rest = waiting.filter((watch) => !late.includes(watch));
-      if (rest.length) watches.set(did, rest);
-      else watches.delete(did);
-      for (const { unanswered } of late) unanswered();
+    for (const [did, watched] of watches) {
+      // Who is still busy with older mail is there all the same.
+      const heardAt = Math.max(...Array.from(sockets().of(did), (connection) => flows.get(connection)?.heardAt ?? 0));
+      for (const [n, watch] of watched) {
+        watch.at = Math.max(watch.at, heardAt);
+        if (now() - watch.at < ANSWER_MS) continue;
+        watched.delete(n);
+        watch.unanswered();
+      }
+      if (!watched.size) watches.delete(did);
     }
   });
 
@@ -149,6 +153,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
         open: new Map(),
         names: undefined,
         named: new Set(),
+        heardAt: now(),
       };
       flows.set(connection, flow);
       sendPage(flow);
@@ -166,18 +171,18 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       }
     },
 
-    /** Calls back when no connection of the recipient answers a ping within ten seconds. */
-    watch(recipient: Did, unanswered: () => void) {
-      const watch = { at: now(), unanswered };
-      const waiting = watches.get(recipient);
-      if (waiting) waiting.push(watch);
-      else watches.set(recipient, [watch]);
+    /** Calls back when no client of the recipient has taken the letter, and for ten seconds none has shown that it runs. */
+    watch({ n }: Letter, recipient: Did, unanswered: () => void) {
+      const watched = watches.get(recipient) ?? new Map<number, Watch>();
+      watches.set(recipient, watched);
+      if (watched.size < MOST_WATCHED) watched.set(n, { at: now(), unanswered });
     },
 
     /** What a heartbeat says about saved deliveries. */
     heard(connection: Connection, saved: unknown) {
       const flow = flows.get(connection);
       if (!flow) return;
+      flow.heardAt = now();
       if (Array.isArray(saved)) {
         flow.names = true;
         settleNamed(flow, saved);

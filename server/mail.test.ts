@@ -325,34 +325,13 @@ test('somebody who still fetches older mail is not away', async () => {
   await ann.receipt();
   for (const page of [1, 2]) {
     await expect.poll(() => bob.mail().length).toBe(10 * page);
+    gateway.advance(6_000);
     bob.socket.pong(String(page));
   }
   await expect.poll(() => bob.mail().length).toBe(30);
-  gateway.advance(11_000);
+  gateway.advance(6_000);
   await ann.receipt();
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
-});
-
-test('who names what was saved is there, and who says nothing about it is asked', async () => {
-  const gateway = await runGateway();
-  const ann = await connectTestClient(gateway.origin);
-  const notices = () => ann.events.filter((one) => one.event === 'OFFLINE_QUEUED').length;
-  const bob = await connectTestClient(gateway.origin, { autoPong: false });
-  await bob.receipt([]);
-  const write = async () => {
-    ann.relay(testEnvelope(ann.did, bob.did));
-    return (await bob.next('INCOMING_MESSAGE')).data.delivery_id!;
-  };
-  await bob.receipt([await write()]);
-  gateway.advance(11_000);
-  await ann.receipt();
-  expect(notices()).toBe(0);
-  const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
-  await write();
-  gateway.advance(1_000);
-  await asked;
-  gateway.advance(10_000);
-  await ann.next('OFFLINE_QUEUED');
 });
 
 test('the sender hears once that somebody is away, until they were there', async () => {

@@ -203,7 +203,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
         held.set(id, { letter, sender, recipient, size, quiet });
         repeats.add(hash);
       }
-      holding.mark();
+      if (taken.length) holding.mark(size + taken.length * ROOM_PER_READER);
       return filed;
     },
 

@@ -118,6 +118,30 @@ test('a connection that does not answer for ten seconds counts as away', async (
   await ann.next('OFFLINE_QUEUED', ({ recipient_did }) => recipient_did === bob.did);
 });
 
+test('a page that is closed or frozen before it saved a message counts as away, though its browser still answers', async () => {
+  const { gateway, ann, bob, pushedTo } = await start();
+  await bob.receipt([]);
+  const send = () => {
+    ann.relay(testEnvelope(ann.did, bob.did));
+    return bob.next('INCOMING_MESSAGE');
+  };
+  const later = async (ms: number) => {
+    gateway.advance(ms);
+    return pushedTo('bob');
+  };
+  const { data } = await send();
+  await bob.receipt([data.delivery_id!]);
+  expect(await later(11_000)).toEqual([]);
+
+  await send();
+  expect(await later(9_000)).toEqual([]);
+  // Still busy with it.
+  await bob.receipt([]);
+  expect(await later(9_000)).toEqual([]);
+  expect(await later(2_000)).toHaveLength(1);
+  expect(await later(11_000)).toHaveLength(1);
+});
+
 test('a call rings until it is answered, given up or too old', async () => {
   const { gateway, ann, bob, pushedTo } = await start();
   await bob.close();

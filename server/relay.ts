@@ -136,7 +136,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
       // A call does not reach them later, as a message does.
       const tellSender = single && !isService && !call;
       const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender });
-      if (isOnline) delivery.watch(recipient, absent);
+      if (isOnline) delivery.watch(letter, recipient, absent);
       else absent();
     }
   }

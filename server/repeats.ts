@@ -3,6 +3,7 @@
  * kept, which the random id of the envelope protects from being guessed.
  */
 import type { Chores } from './chores';
+import { FINGERPRINT_LENGTH } from './credentials';
 import type { Store } from './store';
 
 const DAY_MS = 86_400_000;
@@ -21,7 +22,9 @@ export function createRepeats({ store, chores, now }: Deps) {
   let unsafe: string[] = [];
 
   const rows = store.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
-  for (const { at, hashes } of rows.all(now() - DAY_MS)) for (const hash of hashes.split(' ')) accepted.set(hash, at);
+  // They were longer once.
+  for (const { at, hashes } of rows.all(now() - DAY_MS))
+    for (const hash of hashes.split(' ')) accepted.set(hash.slice(0, FINGERPRINT_LENGTH), at);
 
   const holding = store.holdBack(() => {
     if (!unwritten.length) return;

@@ -1,7 +1,7 @@
 import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createChores } from './chores';
 import { createDisk } from './disk';
 import { startGateway } from './gateway';
@@ -59,6 +59,23 @@ test('when the disk is full nobody hears that something was written', async () =
   await store.committed();
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
+});
+
+test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
+  let writes = 0;
+  const holding = store.holdBack(() => {
+    writes++;
+  });
+  const soonAfter = (bytes: number) => {
+    holding.mark(bytes);
+    vi.advanceTimersByTime(1);
+    return writes;
+  };
+  expect([soonAfter(1_000_000), soonAfter(2_000_000), soonAfter(1_000_000)]).toEqual([0, 1, 1]);
+  store.close();
 });
 
 test('a letter to many is kept until the last of them has it', async () => {

@@ -14,8 +14,8 @@ export type Store = {
   read<Row>(sql: string): { one(...values: unknown[]): Row | undefined; all(...values: unknown[]): Row[] };
   /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
   afterCommit(run: () => void): void;
-  /** For writers that hold changes back in the hope that they become needless. `mark` says that there are some. */
-  holdBack(write: () => void): { mark(): void };
+  /** For writers that hold changes back in the hope that they become needless. `mark` says that there are more. */
+  holdBack(write: () => void): { mark(bytes?: number): void };
   committed(): Promise<void>;
   commit(): void;
   /** Room inside the file that new rows take before it grows. */
@@ -33,6 +33,8 @@ type Deps = {
 };
 
 const PAUSE_MS = 20;
+/** Everybody waits while it is written. */
+const MOST_HELD_BYTES = 2 * 1024 * 1024;
 
 export function createStore({ path, durable = true, onLost }: Deps): Store {
   const db = openDatabaseFile(path);
@@ -53,9 +55,18 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
   let lastLoss: unknown;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = PAUSE_MS;
+  let heldBytes = 0;
 
   const plan = () => {
     timer ??= setTimeout(commit, pauseMs);
+  };
+  const mark = (bytes = 0) => {
+    plan();
+    const wasFull = heldBytes > MOST_HELD_BYTES;
+    heldBytes += bytes;
+    if (wasFull || heldBytes <= MOST_HELD_BYTES) return;
+    clearTimeout(timer);
+    timer = setTimeout(commit);
   };
   const open = () => {
     if (!isOpen) begin.run();
@@ -87,6 +98,7 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
   function commit() {
     clearTimeout(timer);
     const startedAt = performance.now();
+    heldBytes = 0;
     try {
       for (const write of heldBack) write();
       if (isOpen) end.run();
@@ -147,7 +159,7 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
     afterCommit: (run) => whenCommitted(run),
     holdBack(write) {
       heldBack.push(write);
-      return { mark: plan };
+      return { mark };
     },
     committed: () => new Promise((resolve, reject) => whenCommitted(resolve, reject)),
     commit,

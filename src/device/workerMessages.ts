@@ -28,6 +28,7 @@ export type ToWorker =
 
 export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
+  /** A page says that it heard this on the port that comes with it. */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
   | { type: 'OPEN_CHAT' | 'OPEN_CALL' | 'DECLINE_CALL'; chatWith: string };
 

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { FromWorker, PushPayload } from '../device/workerMessages';
 import { createNotifications, type NotificationsDeps } from './notifications';
 
@@ -47,14 +47,21 @@ function start({
   };
 }
 
-const appWindow = (told: FromWorker[], url = 'https://halvex.example/?source=pwa', focused = false) => ({
+type WindowOptions = { url?: string; focused?: boolean; answers?: boolean };
+const appWindow = (
+  told: FromWorker[],
+  { url = 'https://halvex.example/?source=pwa', focused = false, answers = true }: WindowOptions = {},
+) => ({
   url,
   focused,
   visibilityState: 'visible',
   focus: async () => {
     throw new Error('refused');
   },
-  postMessage: (message: FromWorker) => void told.push(message),
+  postMessage(message: FromWorker, ports: MessagePort[] = []) {
+    told.push(message);
+    if (answers) for (const port of ports) port.postMessage(true);
+  },
 });
 
 test.each<[what: string, payload: unknown, options: Options, tag: string, body: string]>([
@@ -100,9 +107,20 @@ test('a muted friend and a page in front stay silent, but the page hears of it',
   expect([muted.tags(), muted.kept.length]).toEqual([[], 1]);
 
   const told: FromWorker[] = [];
-  const open = start({ windows: async () => [appWindow(told, undefined, true)] });
+  const open = start({ windows: async () => [appWindow(told, { focused: true })] });
   await open.push({ w: 'w1' });
   expect([open.tags(), told]).toEqual([[], [{ type: 'PUSH_WAKE_SYNC', wakeId: 'w1' }]]);
+});
+
+test('a page that is just closing still counts as visible to the browser, but keeps nothing from being shown', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const windows = [appWindow([], { focused: true, answers: false }), appWindow([])];
+  const { push, tags } = start({ windows: async () => windows });
+  const pushed = push({ w: 'w1' });
+  await vi.advanceTimersByTimeAsync(5_000);
+  await pushed;
+  expect(tags()).toEqual([`halvex-msg-${ANN}`]);
 });
 
 test('reading a chat clears its notification alone, and no call', async () => {
@@ -118,7 +136,7 @@ test('reading a chat clears its notification alone, and no call', async () => {
 
 test('a tap reaches a page of the app, though the browser refuses to bring it to the front, or opens one', async () => {
   const told: FromWorker[] = [];
-  const windows = [appWindow(told, 'https://halvex.example/security.html'), appWindow(told)];
+  const windows = [appWindow(told, { url: 'https://halvex.example/security.html' }), appWindow(told)];
   const data = { chatWith: ANN, isCall: false };
   const close = vi.fn();
   await start({ windows: async () => windows }).worker.tap({ data, close }, '');

@@ -19,6 +19,8 @@ const WAKE_ID = /^[\w-]{1,128}$/;
 const MOST_SEEN = 120;
 /** A notification that waits for the sender's name to no end may never come. */
 const LOOKUP_MS = 3_000;
+/** A busy page takes a moment to answer. */
+const ANSWER_MS = 2_000;
 const ICON = '/icon-192.png';
 
 type AppWindow = {
@@ -26,7 +28,7 @@ type AppWindow = {
   visibilityState: string;
   focused: boolean;
   focus(): Promise<unknown>;
-  postMessage(message: FromWorker): void;
+  postMessage(message: FromWorker, ports: MessagePort[]): void;
 };
 
 export type NotificationsDeps = {
@@ -70,14 +72,29 @@ export function createNotifications(deps: NotificationsDeps) {
   }
 
   async function tellAll(message: FromWorker): Promise<void> {
-    for (const window of await windows()) window.postMessage(message);
+    for (const window of await windows()) window.postMessage(message, []);
   }
 
-  const hasVisibleClient = () =>
-    windows().then(
-      (all) => all.some((window) => window.visibilityState === 'visible' && window.focused),
-      () => false,
-    );
+  /**
+   * Tells all windows, and whether one in front has heard it. For a while the browser still names a page that is just closing, or
+   * that the system has frozen.
+   */
+  async function tellWhoeverLooks(message: FromWorker): Promise<boolean> {
+    const all = await windows().catch(() => []);
+    const isInFront = (window: AppWindow) => window.visibilityState === 'visible' && window.focused;
+    if (!all.some(isInFront)) return false;
+    return new Promise((resolve) => {
+      setTimeout(resolve, ANSWER_MS, false);
+      for (const window of all) {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => {
+          port1.close();
+          if (isInFront(window)) resolve(true);
+        };
+        window.postMessage(message, [port2]);
+      }
+    });
+  }
 
   /** False for one that was here before. A call that rings on counts anew each time. */
   function isNews({ w, p }: PushPayload): boolean {
@@ -150,8 +167,7 @@ export function createNotifications(deps: NotificationsDeps) {
         if (payload && !isNews(payload)) return;
         if (payload && !(typeof payload.p === 'number' && payload.p > 0))
           await inbox.add(payload).catch(() => undefined);
-        if (await hasVisibleClient())
-          return await tellAll({ type: 'PUSH_WAKE_SYNC', wakeId: readText(payload?.w) ?? null });
+        if (await tellWhoeverLooks({ type: 'PUSH_WAKE_SYNC', wakeId: readText(payload?.w) ?? null })) return;
         await notify(payload ?? {});
       } catch (error) {
         console.warn('[SW] push event error:', error);
@@ -184,7 +200,7 @@ export function createNotifications(deps: NotificationsDeps) {
         });
         return void (await deps.openWindow(`/?${about}`));
       }
-      if (chatWith) open.postMessage({ type: isCall === true ? 'OPEN_CALL' : 'OPEN_CHAT', chatWith });
+      if (chatWith) open.postMessage({ type: isCall === true ? 'OPEN_CALL' : 'OPEN_CHAT', chatWith }, []);
       // The browser may refuse; the conversation is open then when the user comes.
       await open.focus().catch(() => undefined);
     },

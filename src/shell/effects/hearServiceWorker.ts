@@ -30,12 +30,17 @@ export function hearServiceWorker({ store, services }: App): void {
     if (wakeId) dispatchWindowEvent('halvex:native-wake', { w: wakeId });
   }
 
-  globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }: MessageEvent<FromWorker | null>) => {
-    if (data?.type === 'OPEN_CHAT') store.set('openingLink', (now) => chatLink(data.chatWith) ?? now);
-    else if (data?.type === 'DECLINE_CALL') services.calls?.rejectIncoming(data.chatWith);
-    else if (data?.type === 'INBOX_DRAINED') takeInbox(data.items);
-    // The gateway found this page silent, though somebody looks at it.
-    else if (data?.type === 'PUSH_WAKE_SYNC')
-      dispatchWindowEvent('halvex:native-wake', { w: data.wakeId ?? undefined });
-  });
+  globalThis.navigator?.serviceWorker?.addEventListener(
+    'message',
+    ({ data, ports }: MessageEvent<FromWorker | null>) => {
+      if (data?.type === 'OPEN_CHAT') store.set('openingLink', (now) => chatLink(data.chatWith) ?? now);
+      else if (data?.type === 'DECLINE_CALL') services.calls?.rejectIncoming(data.chatWith);
+      else if (data?.type === 'INBOX_DRAINED') takeInbox(data.items);
+      // The gateway found this page silent, though somebody looks at it.
+      else if (data?.type === 'PUSH_WAKE_SYNC') {
+        ports[0]?.postMessage(true);
+        dispatchWindowEvent('halvex:native-wake', { w: data.wakeId ?? undefined });
+      }
+    },
+  );
 }
