@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import type { MediaDescriptor } from '../foundation/records';
 import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
+import { createMessageClock } from '../messaging/messageClock';
 import type { TestUser } from '../messaging/testing/testUser';
 import { createMomentsActions, type MomentDraft } from './momentsActions';
 import { emptyMoments } from './momentsState';
@@ -14,7 +15,7 @@ const people = peopleInGroups();
 /** Their devices know Moments from here on. */
 function withMoments<P extends readonly TestUser[]>(users: P): P {
   for (const { store, services } of users) {
-    const deps = { store, services, kv: createMemoryKv(), now: Date.now, nextMessageId: Date.now };
+    const deps = { store, services, kv: createMemoryKv(), now: Date.now, nextMessageId: createMessageClock(Date.now) };
     store.set('moments', emptyMoments);
     services.momentsStore = createMomentsStore({ ...deps, records: createSharedRecords().openTab() });
     const prepare = async ({ name, type }: File) => ({ content: new Blob([name]), mime: type, name });
@@ -97,10 +98,9 @@ test('what is said and deleted without a connection reaches friends with the nex
   goOnline(ann);
 
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
-  await eventually(() =>
-    expect(postOf(bob, 'Dinner?')).toMatchObject({ comments: [{ text: 'See you at 6' }], likes: [] }),
-  );
-  expect(notices(bob)).toEqual(['like Ann', 'comment Ann']);
+  await eventually(() => expect(notices(bob)).toEqual(['like Ann', 'comment Ann']));
+  await eventually(() => expect(postOf(bob, 'Dinner?').likes).toEqual([]));
+  expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
   // Two deletions, a comment, a like and its end; the post itself never left.
   await vi.waitFor(() => expect(mailOf(ann, before).filter(({ to }) => to === bob.did)).toHaveLength(5));
 });
