@@ -13,6 +13,12 @@ const left = {
   live: 1 / 16,
 };
 const LOOK_EVERY_MS = 100;
+/** From bad to worse. */
+const troubles = [
+  ['files', 'new files are refused'],
+  ['mail', 'mail for people who are away is refused'],
+  ['live', 'all mail is refused'],
+] as const;
 
 export type Disk = { hasRoomFor(what: keyof typeof left): boolean };
 
@@ -27,25 +33,26 @@ type Deps = {
 export function createDisk({ dataDir, settings, store, allowances, say }: Deps): Disk {
   let lookedAt = 0;
   let freeBytes = 0;
-  let isFull = false;
+  /** How many of the troubles the log has named. */
+  let named = 0;
 
-  const has = (what: keyof typeof left, bytes = freeBytes) => bytes >= settings.reservedBytes * left[what];
-  const hasRoomFor = (what: keyof typeof left) =>
-    has(what) || (what === 'mail' && has('live') && has('mail', freeBytes + store.spareBytes()));
+  const has = (what: keyof typeof left, bytes: number) => bytes >= settings.reservedBytes * left[what];
+  const hasRoomFor = (what: keyof typeof left, free = freeBytes) =>
+    has(what, free) || (what === 'mail' && has('live', free) && has('mail', free + store.spareBytes()));
 
   function look() {
     lookedAt = performance.now();
     const { bavail, bsize } = statfsSync(dataDir);
     freeBytes = bavail * bsize;
-    const wasFull = isFull;
-    isFull = !hasRoomFor('mail');
-    if (isFull && !wasFull) {
-      say(`the disk under ${dataDir} is full: mail for people who are away is refused`);
-      const most = allowances.heaviest();
-      if (most)
-        say(`the most that one person left here is from ${most.did}: ${Math.ceil(most.bytes / 1024 / 1024)} MB`);
-    }
-    if (!isFull && wasFull) say('the disk has room again');
+    const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
+    const before = named;
+    // It takes a tenth more to be better, or letters that come and go would fill the log.
+    named = Math.max(count(freeBytes), Math.min(named, count(freeBytes / 1.1)));
+    if (named === before) return;
+    const trouble = troubles[named - 1];
+    say(trouble ? `the disk under ${dataDir} is nearly full: ${trouble[1]}` : 'the disk has room again');
+    const most = named > before && allowances.heaviest();
+    if (most) say(`the most that one person left here is from ${most.did}: ${Math.ceil(most.bytes / 1024 / 1024)} MB`);
   }
 
   look();

@@ -316,7 +316,6 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     },
     async stop() {
       chores.stop();
-      server.off('upgrade', upgrade);
       switches.refuseConnections = true;
       stun.stop();
       await sockets.close();
@@ -325,6 +324,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         server.closeAllConnections();
         await closed;
       }
+      server.off('upgrade', upgrade);
       allowances.save();
       store.close();
       if (temporary) rmSync(temporary, { recursive: true, force: true });

@@ -12,9 +12,10 @@ export function createPace(perSecond: number, now: () => number) {
   return {
     /** Milliseconds to wait before the next one; 0 while there is room. */
     take(cost = 1): number {
-      tokens = Math.min(burst, tokens + (Math.max(0, now() - at) * perSecond) / 1_000) - cost;
-      tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
+      const before = at;
       at = now();
+      tokens = Math.min(burst, tokens + (Math.max(0, at - before) * perSecond) / 1_000) - cost;
+      tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
     /** How much was taken lately. */

@@ -5,7 +5,7 @@
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
-import { fingerprint, sha256 } from './credentials';
+import { sha256 } from './credentials';
 import type { Disk } from './disk';
 import { createMailboxRoom } from './mailboxRoom';
 import { createRepeats } from './repeats';
@@ -97,7 +97,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
   const repeats = createRepeats({ store, chores, now });
 
   function writeHeld() {
-    for (const { letter, sender, recipient, size, quiet } of held.values()) {
+    for (const [id, { letter, sender, recipient, size, quiet }] of held) {
       const { n, key, acceptedAt, expiresAt, readers, envelope } = letter;
       if (readers) {
         insertLetter(n, key, acceptedAt, expiresAt, readers, envelope, sender);
@@ -107,6 +107,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
       const strange = !quiet && room.isStrange(sender, recipient, size);
       if (strange) room.boxOf(recipient).strange++;
       insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt);
+      repeats.keep(id);
     }
     held.clear();
   }
@@ -132,6 +133,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
   const holding = store.holdBack(() => {
     writeHeld();
     writeLost();
+    repeats.write();
   });
 
   function remove(recipient: Did, letters: readonly number[]) {
@@ -180,30 +182,33 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
 
     file(letter: Letter, sender: Did, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
       const size = letter.envelope.length;
-      const taken: [id: string, hash: string, recipient: Did][] = [];
+      const taken: [id: string, recipient: Did][] = [];
+      /** Most of what is for people who are there is gone again before it is written. */
+      let bytes = 0;
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         const id = deliveryId(letter, recipient);
-        const hash = fingerprint(id);
-        const takenAt = repeats.takenAt(hash);
+        const takenAt = repeats.takenAt(id);
         if (takenAt !== undefined) return [recipient, { takenAt }];
-        if (!disk.hasRoomFor(sockets().isOnline(recipient) ? 'live' : 'mail') || !allowances.hasRoom(sender, size))
+        const isOnline = sockets().isOnline(recipient);
+        if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size))
           return [recipient, { stored: false, dropped: 0 }];
         const dropped = room.hasRoom(recipient, size) ? 0 : makeRoom(sender, recipient, size, quiet);
         const stored = room.hasRoom(recipient, size);
-        if (stored) taken.push([id, hash, recipient]);
+        if (stored) taken.push([id, recipient]);
+        if (!isOnline) bytes = size;
         return [recipient, { stored, dropped }];
       });
       // Held back all together, since a letter is written with the number of its readers.
-      for (const [id, hash, recipient] of taken) {
+      for (const [id, recipient] of taken) {
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
         letter.readers++;
         held.set(id, { letter, sender, recipient, size, quiet });
-        repeats.add(hash);
+        repeats.add(id);
       }
-      if (taken.length) holding.mark(size + taken.length * ROOM_PER_READER);
+      holding.mark(bytes);
       return filed;
     },
 

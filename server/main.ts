@@ -1,4 +1,5 @@
 /** Runs the gateway for whoever hosts it: settings from the environment, a plain word at the start, an orderly end. */
+import { setFlagsFromString } from 'node:v8';
 import { startGateway } from './gateway';
 import { settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './sqlite';
@@ -22,6 +23,8 @@ Put back your last copy of that folder. The README says how, and what to do with
 const SAME_WISH_MS = 1_000;
 
 async function run() {
+  // On a machine with much memory garbage may take four times the room of all that is needed.
+  setFlagsFromString('--heap-growing-percent=100');
   // For this user alone, also in a folder that others may open.
   process.umask(0o077);
   const log = (line: string) => console.error(new Date().toISOString(), line);

@@ -1,9 +1,9 @@
 /**
  * Recognises what is sent again within a day, also after a restart. A delivery id tells who wrote to whom, so only its hash is
- * kept, which the random id of the envelope protects from being guessed.
+ * kept on the disk, which the random id of the envelope protects from being guessed.
  */
 import type { Chores } from './chores';
-import { FINGERPRINT_LENGTH } from './credentials';
+import { FINGERPRINT_LENGTH, fingerprint } from './credentials';
 import type { Store } from './store';
 
 const DAY_MS = 86_400_000;
@@ -16,47 +16,54 @@ export function createRepeats({ store, chores, now }: Deps) {
   const forget = store.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
+  /** By delivery id: to hash each one would be a tenth of the work of relaying it. */
   const accepted = new Map<string, number>();
+  /** Of those from before the start only the hashes are known. */
+  const earlier = new Map<string, number>();
+  /** Since the last commit, which may still fail. */
+  let recent: string[] = [];
   let unwritten: string[] = [];
-  /** Written, but the commit may still fail. */
-  let unsafe: string[] = [];
 
   const rows = store.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
   // They were longer once.
   for (const { at, hashes } of rows.all(now() - DAY_MS))
-    for (const hash of hashes.split(' ')) accepted.set(hash.slice(0, FINGERPRINT_LENGTH), at);
+    for (const hash of hashes.split(' ')) earlier.set(hash.slice(0, FINGERPRINT_LENGTH), at);
 
-  const holding = store.holdBack(() => {
-    if (!unwritten.length) return;
-    insert(now(), unwritten.join(' '));
-    unsafe = unwritten;
-    unwritten = [];
-    store.afterCommit(() => {
-      unsafe = [];
-    });
-  });
-
-  chores.every(10_000, () => {
+  /** Answers when the last of them came. */
+  function forgetOld(ids: Map<string, number>, most: number): number {
     let forgotten = now() - DAY_MS;
-    for (const [hash, at] of accepted) {
-      if (at > forgotten && accepted.size <= MOST_REMEMBERED) break;
-      accepted.delete(hash);
+    for (const [id, at] of ids) {
+      if (at > forgotten && ids.size <= most) break;
+      ids.delete(id);
       forgotten = Math.max(forgotten, at);
     }
-    forget(forgotten);
+    return forgotten;
+  }
+  chores.every(10_000, () => {
+    const forgotten = forgetOld(earlier, MOST_REMEMBERED - accepted.size);
+    forget(Math.max(forgotten, forgetOld(accepted, MOST_REMEMBERED)));
   });
 
   return {
-    takenAt: (hash: string) => accepted.get(hash),
-    add(hash: string) {
-      accepted.set(hash, now());
-      unwritten.push(hash);
-      holding.mark();
+    takenAt: (id: string) => accepted.get(id) ?? (earlier.size ? earlier.get(fingerprint(id)) : undefined),
+    add(id: string) {
+      accepted.set(id, now());
+      recent.push(id);
+    },
+    /** From now on also after a restart. Without that its recipient recognises it. */
+    keep: (id: string) => void unwritten.push(id),
+    /** With the letters themselves. */
+    write() {
+      if (unwritten.length) insert(now(), unwritten.map(fingerprint).join(' '));
+      unwritten = [];
+      store.afterCommit(() => {
+        recent = [];
+      });
     },
     /** Whatever came since the last commit comes again. */
     undo() {
-      for (const hash of [...unsafe, ...unwritten]) accepted.delete(hash);
-      unsafe = [];
+      for (const id of recent) accepted.delete(id);
+      recent = [];
       unwritten = [];
     },
   };

@@ -131,6 +131,17 @@ test('a large frame may take minutes, and its sender hears that it is coming in'
   expect(slow.socket.readyState).toBe(1);
 });
 
+test('the log blames no proxy for those who come back while the gateway ends', async () => {
+  const said: string[] = [];
+  const gateway = await runGateway({ log: (line) => void said.push(line) });
+  // Its farewell takes a second.
+  (await connectTestClient(gateway.origin)).socket.pause();
+  const stopped = gateway.stop();
+  expect(await openTestSocket(gateway.origin).closed).toBe(1006);
+  await stopped;
+  expect(said).toEqual([]);
+});
+
 test('odd frames change nothing', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);

@@ -182,6 +182,32 @@ test('room inside the database counts for mail, but not for files, nor in the pl
   ]);
 });
 
+test('the log says what a full disk keeps out, and not at every letter that comes and goes', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const settings = { ...defaultSettings(), reservedBytes: 0 };
+  const said: string[] = [];
+  const disk = createDisk({
+    dataDir: tmpdir(),
+    settings,
+    store: { spareBytes: () => 0 },
+    allowances: { heaviest: () => undefined },
+    say: (line) => void said.push(line.replace(/^.*: /, '')),
+  });
+  for (const reserved of [0.5, 1.2, 0.95, 1.2, 12, 20, 0.5]) {
+    settings.reservedBytes = reserved * bavail * bsize;
+    vi.advanceTimersByTime(200);
+    disk.hasRoomFor('files');
+  }
+  expect(said).toEqual([
+    'new files are refused',
+    'mail for people who are away is refused',
+    'all mail is refused',
+    'the disk has room again',
+  ]);
+});
+
 test('an emptied database is no new gateway', async () => {
   const dataDir = temporaryFolder();
   writeFileSync(join(dataDir, 'gateway.db'), '');
