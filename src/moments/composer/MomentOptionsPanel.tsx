@@ -1,4 +1,4 @@
-import { AtSign, Check, Lock, MapPin, UsersRound } from 'lucide-react';
+import { AtSign, Circle, CircleCheck, Lock, MapPin, UsersRound } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -156,7 +156,7 @@ function Friends({ chosen, nobody, onChange }: FriendsProps) {
               <ListRow
                 avatar={<ContactAvatar contact={friend} size={36} />}
                 title={contactDisplayName(friend)}
-                right={isChosen && <Check size={20} className={styles.check} aria-hidden="true" />}
+                right={isChosen ? <CircleCheck size={22} className={styles.check} /> : <Circle size={22} />}
                 checked={isChosen}
                 onPress={() => onChange(toggleDidInList(chosen, did))}
               />

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useApp, useServices } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { Avatar, Button, isEnter, TextField, useMedia } from '../../ui';
@@ -27,6 +28,7 @@ export function MomentsCover({ authorFilter, albumStats, ...on }: Props) {
   const cover = useMedia(coverMedia);
   const me = useApp((state) => state.myIdentity);
   const self = { did: me?.did ?? '', name: me?.nickname || t('moments.me') };
+  const shown = sameDid(authorFilter?.did, self.did) ? self : authorFilter;
   return (
     <section className={styles.cover}>
       <div
@@ -43,10 +45,10 @@ export function MomentsCover({ authorFilter, albumStats, ...on }: Props) {
             onClick={on.onOpenCoverPicker}
           />
         )}
-        {authorFilter ? (
+        {shown ? (
           <div className={styles.identity}>
-            <span>{authorFilter.name}</span>
-            <Avatar name={authorFilter.name} seed={authorFilter.did} size={68} />
+            <span>{shown.name}</span>
+            <Avatar name={shown.name} seed={shown.did} size={68} />
           </div>
         ) : (
           <button type="button" className={styles.identity} onClick={() => on.onFilterSelf(self)}>

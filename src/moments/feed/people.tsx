@@ -22,11 +22,11 @@ export function useNames(): (did: Did, given?: string) => string {
 
 type Props = { did: Did; name: string; photo?: MediaDescriptor; size: number };
 
+/** With the photo that they have now, rather than the one that came along. */
 export function PersonAvatar({ did, name, photo, size }: Props) {
+  const me = useApp((state) => (sameDid(did, state.myIdentity?.did) ? state.myIdentity : null));
   const current = useApp((state) =>
-    sameDid(did, state.myIdentity?.did)
-      ? (state.myWaitingPhoto ?? state.myAvatarPhoto)
-      : contactByDid(state.contacts, did)?.avatarRef,
+    me ? (state.myWaitingPhoto ?? state.myAvatarPhoto) : contactByDid(state.contacts, did)?.avatarRef,
   );
-  return <Avatar name={name} seed={did} src={useAvatarPhoto(current ?? photo)} size={size} />;
+  return <Avatar name={me?.nickname || name} seed={did} src={useAvatarPhoto(current ?? photo)} size={size} />;
 }
