@@ -95,7 +95,7 @@ test('a post with photos for one friend reaches them, and what the gateway refus
 
   await ben.page
     .getByRole('navigation')
-    .getByRole('button', { name: /Discover.*1 unread/ })
+    .getByRole('button', { name: /1 unread.*Discover/ })
     .waitFor();
   await openFeed(ben.page);
   await button(feed(ben.page), /^Notifications/).click();
@@ -159,7 +159,7 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
   const dialog = page.getByRole('dialog', { name: 'Create Broadcast Channel' });
   await dialog.getByRole('radio', { name: '🚀' }).click();
   await dialog.getByLabel('Name').fill('Daily notes');
-  await dialog.getByRole('button', { name: 'Confirm' }).click();
+  await dialog.getByRole('button', { name: 'OK' }).click();
   await page.getByText(/Broadcast channel · subscribers: 1/).waitFor();
   await write(page, 'one');
   const statuses = async () =>

@@ -35,7 +35,7 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
   const name = nameOf(authorDid, authorName);
   const showAuthor = () => actions.filterAuthor(authorDid, name);
   return (
-    <article className={styles.card} aria-label={name}>
+    <article className={styles.card} aria-label={name} data-post={post.id}>
       {/* The name beside it does the same. */}
       <button type="button" className={styles.avatar} tabIndex={-1} aria-hidden="true" onClick={showAuthor}>
         <PersonAvatar did={authorDid} name={name} photo={authorAvatar} size={42} />

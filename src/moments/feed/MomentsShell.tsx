@@ -1,5 +1,5 @@
 import { Bell, Camera, ChevronLeft, Images, RefreshCw } from 'lucide-react';
-import { type UIEvent, useMemo, useState } from 'react';
+import { type UIEvent, useEffect, useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
@@ -172,6 +172,12 @@ function useComment() {
   const posts = useApp((state) => state.moments.posts);
   // It may have been deleted meanwhile.
   const post = target && findPost(posts, target.post);
+  const answeredId = target?.post.id;
+  // The bar has taken room from the posts: what is being answered stays in sight.
+  useEffect(() => {
+    if (answeredId)
+      document.querySelector(`[data-post="${CSS.escape(answeredId)}"]`)?.scrollIntoView({ block: 'nearest' });
+  }, [answeredId]);
 
   const comment = {
     text,
