@@ -54,7 +54,7 @@ type Deps = {
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
-  onLogin(connection: Connection): void;
+  onLogin(connection: Connection, address: string): void;
   onClosed(connection: Connection): void;
 };
 
@@ -219,7 +219,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       // Another tab of this browser is about to close its socket, or cannot since it is frozen.
       const elsewhere = others.filter(({ device }) => !device || device !== connection.device);
       warnOfOthers(connection, elsewhere);
-      deps.onLogin(connection);
+      deps.onLogin(connection, address);
     }
 
     /** Reads no further while too much was asked for. */

@@ -125,7 +125,10 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
   const { added: contacts, deleted } = await addPeople(app, others);
   const messages = await addMessages(app, conversations, deleted);
-  if (!app.store.get().storedStateLoaded) return { messages, contacts };
+  if (!app.store.get().storedStateLoaded) {
+    await app.services.groupLogs.arrive(history.groups);
+    return { messages, contacts };
+  }
 
   beginGroups(app, history.groups);
   if (messages || contacts) void renewSessions(app, others);
