@@ -175,9 +175,10 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
   await expect.poll(() => first(page).innerText()).toMatch(/🚀[^]*Daily notes/);
   await inMenuOf(page, 'Daily notes', 'Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
-  for (const tab of [page, ada.page]) await tab.getByText('Daily notes').waitFor({ state: 'detached' });
+  const rows = (at: Page) => at.getByRole('listitem').filter({ hasText: 'Daily notes' });
+  for (const tab of [page, ada.page]) await rows(tab).waitFor({ state: 'detached' });
   await page.reload();
   await first(page).waitFor();
-  expect(await page.getByText('Daily notes').count()).toBe(0);
+  expect(await rows(page).count()).toBe(0);
   expect(app.seenByGateway()).not.toContain('did:quor:channel');
 });

@@ -36,8 +36,9 @@ function Photos({ images, initialIndex }: Props) {
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);
-    addEventListener('keydown', listener);
-    return () => removeEventListener('keydown', listener);
+    // Before the layer, which keeps the arrows to itself.
+    addEventListener('keydown', listener, true);
+    return () => removeEventListener('keydown', listener, true);
   }, []);
   // Looking at it asks for it.
   useEffect(() => {
