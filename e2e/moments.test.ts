@@ -169,10 +169,10 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
   await expect.poll(statuses).toEqual(['sent']);
 
   await ada.page.getByRole('navigation').getByRole('button', { name: /Chats/ }).click();
-  await expect.poll(() => first(ada.page).innerText()).toMatch(/🚀[^]*Daily notes[^]*one/);
+  await expect.poll(() => first(ada.page).innerText()).toMatch(/🚀[\s\S]*Daily notes[\s\S]*one/);
   await leaveThread(page);
   await page.reload();
-  await expect.poll(() => first(page).innerText()).toMatch(/🚀[^]*Daily notes/);
+  await expect.poll(() => first(page).innerText()).toMatch(/🚀[\s\S]*Daily notes/);
   await inMenuOf(page, 'Daily notes', 'Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   const rows = (at: Page) => at.getByRole('listitem').filter({ hasText: 'Daily notes' });
