@@ -27,6 +27,8 @@ declare module '../../foundation/features' {
       assistant?: Assistant;
       /** What friends have yet to hear of Moments. */
       moments?: { flush(): Promise<unknown> };
+      /** The user has sent this text into that conversation. */
+      ownDevices?(did: Did, text: string): void;
     };
   }
 }
