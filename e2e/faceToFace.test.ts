@@ -1,17 +1,18 @@
 /** Somebody has the old phone in one hand and the new one in the other. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, type TestContext, test } from 'vitest';
 import { appIn } from './appInPage';
 import { answerCode, digitsOn, fillWithHistory, pictureOfCode, scanTransferCode, showTransferCode } from './sideBySide';
 import { leaveThread, openThread, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startTestApp } from './testApp';
 
-let app: TestApp;
-beforeEach(async () => {
-  app = await startTestApp();
-});
-afterEach(() => app?.stop());
+/** Each test has a gateway of its own, and they run side by side. */
+async function startApp({ onTestFinished }: TestContext) {
+  const app = await startTestApp();
+  onTestFinished(() => app.stop());
+  return app;
+}
 
 const SECRET_WORD = 'zanzibar';
 
@@ -27,7 +28,8 @@ const accountOn = async ({ page }: Person) =>
     };
   });
 
-test('an account moves to the device that its user sees, and to no other; the gateway learns nothing of it', async () => {
+test.concurrent('an account moves to the device that its user sees, and to no other; the gateway learns nothing of it', async (context) => {
+  const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const cal = await app.newUser('cal_m');
   await (await appIn(ada.page)).evaluate(async ({ store, services }) => {
@@ -77,9 +79,12 @@ test('an account moves to the device that its user sees, and to no other; the ga
   for (const told of ['a=fingerprint', SECRET_WORD]) expect(everything.some((one) => one.includes(told))).toBe(false);
 });
 
-test('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async () => {
+test.concurrent('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async (context) => {
+  const app = await startApp(context);
   const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  await fillWithHistory(old.page, 4_000);
+  await fresh.page.clock.install();
+  // Enough to be closed in the middle of it.
+  await fillWithHistory(old.page, 1_000);
   const before = await accountOn(fresh);
   await scanTransferCode(fresh.page, await showTransferCode(old.page));
   await answerCode(old.page, 'Yes, send everything');
@@ -95,10 +100,14 @@ test('a transfer that breaks off, or finds no gateway, says so, changes nothing,
   app.gateway.switches.isAway = true;
   app.gateway.cut();
   await scanTransferCode(fresh.page, code);
+  await fresh.page.getByText('Preparing the direct connection').waitFor();
+  await fresh.page.clock.fastForward(25_000);
   await fresh.page.getByText('The two devices did not find each other in time').waitFor();
   expect(await old.page.getByRole('alert').count()).toBe(0);
-  app.gateway.switches.isAway = false;
   await scanTransferCode(fresh.page, code);
+  app.gateway.switches.isAway = false;
+  for (const { page } of [old, fresh])
+    await (await appIn(page)).evaluate(({ services }) => services.session!.gateway.forceReconnect());
   await answerCode(old.page, 'Yes, send everything');
   await fresh.page.getByRole('button', { name: `Open @${old.name}` }).click();
   await old.page.getByText('The new device has stored everything.').waitFor();

@@ -20,13 +20,14 @@ afterAll(() => app?.stop());
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
 const stateOf = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => {
-    const { myIdentity, myQuorId, myAvatarPhoto, contacts } = store.get();
+    const { myIdentity, myQuorId, myAvatarPhoto, contacts, groups } = store.get();
     return {
       did: myIdentity!.did,
       nickname: myIdentity!.nickname,
       quorId: myQuorId,
       photo: myAvatarPhoto?.cid,
       friends: contacts.map(({ name }) => name).sort(),
+      inviteLinks: groups.map(({ inviteLink }) => inviteLink?.token),
     };
   });
 async function textsOf(page: Page, did: Did): Promise<string[]> {
@@ -148,7 +149,8 @@ test('a file brings the whole account to a new phone, or changes nothing there',
 
   await arrives(page, () => readFile(page, file));
   await chats(page).waitFor();
-  expect(await stateOf(page)).toEqual(before);
+  // The link of the group shows once its log was read.
+  await expect.poll(() => stateOf(page)).toEqual(before);
   expect(await textsOf(page, friend.did)).toEqual(lines);
   await write(ben, me.did, 'is that you?');
   await expect.poll(() => textsOf(page, friend.did)).toEqual([...lines, 'is that you?']);

@@ -131,6 +131,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     begin,
 
+    async arrive(known) {
+      for (const { id, inviteLink, ...record } of known) {
+        const entry = id && beginEntry(undefined, normalizeDid(id), record);
+        if (entry) await entries.keep(inviteLink ? withLink(entry, inviteLink) : entry);
+      }
+    },
+
     async learn(groupId, told) {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {

@@ -26,6 +26,8 @@ export type GroupLogs = {
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
   /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
+  /** The same before the first session of an account that comes from another device, whose links no log brings back. */
+  arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
    * What was told beside the log: the link with its token, which counts if the log has its hash, and how the user stands to the
    * group; `standing: undefined` ends that.

@@ -41,8 +41,8 @@ const isNews = (here: readonly Contact[], contact: Contact) => {
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
 };
 
-/** Answers how many are new, and whom the user has deleted. */
-async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
+/** Only whom this device lacks. Answers how many that were, and whom the user has deleted. */
+export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   const { contactStore, stateSaver } = app.services;
   const isRunning = app.store.get().storedStateLoaded;
   if (isRunning) await stateSaver.saveOrFail();
@@ -125,7 +125,10 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
   const { added: contacts, deleted } = await addPeople(app, others);
   const messages = await addMessages(app, conversations, deleted);
-  if (!app.store.get().storedStateLoaded) return { messages, contacts };
+  if (!app.store.get().storedStateLoaded) {
+    await app.services.groupLogs.arrive(history.groups);
+    return { messages, contacts };
+  }
 
   beginGroups(app, history.groups);
   if (messages || contacts) void renewSessions(app, others);

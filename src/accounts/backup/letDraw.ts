@@ -1,2 +1,3 @@
-/** Between two long steps: the page draws, and hears what was tapped. */
-export const letDraw = (): Promise<void> => new Promise((next) => setTimeout(next));
+/** Between two long steps: the page draws, and hears what was tapped. Nobody sees a hidden one, whose timers sleep for a second. */
+export const letDraw = (): Promise<void> =>
+  globalThis.document?.hidden ? Promise.resolve() : new Promise((next) => setTimeout(next));

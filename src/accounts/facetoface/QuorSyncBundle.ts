@@ -5,8 +5,10 @@ import { checksum32, fromBase64, sha256HexAsync, toBase64, utf8 } from '../../fo
 import { isGroupDid } from '../../foundation/did';
 import { type Fields, parseFields, readFields, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord, MovingAccount, VerifiedPeer } from '../../foundation/records';
-import { countMessages, loadHistory, readBackupPayload } from '../../messaging/stored/backupStore';
+import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { isPrivateKey } from '../../vault/secretText';
+import { historyJson } from '../backup/historyJson';
+import { readHistory } from '../backup/readHistory';
 import { describeAccount } from '../transfer/movingAccount';
 
 export const SYNC_BUNDLE_CHUNK_BYTES = 48 * 1_024;
@@ -67,7 +69,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     exportedAt: Date.now(),
     account,
   };
-  const text = JSON.stringify(payload);
+  const text = await historyJson(payload);
   const { chunks, rawByteLength } = cutIntoChunks(text);
   const metaOffer: QuorSyncMetaOffer = {
     totalBytes: rawByteLength,
@@ -161,7 +163,7 @@ export async function applyRestoration(
 ): Promise<Restoration | null> {
   const { identity, verifiedPeers: verified_peers } = bundle;
   const nickname = readTrimmed(identity.nickname, 100);
-  const history = readBackupPayload({ ...bundle, nickname, verified_peers });
+  const history = await readHistory({ ...bundle, nickname, verified_peers });
   const secret = readTrimmed(identity.mnemonic, 400) || readTrimmed(identity.legacyKeyHex, 200);
   if (!history || !secret) throw new Error('Invalid QuorSync payload structure');
   const quorId = readTrimmed(identity.quorId, 100) || nickname || '';

@@ -59,8 +59,10 @@ export function QuorSyncTransferModal({ scanned, onClose }: Props) {
             <QuorSyncReceiverView
               {...transfer}
               onOpenScanner={() => {
-                if (scanned && !error) void transfer.handleScannedPairingUri(scanned);
-                else setScanning(true);
+                if (scanned && !error) return void transfer.handleScannedPairingUri(scanned);
+                // A former attempt could still come about, unseen behind the scanner.
+                startReceiverMode();
+                setScanning(true);
               }}
               hasCode={Boolean(scanned && !error)}
               onBack={transfer.resetToSelect}

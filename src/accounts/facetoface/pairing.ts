@@ -3,9 +3,8 @@
  * the key of that one transfer.
  */
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
+import { isPairingUri, PAIRING_SCHEME } from '../isPairingUri';
 
-const SCHEME = 'halvex-sync://';
-export const isPairingUri = (text: string): boolean => text.startsWith(SCHEME);
 export const PAIRING_URI_VERSION = 'v1';
 const MIN_SECRET_LENGTH = 32;
 const IV_BYTES = 12;
@@ -28,7 +27,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
     qid: info.senderQuorId ?? '',
     ts: String(info.createdAt),
   });
-  return `${SCHEME}${PAIRING_URI_VERSION}/pair?${query}`;
+  return `${PAIRING_SCHEME}${PAIRING_URI_VERSION}/pair?${query}`;
 }
 
 /** Null for anything else. Whether the secret is one shows at its first use. */

@@ -4,9 +4,11 @@ import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { useBriefly } from '../../ui';
 import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
+import { isPairingUri } from '../isPairingUri';
 import { drawCode } from './passCard';
 import {
   type Answer,
@@ -173,7 +175,9 @@ export function useAccountTransfer() {
 
     async handleScannerResult(text: string) {
       change({ scanning: false });
-      if (isEncryptedPayload(text)) askFor({ mode: 'decrypt_qr', rawQr: text });
+      // The one that the old phone shows for everything at once.
+      if (isPairingUri(text.trim())) openSheet(store, 'faceToFace', { scanned: text });
+      else if (isEncryptedPayload(text)) askFor({ mode: 'decrypt_qr', rawQr: text });
       else change(applyScannedPayload(await parseMigrationText(text)));
     },
 

@@ -77,6 +77,10 @@ export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'
     /** Shown at once, and stored by the next `update`. */
     note: (entry: GroupEntry): void => note(entry.id, entry),
 
+    /** Stored for the session that begins next, and not shown. */
+    keep: (entry: GroupEntry): Promise<unknown> =>
+      next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : entry))),
+
     /** Applies `change` to what is stored now. The same entry writes nothing, none deletes it. */
     update: (groupId: GroupId, change: Change): Promise<GroupEntry | undefined> =>
       next(async () => {

@@ -55,6 +55,7 @@ export const labTexts = {
   ],
   added: ['验证成功！节点版本: {version}，已加入候选池', 'It works (version {version}) and is in the pool'],
   notAdded: ['节点正常，但候选池没有接受它', 'It works, but the pool did not take it'],
+  noGateway: ['节点响应异常，非 Halvex 规范网关', 'what answers there is no working Halvex gateway'],
   unreachable: ['无法连接节点: {why}', 'Could not connect: {why}'],
 
   links: ['P2P 直连与局域网对等发现', 'Direct links and devices nearby'],

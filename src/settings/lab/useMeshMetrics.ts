@@ -60,9 +60,10 @@ export function useMeshMetrics() {
   }, [services, refreshMetrics]);
 
   async function test(typed: string): Promise<GatewayTestResult> {
-    const { ok, origin, nodeVersion, error = '' } = await probeGatewayHealth(typed);
+    const { ok, origin, nodeVersion, isUnhealthy, error = '' } = await probeGatewayHealth(typed);
     if (!origin) return { url: typed, ok: false, message: translate('lab.onlyHttps') };
-    if (!ok) return { url: origin, ok: false, message: translate('lab.unreachable', { why: error }) };
+    const why = isUnhealthy ? translate('lab.noGateway') : error;
+    if (!ok) return { url: origin, ok: false, message: translate('lab.unreachable', { why }) };
     const pool = services.session?.gateway.getGatewayPool();
     const isKnown = pool?.addCandidate(origin) || pool?.getCandidates().some(({ url }) => url === origin);
     const message = isKnown

@@ -1,5 +1,5 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
-import { isPairingUri } from '../../accounts/facetoface/pairing';
+import { isPairingUri } from '../../accounts/isPairingUri';
 import { quorIdOfArriving } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';

@@ -22,7 +22,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
     securityAuditLog: { record: () => {} },
-    groupLogs: { begin: (did: string) => void begun.push(did) },
+    groupLogs: { begin: (did: string) => void begun.push(did), arrive: async () => {} },
     sessionRecovery: {
       resetAllPeerSessions: async (people: Contact[]) => {
         renewed.push(...people.map(({ did }) => did));
