@@ -52,7 +52,7 @@ const allowed = {
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts', 'src/calls/link'],
   // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
-  'src/calls/whiteboard': common,
+  'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],
   'src/calls/meeting': [
     ...common,
     'src/calls',

@@ -2,6 +2,7 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { devices } from '../accounts/devices';
 import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
@@ -43,6 +44,7 @@ const list = [
   onboarding,
   transfer,
   backup,
+  devices,
   faceToFace,
   account,
   settings,

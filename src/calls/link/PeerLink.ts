@@ -38,7 +38,14 @@ export function createPeerLink(options: PeerLinkOptions) {
   const pc = createPeerConnection(options.iceServers);
   const remoteEnd = createRemoteEnd(pc);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const next = inTurn();
+  const turn = inTurn();
+  let end = () => {};
+  const closed = new Promise<void>((done) => {
+    end = done;
+  });
+  /** A closed connection leaves unanswered what it was asked before: nobody waits for that, and nothing behind it. */
+  const next = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
+    turn(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
   /** Own ones, while the description that they belong to has yet to go out. */
   let held: RTCIceCandidateInit[] | null = [];
@@ -110,7 +117,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       next(async () => {
         if (!pictureLines().length) pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
         await describe(() => pc.createOffer({ iceRestart }), send);
-      }),
+      }, undefined),
 
     /** Answers it. False for one that crossed an offer of this side, which counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
@@ -123,7 +130,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
         await describe(() => pc.createAnswer(), send);
         return true;
-      }),
+      }, false),
 
     /** False when nothing here waits for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
@@ -131,13 +138,14 @@ export function createPeerLink(options: PeerLinkOptions) {
         if (pc.signalingState !== 'have-local-offer') return false;
         await take({ type: 'answer', sdp });
         return true;
-      }),
+      }, false),
 
-    addCandidate: (candidate: RTCIceCandidateInit): Promise<void> => next(() => remoteEnd.addCandidate(candidate)),
+    addCandidate: (candidate: RTCIceCandidateInit): Promise<void> =>
+      next(() => remoteEnd.addCandidate(candidate), undefined),
 
     /** Another picture in the place of the one that goes out, or none. */
     async sendPicture(track: MediaStreamTrack | null): Promise<void> {
-      await pictureLines()[0]?.sender.replaceTrack(track);
+      if (pc.signalingState !== 'closed') await pictureLines()[0]?.sender.replaceTrack(track);
     },
 
     /** What arrives in pieces is worse than silence. */
@@ -155,6 +163,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       pc.onicecandidate = pc.ontrack = pc.ondatachannel = null;
       pc.onconnectionstatechange = pc.oniceconnectionstatechange = null;
       pc.close();
+      end();
     },
   };
 }
