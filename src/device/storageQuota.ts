@@ -1,6 +1,9 @@
 /** How much the browser lets this app keep, and whether it may clear it. */
+import type { DirectoryName } from './persistedNames';
+
 export type StorageEstimate = { usage: number; quota: number; usageRatio: number };
 
+const PROBED: DirectoryName = 'media-cache';
 const KB = 1_024;
 const MB = KB * KB;
 const GB = KB * MB;
@@ -17,6 +20,30 @@ export const StorageQuota = {
   async estimate(): Promise<StorageEstimate> {
     const { usage = 0, quota = 0 } = (await globalThis.navigator?.storage?.estimate?.().catch(() => null)) ?? {};
     return { usage, quota, usageRatio: quota ? usage / quota : 0 };
+  },
+
+  /**
+   * Whether so much more can be kept. Browsers no longer say how much that is, so as not to tell people apart by it; but a file
+   * that is made that long, and never written, is refused where there is no room.
+   */
+  async hasRoomFor(bytes: number): Promise<boolean> {
+    const { usage, quota } = await StorageQuota.estimate();
+    if (quota && quota - usage < bytes) return false;
+    try {
+      const root = await navigator.storage.getDirectory();
+      const folder = await root.getDirectoryHandle(PROBED, { create: true });
+      const writer = await (await folder.getFileHandle('room', { create: true })).createWritable();
+      try {
+        await writer.truncate(bytes);
+      } finally {
+        await writer.abort();
+        await folder.removeEntry('room');
+      }
+      return true;
+    } catch (error) {
+      // Where pages cannot write files, nobody knows.
+      return (error as Error | null)?.name !== 'QuotaExceededError';
+    }
   },
 
   formatBytes(bytes: number): string {
