@@ -36,8 +36,8 @@ export const StorageQuota = {
       try {
         await writer.truncate(bytes);
       } finally {
-        await writer.abort();
-        await folder.removeEntry('room');
+        await writer.abort().catch(() => undefined);
+        await folder.removeEntry('room').catch(() => undefined);
       }
       return true;
     } catch (error) {
