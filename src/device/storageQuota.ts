@@ -23,12 +23,10 @@ export const StorageQuota = {
   },
 
   /**
-   * Whether so much more can be kept. Browsers no longer say how much that is, so as not to tell people apart by it; but a file
-   * that is made that long, and never written, is refused where there is no room.
+   * Whether so much more can be kept. Some browsers name the same room on every device, so as not to tell people apart by it; but
+   * a file that is made that long, and never written, is refused where there is no room. The others are believed.
    */
   async hasRoomFor(bytes: number): Promise<boolean> {
-    const { usage, quota } = await StorageQuota.estimate();
-    if (quota && quota - usage < bytes) return false;
     try {
       const root = await navigator.storage.getDirectory();
       const folder = await root.getDirectoryHandle(PROBED, { create: true });
@@ -41,8 +39,9 @@ export const StorageQuota = {
       }
       return true;
     } catch (error) {
-      // Where pages cannot write files, nobody knows.
-      return (error as Error | null)?.name !== 'QuotaExceededError';
+      if ((error as Error | null)?.name === 'QuotaExceededError') return false;
+      const { usage, quota } = await StorageQuota.estimate();
+      return !quota || quota - usage >= bytes;
     }
   },
 
