@@ -30,6 +30,7 @@ const KEPT_KEYS = [
   'halvex_clock_correction_v1',
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
+  'halvex_current_device_v1',
 ];
 
 /** Runs in the page. */
@@ -95,7 +96,8 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   await signOut(page);
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
-  expect(local.filter((key) => !KEPT_KEYS.includes(key))).toEqual([]);
+  const isKept = (key: string) => KEPT_KEYS.includes(key) || key === `halvex_device_roster_v1_${did}`;
+  expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app itself stays, to start without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
   // The gate has opened some of them again, for its language and for whoever comes next.

@@ -2,22 +2,20 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Locator, Page } from 'playwright';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { buildInviteUrl } from '../src/foundation/contactInput';
 import type { SheetName } from '../src/foundation/sheets';
 import { appIn } from './appInPage';
 import { makeAccount, openSettings, signOut, unlock } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { startTestApp, type TestApp } from './testApp';
 import { changePhone, phoneCalls, putIntoPhone } from './testPhone';
 
 let app: TestApp;
-beforeEach(async () => {
+beforeAll(async () => {
   app = await startTestApp();
 });
-afterEach(() => app?.stop());
-
-const didOf = async ({ page }: Person) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+afterAll(() => app?.stop());
 
 async function openDiagnostics(page: Page): Promise<Locator> {
   await openSettings(page, 'Diagnostics');
@@ -32,16 +30,16 @@ async function openSheet(page: Page, name: SheetName): Promise<Locator> {
 }
 
 test('a report finds the fault, quotes nobody, and leaves the page by the clipboard alone', async () => {
-  const [ada, ben] = await app.twoUsers();
-  const { page, context } = ada;
+  // Somebody without friends, for whom the page fetches nothing meanwhile.
+  const { page, context } = await app.newUser('cal_m');
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
-  const did = await didOf(ben);
-  const invite = buildInviteUrl(app.origin, did, ben.name, ben.name);
+  const [did, name] = [`did:quor:${'1a2b'.repeat(8)}`, 'ben_k'] as const;
+  const invite = buildInviteUrl(app.origin, did, name, name);
   const lines: string[] = [];
   page.on('console', (line) => lines.push(line.text()));
   await page.reload();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  // Whatever the page fetches for later has come.
+  // Whatever it fetches for later has come.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
@@ -50,6 +48,11 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   page.on('request', (request) => {
     if (!/\/(assets\/|version\.json)/.test(request.url())) requests.push(request.url());
   });
+  const copyReport = async () => {
+    await sheet.getByRole('button', { name: 'Copy diagnostics report' }).click();
+    await sheet.getByRole('img', { name: 'copied' }).waitFor();
+    return page.evaluate(() => navigator.clipboard.readText());
+  };
 
   await page.evaluate(
     `setTimeout(() =>\n JSON.parse('code 4711 blue heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
@@ -65,9 +68,7 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   await sheet.getByText('broken-Dx81saQ2.js:2:').waitFor();
   await sheet.getByText('Unhandled Promise Rejection: no session with …').waitFor();
   await sheet.getByText('Uncaught: Script error.').waitFor();
-  await sheet.getByRole('button', { name: 'Copy diagnostics report' }).click();
-  await sheet.getByRole('img', { name: 'Copied' }).waitFor();
-  const report = await page.evaluate(() => navigator.clipboard.readText());
+  const report = await copyReport();
   expect(Object.keys(JSON.parse(report))).toEqual([
     'reportGeneratedAt',
     'system',
@@ -76,27 +77,14 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   ]);
   expect(report).toContain('broken-Dx81saQ2.js');
   const host = new URL(app.origin).host;
-  for (const secret of ['4711', 'heron', did, did.slice('did:quor:'.length), ben.name, host])
+  for (const secret of ['4711', 'heron', did.slice('did:quor:'.length), name, host])
     for (const text of [report, await sheet.innerText()]) expect(text).not.toContain(secret);
   expect(requests).toEqual([]);
   const boot = lines.find((line) => line.includes('gateway boot'));
   expect(boot).toBeDefined();
   expect(boot).not.toMatch(/host|href|pathname/);
 
-  await sheet.getByRole('img', { name: 'Copied' }).waitFor({ state: 'detached' });
-  await page.evaluate(() => {
-    navigator.clipboard.writeText = () => Promise.reject(new Error('refused'));
-    document.execCommand = () => false;
-  });
-  await sheet.getByRole('button', { name: 'Copy diagnostics report' }).click();
-  await page.getByText('Copy failed').waitFor();
-  expect(await sheet.getByRole('img', { name: 'Copied' }).count()).toBe(0);
-});
-
-test('while everything fails, the newest of it shows and the page answers at once', async () => {
-  const { page } = await app.newUser('ada_l');
-  const sheet = await openDiagnostics(page);
-  await sheet.getByText('QuorTelemetry engine initialized').waitFor();
+  // While everything fails, the page still answers at once.
   const waits = await page.evaluate(async () => {
     const field = document.body.appendChild(document.createElement('input'));
     const waits: number[] = [];
@@ -114,44 +102,74 @@ test('while everything fails, the newest of it shows and the page answers at onc
   expect(waits[25]).toBeLessThan(100);
   await sheet.getByText('fault 50').waitFor();
   expect(await sheet.getByText(/fault \d+/).count()).toBe(15);
+  await sheet.getByRole('img', { name: 'copied' }).waitFor({ state: 'detached' });
+  expect(JSON.parse(await copyReport()).recentDiagnosticEvents).toHaveLength(35);
+
+  await sheet.getByRole('img', { name: 'copied' }).waitFor({ state: 'detached' });
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('refused'));
+    document.execCommand = () => false;
+  });
+  await sheet.getByRole('button', { name: 'Copy diagnostics report' }).click();
+  await page.getByText('Copy failed').waitFor();
+  expect(await sheet.getByRole('img', { name: 'copied' }).count()).toBe(0);
 });
 
 const stored = (page: Page) =>
   page.evaluate(() => JSON.parse(localStorage.getItem('halvex_audit_events_v1') ?? 'null') as { type: string }[]);
 
-test('the log of security events holds what happened in both tabs, and is handed to nobody else', async () => {
-  const ada = await app.newUser('ada_l');
-  const { page, context } = ada;
+test('the log of security events is one for both tabs, stays when its user signs out, and is handed to nobody else', async () => {
+  const { page, context } = await app.newUser('ada_l');
+  await page.evaluate(() => {
+    const event = (i: number) => ({
+      ...{ id: `evt_${i}`, type: 'backup_created', timestamp: Date.now() - i * 1_000 },
+      ...{ summary: i % 2 ? '完成安全云备份' : 'Created E2EE Cloud Backup', detail: `${i} 条聊天记录` },
+    });
+    localStorage.setItem('halvex_audit_events_v1', JSON.stringify(Array.from({ length: 160 }, (_, i) => event(i))));
+  });
   const other = await context.newPage();
   await other.goto(app.origin);
   await other.getByRole('heading', { name: /^Chats/ }).waitFor();
-  const openCloud = async (tab: Page) => {
-    await openSettings(tab, 'Chat backup');
-    await tab.getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
-    return tab.getByRole('dialog');
+  const [log, otherLog] = await Promise.all([openSheet(page, 'auditLog'), openSheet(other, 'auditLog')]);
+  for (const sheet of [log, otherLog]) await sheet.getByText('99 messages', { exact: true }).waitFor();
+  expect(await log.getByRole('listitem').count()).toBe(100);
+  expect(await log.innerText()).not.toMatch(/\p{Script=Han}/u);
+  const clear = async (answer: string) => {
+    await log.getByRole('button', { name: 'Clear Records' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
+    await page.getByRole('alertdialog').waitFor({ state: 'detached' });
   };
-  const sheet = await openCloud(page);
+  await clear('Cancel');
+  expect(await log.getByRole('listitem').count()).toBe(100);
+  await clear('Clear Records');
+  for (const sheet of [log, otherLog]) {
+    await sheet.getByText('No security activities recorded').waitFor();
+    await sheet.getByRole('button', { name: 'Close' }).click();
+    await sheet.waitFor({ state: 'detached' });
+  }
+  expect(await stored(other)).toEqual([]);
+
+  const sheet = await openSheet(page, 'cloudBackup');
   await sheet.getByLabel('Enter encryption password').fill('open sesame');
   await sheet.getByLabel('Confirm encryption password').fill('open sesame');
   await context.setOffline(true);
   await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
   await sheet.getByText('Cloud backup failed').waitFor();
-  expect(await stored(page)).toBe(null);
+  expect(await stored(page)).toEqual([]);
   await context.setOffline(false);
   await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
   await sheet.getByText('Encrypted cloud backup completed successfully').waitFor();
   await sheet.getByRole('button', { name: 'Close' }).click();
-  const restore = await openCloud(other);
+  const restore = await openSheet(other, 'cloudBackup');
   await restore.getByRole('radio', { name: /Restore/ }).click();
   await restore.getByLabel('Enter decryption password').fill('open sesame');
   await restore.getByRole('button', { name: 'Decrypt & Restore' }).click();
   await restore.waitFor({ state: 'detached' });
-  const events = ['backup_restored', 'backup_created'];
-  expect((await stored(page)).map(({ type }) => type)).toEqual(events);
+  expect((await stored(page)).map(({ type }) => type)).toEqual(['backup_restored', 'backup_created']);
 
   await signOut(page);
   await unlock(page);
-  const log = await openSheet(page, 'auditLog');
+  await openSheet(page, 'auditLog');
   await log.getByText('Restored E2EE Cloud Backup').waitFor();
   await log.getByText('Created E2EE Cloud Backup').waitFor();
   await log.getByRole('tab', { name: 'Login & Lock' }).click();
@@ -167,42 +185,13 @@ test('the log of security events holds what happened in both tabs, and is handed
   expect(await stored(page)).toBe(null);
 });
 
-test('clearing the log asks first, and then empties it in both tabs', async () => {
-  const { page, context } = await app.newUser('ada_l');
-  await page.evaluate(() => {
-    const event = (i: number) => ({
-      ...{ id: `evt_${i}`, type: 'backup_created', timestamp: Date.now() - i * 1_000 },
-      ...{ summary: i % 2 ? '完成安全云备份' : 'Created E2EE Cloud Backup', detail: `${i} 条聊天记录` },
-    });
-    localStorage.setItem('halvex_audit_events_v1', JSON.stringify(Array.from({ length: 160 }, (_, i) => event(i))));
-  });
-  const other = await context.newPage();
-  await other.goto(app.origin);
-  await other.getByRole('heading', { name: /^Chats/ }).waitFor();
-  const [log, otherLog] = await Promise.all([page, other].map((tab) => openSheet(tab, 'auditLog')));
-  await Promise.all([log, otherLog].map((sheet) => sheet!.getByText('99 messages', { exact: true }).waitFor()));
-  expect(await log!.getByRole('listitem').count()).toBe(100);
-  expect(await log!.innerText()).not.toMatch(/\p{Script=Han}/u);
-  const clear = async (answer: string) => {
-    await log!.getByRole('button', { name: 'Clear Records' }).click();
-    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
-    await page.getByRole('alertdialog').waitFor({ state: 'detached' });
-  };
-  await clear('Cancel');
-  expect(await log!.getByRole('listitem').count()).toBe(100);
-  await clear('Clear Records');
-  await log!.getByText('No security activities recorded').waitFor();
-  await otherLog!.getByText('No security activities recorded').waitFor();
-  expect(await stored(other)).toEqual([]);
-});
-
 const healthy = {
   ...{ running: false, wsConnected: true, lastPongAt: 0, dozeIntervalSec: 0, unexpectedKillCount: 0 },
   ...{ batteryWhitelisted: true, exactAlarmAllowed: true, manufacturer: 'Xiaomi', brand: 'Redmi' },
 };
 
-test('a phone that refuses its service is asked again at the next start, however often the switch was tapped', async () => {
-  const { page } = await app.newUser('ada_l');
+test('a phone that refuses its service is asked again at the next start; one that ended it says how to keep it', async () => {
+  const { page } = await app.newUser('dee_o');
   await putIntoPhone(page, { health: healthy, refused: ['start'] });
   await page.reload();
   await openSettings(page, 'Notifications');
@@ -215,21 +204,17 @@ test('a phone that refuses its service is asked again at the next start, however
   await page.getByText('Stopped', { exact: true }).waitFor();
   expect(await phoneCalls(page)).not.toContain('stop');
   expect(await page.evaluate(() => localStorage.getItem('halvex_keep_alive_enabled_v1'))).not.toBe('0');
-  await page.reload();
-  await expect.poll(() => phoneCalls(page)).toContain('start');
-});
 
-test('a phone that ended the service says how to keep it, until the user has read of it', async () => {
-  const { page } = await app.newUser('ada_l');
-  await putIntoPhone(page, { health: { ...healthy, running: true, unexpectedKillCount: 3 } });
+  await putIntoPhone(page, { health: { ...healthy, unexpectedKillCount: 3 } });
   await page.evaluate(() => localStorage.setItem('halvex_locale_v1', 'zh'));
   const open = async () => {
     await page.reload();
     await page.getByRole('navigation').getByRole('button').last().click();
     await page.getByRole('button', { name: /^通知/ }).click();
-    await page.getByRole('switch', { name: '后台保活通道' }).waitFor();
+    await page.getByRole('switch', { name: '后台保活通道', checked: true }).waitFor();
   };
   await open();
+  expect(await phoneCalls(page)).toContain('start');
   const wizard = page.getByRole('button', { name: '小米 / 红米 (HyperOS / MIUI) 保活向导' });
   const alert = page.getByText(/^检测到后台曾被系统终止 \d 次/);
   await alert.waitFor();
@@ -257,8 +242,37 @@ async function openRadar(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Network radar' });
 }
 
-test('developers add a gateway that works, as it is, and no other; the one in use stays', async () => {
-  const { page } = await app.newUser('ada_l');
+/** From now on. The timers are those that look at the network every three seconds. */
+async function countRunning(page: Page): Promise<() => Promise<{ frames: number; timers: number }>> {
+  await page.evaluate(() => {
+    const running = { frames: 0, timers: new Set<number>() };
+    const { requestAnimationFrame, setInterval, clearInterval } = window;
+    Object.assign(window, {
+      running,
+      requestAnimationFrame(step: FrameRequestCallback) {
+        running.frames++;
+        return requestAnimationFrame(step);
+      },
+      setInterval(run: () => void, ms: number) {
+        const timer = setInterval(run, ms);
+        if (ms === 3_000) running.timers.add(timer);
+        return timer;
+      },
+      clearInterval(timer: number) {
+        running.timers.delete(timer);
+        clearInterval(timer);
+      },
+    });
+  });
+  return () =>
+    page.evaluate(() => {
+      const { frames, timers } = (window as unknown as { running: { frames: number; timers: Set<number> } }).running;
+      return { frames, timers: timers.size };
+    });
+}
+
+test('developers add a gateway that works, and no other; their radar leaves nothing running behind', async () => {
+  const { page } = await app.newUser('eve_p');
   const second = await startGateway({ host: '127.0.0.1' });
   const silent = createServer(() => {}).listen(0, '127.0.0.1');
   onTestFinished(async () => {
@@ -290,6 +304,15 @@ test('developers add a gateway that works, as it is, and no other; the one in us
   await radar.getByText(/^The address must begin/).waitFor();
   expect(outside()).toEqual([]);
 
+  // Six seconds pass at once, for the next one alone.
+  await page.evaluate(() => {
+    const { timeout } = AbortSignal;
+    AbortSignal.timeout = (ms) => {
+      if (ms !== 6_000) return timeout.call(AbortSignal, ms);
+      AbortSignal.timeout = timeout;
+      return timeout.call(AbortSignal, 100);
+    };
+  });
   await add(`http://127.0.0.1:${(silent.address() as AddressInfo).port}`);
   await radar.getByText('Could not connect: Timed out (6s)').waitFor();
   const origin = `127.0.0.1:${second.port}`;
@@ -302,46 +325,15 @@ test('developers add a gateway that works, as it is, and no other; the one in us
   await radar.getByText(/Set as primary.* clears a gateway’s failures/).waitFor();
 
   await page.reload();
-  radar = await openRadar(page);
-  await radar.getByRole('tab', { name: 'Gateways (2)' }).click();
-  await radar.getByText(origin, { exact: true }).waitFor();
-  expect(await active()).toBe(before);
-});
-
-test('the radar turns while it is seen, and leaves nothing running behind', async () => {
-  const { page } = await app.newUser('ada_l');
-  await page.evaluate(() => localStorage.setItem('halvex_geek_mode', 'true'));
-  await page.reload();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  await page.evaluate(() => {
-    const running = { frames: 0, timers: new Set<number>() };
-    const { requestAnimationFrame, setInterval, clearInterval } = window;
-    Object.assign(window, {
-      running,
-      requestAnimationFrame(step: FrameRequestCallback) {
-        running.frames++;
-        return requestAnimationFrame(step);
-      },
-      setInterval(run: () => void, ms: number) {
-        const timer = setInterval(run, ms);
-        if (ms === 3_000) running.timers.add(timer);
-        return timer;
-      },
-      clearInterval(timer: number) {
-        running.timers.delete(timer);
-        clearInterval(timer);
-      },
-    });
-  });
-  const running = () =>
-    page.evaluate(() => {
-      const { frames, timers } = (window as unknown as { running: { frames: number; timers: Set<number> } }).running;
-      return { frames, timers: timers.size };
-    });
-  const radar = await openRadar(page);
+  const running = await countRunning(page);
+  radar = await openRadar(page);
   const { frames } = await running();
   await expect.poll(async () => (await running()).frames).toBeGreaterThan(frames + 5);
   expect((await running()).timers).toBe(1);
+  await radar.getByRole('tab', { name: 'Gateways (2)' }).click();
+  await radar.getByText(origin, { exact: true }).waitFor();
+  expect(await active()).toBe(before);
   await radar.getByRole('tab', { name: 'P2P / LAN (0)' }).click();
   await radar.getByText('Estimated from the number of links. Nothing is measured.').waitFor();
   await radar.getByText('Nearby discovery is not running in this version.').waitFor();

@@ -72,6 +72,9 @@ test('all see what one of them draws, and the gateway sees nothing', async () =>
     await button(person, 'Whiteboard').click();
     await paper(person).waitFor();
   }
+  // To close the board would cost the drawing.
+  await button(cal, 'Mute').click();
+  expect(await (await appIn(cal.page)).evaluate(({ store }) => store.get().meetingUi?.muted)).toBe(true);
   // Screens of different shapes.
   await ben.page.setViewportSize({ width: 1280, height: 720 });
   await cal.page.setViewportSize({ width: 320, height: 640 });

@@ -35,6 +35,7 @@ const allowed = {
     'src/messaging',
     ...['wording', 'stored', 'contacts', 'sending'].map(messaging),
   ],
+  [messaging('files')]: [...beneath, 'src/messaging', ...['contacts', 'sending'].map(messaging)],
   [messaging('createMessaging')]: [
     ...beneath,
     ...['stored', 'contacts', 'sending', 'media', 'receiving'].map(messaging),
@@ -47,11 +48,11 @@ const allowed = {
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row'],
   'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
-  'src/calls/link': [...basics, 'src/messaging/inTurn'],
+  'src/calls/link': [...basics, 'src/gateway/peerConnection', 'src/messaging/inTurn'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts', 'src/calls/link'],
   // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
-  'src/calls/whiteboard': common,
+  'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],
   'src/calls/meeting': [
     ...common,
     'src/calls',

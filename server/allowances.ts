@@ -6,14 +6,22 @@ import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import { createQuota } from './limits';
 import type { Settings } from './settings';
+import type { Sources } from './sources';
 import type { Store } from './store';
 
 const MOST_KNOWN = 50_000;
 const SAVE_MS = 10_000;
 
-type Deps = { store: Store; chores: Chores; settings: Settings; now(): number; say(line: string): void };
+type Deps = {
+  store: Store;
+  sources: Sources;
+  chores: Chores;
+  settings: Settings;
+  now(): number;
+  say(line: string): void;
+};
 
-export function createAllowances({ store, chores, settings, now, say }: Deps) {
+export function createAllowances({ store, sources, chores, settings, now, say }: Deps) {
   const find = store.read<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ?');
   const put = store.write('INSERT OR REPLACE INTO text_usage VALUES (?, ?)');
   const findHeaviest = store.read<{ did: Did; bytes: number }>(`
@@ -40,8 +48,9 @@ export function createAllowances({ store, chores, settings, now, say }: Deps) {
   }
 
   return {
-    hasRoom(did: Did, bytes: number): boolean {
-      if (usedBy(did) + bytes <= settings.textQuotaBytes) return true;
+    /** `isTaken`: by people who are there, so that it hardly touches the disk. */
+    hasRoom(did: Did, bytes: number, isTaken = false): boolean {
+      if (usedBy(did) + bytes <= settings.textQuotaBytes) return isTaken || sources.hasRoom(did, bytes);
       if (notices.take(did)) say(`${did} has filled the room that one person has for texts`);
       return false;
     },
@@ -49,6 +58,7 @@ export function createAllowances({ store, chores, settings, now, say }: Deps) {
     use(did: Did, bytes: number) {
       known.set(did, Math.max(0, usedBy(did) + bytes));
       changed.add(did);
+      sources.add(did, bytes);
     },
     /** Whoever has left the most here, files included. */
     heaviest: () => findHeaviest.one(),

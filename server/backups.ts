@@ -6,15 +6,16 @@ import type { Disk } from './disk';
 import type { DiskFiles } from './diskFiles';
 import { createOutline } from './outline';
 import type { Settings } from './settings';
+import type { Sources } from './sources';
 
 const KEPT = 3;
 
-type Deps = { disk: Disk; files: DiskFiles; settings: Settings; now(): number };
+type Deps = { disk: Disk; sources: Sources; files: DiskFiles; settings: Settings; now(): number };
 export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
 
 const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
 
-export function createBackups({ disk, files, settings, now }: Deps) {
+export function createBackups({ disk, sources, files, settings, now }: Deps) {
   return {
     async save(did: Did, body: AsyncIterable<Buffer>): Promise<UploadedBackup> {
       const outline = createOutline();
@@ -25,7 +26,7 @@ export function createBackups({ disk, files, settings, now }: Deps) {
         for await (const chunk of body) {
           size += chunk.length;
           if (size > settings.backupBytes) problem = 'too large';
-          else if (!disk.hasRoomFor('files')) problem = 'no room left';
+          else if (!disk.hasRoomFor('files') || !sources.hasRoom(did, size)) problem = 'no room left';
           if (problem) return;
           hash.update(chunk);
           outline.add(chunk);
@@ -42,7 +43,12 @@ export function createBackups({ disk, files, settings, now }: Deps) {
         return problem ? undefined : `${folderOf(did)}/${String(now()).padStart(15, '0')}-${cid.slice(0, 16)}.json`;
       });
       if (problem) return problem;
-      for (const old of files.list(folderOf(did)).slice(0, -KEPT)) await files.remove(`${folderOf(did)}/${old}`);
+      sources.add(did, size);
+      for (const old of files.list(folderOf(did)).slice(0, -KEPT)) {
+        const name = `${folderOf(did)}/${old}`;
+        sources.add(did, -(await stat(files.path(name))).size);
+        await files.remove(name);
+      }
       return { cid };
     },
 

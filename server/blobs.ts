@@ -7,6 +7,7 @@ import type { Disk } from './disk';
 import type { DiskFiles } from './diskFiles';
 import type { Settings } from './settings';
 import type { Connection, FrameHandlers } from './sockets';
+import type { Sources } from './sources';
 import type { Store } from './store';
 import type { Switches } from './switches';
 
@@ -20,6 +21,7 @@ const DAY_MS = 86_400_000;
 type Deps = {
   store: Store;
   disk: Disk;
+  sources: Sources;
   files: DiskFiles;
   settings: Settings;
   switches: Switches;
@@ -31,7 +33,7 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, disk, files, settings, switches, now, report }: Deps) {
+export function createBlobs({ store, disk, sources, files, settings, switches, now, report }: Deps) {
   const usage = store.read<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?');
   const keep = store.write('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?)');
   const forget = store.write('DELETE FROM files WHERE cid = ?');
@@ -79,9 +81,10 @@ export function createBlobs({ store, disk, files, settings, switches, now, repor
     if ((await sizeOf(cid)) !== bytes.length) {
       const { did } = connection;
       if (!(await hasRoomFor(did, bytes.length))) return reject(NO_ROOM.ofSender);
-      if (!disk.hasRoomFor('files')) return reject(NO_ROOM.ofGateway);
+      if (!disk.hasRoomFor('files') || !sources.hasRoom(did, bytes.length)) return reject(NO_ROOM.ofGateway);
       await files.write([bytes], () => pathOf(cid));
       keep(cid, did, bytes.length, today());
+      sources.add(did, bytes.length);
       await store.committed();
     }
     return { event: 'BLOB_STORED', cid, sha256: cid };

@@ -4,15 +4,17 @@ import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { FrameHandlers } from './sockets';
+import type { Sources } from './sources';
 import type { Store } from './store';
 
 const MOST_BYTES = 512 * 1024;
 const MOST_LOOKED_UP = 16;
 
-type Deps = { store: Store; disk: Disk; now(): number };
+type Deps = { store: Store; disk: Disk; sources: Sources; now(): number };
 
-export function createBundles({ store, disk, now }: Deps) {
+export function createBundles({ store, disk, sources, now }: Deps) {
   const put = store.write('INSERT OR REPLACE INTO bundles VALUES (?, ?, ?)');
+  const sizeOf = store.read<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?');
   const get = store.read<{ bundle: string }>('SELECT bundle FROM bundles WHERE did = ?');
 
   /** As JSON text. */
@@ -25,9 +27,15 @@ export function createBundles({ store, disk, now }: Deps) {
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     if (text.length > MOST_BYTES) return reject('the bundle is too large');
-    if (!disk.hasRoomFor('mail') && !bundleOf(connection.did)) return reject('the gateway has no room left');
-    put(connection.did, text, now());
-    store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did: connection.did }));
+    const { did } = connection;
+    const old = sizeOf.one(did)?.bytes ?? 0;
+    const added = text.length - old;
+    // Whoever is here already goes on being reached.
+    if (added > old && !(disk.hasRoomFor('mail') && sources.hasRoom(did, added)))
+      return reject('the gateway has no room left');
+    put(did, text, now());
+    sources.add(did, added);
+    store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did }));
   };
 
   return {

@@ -33,6 +33,8 @@ type Watch = { at: number; unanswered: () => void };
 const MOST_BACKLOG = 4 * 1024 * 1024;
 const PROOF_PAUSE_MS = 50;
 const ANSWER_MS = 10_000;
+/** Who only loads the page again is back by then. */
+const GONE_MS = 5_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
@@ -53,7 +55,6 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       open.delete(id);
       watched?.delete(n);
     }
-    if (watched?.size === 0) watches.delete(did);
     mailbox.settle(did, deliveries);
   }
 
@@ -132,9 +133,10 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     for (const [did, watched] of watches) {
       // Who is still busy with older mail is there all the same.
       const heardAt = Math.max(...Array.from(sockets().of(did), (connection) => flows.get(connection)?.heardAt ?? 0));
+      const patience = sockets().isOnline(did) ? ANSWER_MS : GONE_MS;
       for (const [n, watch] of watched) {
         watch.at = Math.max(watch.at, heardAt);
-        if (now() - watch.at < ANSWER_MS) continue;
+        if (now() - watch.at < patience) continue;
         watched.delete(n);
         watch.unanswered();
       }
@@ -171,7 +173,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       }
     },
 
-    /** Calls back when no client of the recipient has taken the letter, and for ten seconds none has shown that it runs. */
+    /** Calls back when no client of the recipient has taken the letter, and none has shown for some seconds that it runs. */
     watch({ n }: Letter, recipient: Did, unanswered: () => void) {
       const watched = watches.get(recipient) ?? new Map<number, Watch>();
       watches.set(recipient, watched);

@@ -20,7 +20,7 @@ const troubles = [
   ['live', 'all mail is refused'],
 ] as const;
 
-export type Disk = { hasRoomFor(what: keyof typeof left): boolean };
+export type Disk = { hasRoomFor(what: keyof typeof left): boolean; freeBytes(): number };
 
 type Deps = {
   dataDir: string;
@@ -62,5 +62,7 @@ export function createDisk({ dataDir, settings, store, allowances, say }: Deps):
       if (performance.now() - lookedAt > LOOK_EVERY_MS) look();
       return hasRoomFor(what);
     },
+    /** As of the last look. */
+    freeBytes: () => freeBytes,
   };
 }

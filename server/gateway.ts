@@ -34,6 +34,7 @@ import { createRelay } from './relay';
 import { createRoutes } from './routes';
 import { defaultSettings, projectRoot, type Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
+import { createSources } from './sources';
 import { createStaticFiles } from './staticFiles';
 import { createStore } from './store';
 import { startStun } from './stun';
@@ -143,9 +144,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     // On a full disk the journal's own room is the last there is.
     if (disk.hasRoomFor('files')) store.clearJournal();
   });
-  const allowances = createAllowances({ ...common, store, chores });
+  const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
+  const allowances = createAllowances({ ...common, store, sources, chores });
   const disk = createDisk({ ...common, dataDir: settings.dataDir, store, allowances });
-  const base = { ...common, store, chores, allowances, disk };
+  const base = { ...common, store, chores, sources, allowances, disk };
   const files = createDiskFiles(settings.dataDir, !temporary);
   const tokens = createTokens(store, now);
   const did = gatewayDid(store);
@@ -171,7 +173,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       tokens,
       gatewayDid: did,
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
-      onLogin(connection) {
+      onLogin(connection, address) {
+        sources.met(connection.did, address);
         alerts.present(connection.did);
         delivery.begin(connection);
       },

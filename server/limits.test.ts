@@ -1,10 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { createChores } from './chores';
 import { createAddressReader, createIntake, createPace, createQuota } from './limits';
-import { settingsFromEnvironment } from './settings';
+import { defaultSettings, settingsFromEnvironment } from './settings';
+import { createSources } from './sources';
 import { runGateway, temporaryFolder } from './testing/runGateway';
 import {
   connectTestClient,
@@ -151,6 +152,36 @@ test('who asks for much comes after all others, in pieces and in order', async (
   light.say('last');
   await new Promise(setImmediate);
   expect(done.slice(10)).toEqual(['alast']);
+});
+
+test('many accounts from one address fill no more than its share of the disk, each day', () => {
+  let time = 0;
+  const said: string[] = [];
+  const chores = createChores(
+    () => time,
+    (error) => expect.unreachable(String(error)),
+  );
+  onTestFinished(chores.stop);
+  const sources = createSources({
+    settings: { ...defaultSettings(), blobQuotaBytes: 0, textQuotaBytes: 0 },
+    chores,
+    freeBytes: () => 1_000,
+    say: (line) => void said.push(line),
+  });
+  for (const did of ['a1', 'a2']) sources.met(did, '192.0.2.1');
+  sources.met('b', '192.0.2.2');
+  sources.add('a1', 90);
+  const mayLeave = (bytes: number) => ['a1', 'a2', 'b'].filter((did) => sources.hasRoom(did, bytes));
+  expect([mayLeave(10), mayLeave(11)]).toEqual([['a1', 'a2', 'b'], ['b']]);
+  // Fetched by its readers.
+  sources.add('a1', -50);
+  expect(mayLeave(11)).toHaveLength(3);
+  sources.add('a2', 60);
+  expect(mayLeave(11)).toEqual(['b']);
+  time += 86_400_000;
+  chores.run();
+  expect(mayLeave(11)).toHaveLength(3);
+  expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
 });
 
 test('what never comes to its end cannot fill the memory', () => {

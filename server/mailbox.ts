@@ -190,7 +190,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
         const takenAt = repeats.takenAt(id);
         if (takenAt !== undefined) return [recipient, { takenAt }];
         const isOnline = sockets().isOnline(recipient);
-        if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size))
+        if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isOnline))
           return [recipient, { stored: false, dropped: 0 }];
         const dropped = room.hasRoom(recipient, size) ? 0 : makeRoom(sender, recipient, size, quiet);
         const stored = room.hasRoom(recipient, size);

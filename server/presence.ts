@@ -8,6 +8,7 @@ import type { Chores } from './chores';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
+import type { Sources } from './sources';
 import type { Store } from './store';
 
 const MOST_ALLOWED = 5_000;
@@ -39,9 +40,12 @@ type Person = {
 };
 type Row = { did: Did; mode: PresenceMode; last_seen: number };
 
-type Deps = { store: Store; disk: Disk; chores: Chores; sockets(): Sockets; now(): number };
+/** What one name in a list takes on the disk. */
+const ROW_BYTES = 100;
 
-export function createPresence({ store, disk, chores, sockets, now }: Deps) {
+type Deps = { store: Store; disk: Disk; sources: Sources; chores: Chores; sockets(): Sockets; now(): number };
+
+export function createPresence({ store, disk, sources, chores, sockets, now }: Deps) {
   const put = store.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?)');
   const note = store.write('UPDATE presence SET last_seen = ? WHERE did = ?');
   const allowedBy = store.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
@@ -111,7 +115,9 @@ export function createPresence({ store, disk, chores, sockets, now }: Deps) {
     const version = ++person.version;
     const before = new Set(viewersOf(did));
     const gone = [...before].filter((one) => !allowed.has(one));
-    const added = disk.hasRoomFor('mail') ? [...allowed].filter((one) => !before.has(one)) : [];
+    const news = [...allowed].filter((one) => !before.has(one));
+    const added = disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [];
+    sources.add(did, (added.length - gone.length) * ROW_BYTES);
     connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
     person.shown.add(connection);
     put(did, mode, now());

@@ -140,6 +140,11 @@ test('a page that is closed or frozen before it saved a message counts as away, 
   expect(await later(9_000)).toEqual([]);
   expect(await later(2_000)).toHaveLength(1);
   expect(await later(11_000)).toHaveLength(1);
+
+  await send();
+  await bob.close();
+  expect(await later(4_000)).toHaveLength(1);
+  expect(await later(2_000)).toHaveLength(2);
 });
 
 test('a call rings until it is answered, given up or too old', async () => {

@@ -165,6 +165,7 @@ export function createRoutes(deps: Deps): Route[] {
     if (base === undefined || typeof body.sealed !== 'string' || !body.sealed) return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const filed = accountPeople.put(bearer, base, body.sealed);
+    if (filed === 'no room left') return refuse(507, filed);
     return filed === 'older' ? refuse(412, 'there is a newer one') : done({ json: filed });
   }
 

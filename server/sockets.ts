@@ -54,7 +54,7 @@ type Deps = {
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
-  onLogin(connection: Connection): void;
+  onLogin(connection: Connection, address: string): void;
   onClosed(connection: Connection): void;
 };
 
@@ -219,7 +219,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       // Another tab of this browser is about to close its socket, or cannot since it is frozen.
       const elsewhere = others.filter(({ device }) => !device || device !== connection.device);
       warnOfOthers(connection, elsewhere);
-      deps.onLogin(connection);
+      deps.onLogin(connection, address);
     }
 
     /** Reads no further while too much was asked for. */
@@ -295,6 +295,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const rest = online.get(connection.did);
       rest?.delete(connection);
       if (!rest?.size) online.delete(connection.did);
+      else tellWhoIsLeft(connection, [...rest]);
       deps.onClosed(connection);
     });
     socket.on('close', () => {
@@ -315,6 +316,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         active++;
         for (const one of [connection, other]) one.send({ event: 'MULTI_SESSION_CONFLICT', active_count: active });
       });
+  }
+
+  /** Tabs of one browser come and go: only another device is missed. */
+  function tellWhoIsLeft({ device }: Connection, rest: readonly Connection[]) {
+    const isAlone = rest.every((one) => one === rest[0] || (one.device && one.device === rest[0]?.device));
+    if (!isAlone || (device && device === rest[0]?.device)) return;
+    for (const one of rest) one.send({ event: 'MULTI_SESSION_OVER' });
   }
 
   deps.chores.every(1_000, () => {

@@ -27,7 +27,7 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     store,
     chores,
     settings: defaultSettings(),
-    disk: { hasRoomFor: () => true },
+    disk: { hasRoomFor: () => true, freeBytes: () => 0 },
     allowances: { hasRoom: () => true, use: () => {} },
     sockets,
     now,

@@ -1,4 +1,4 @@
-import { Maximize2, Mic, MicOff, PhoneOff } from 'lucide-react';
+import { Maximize2, PhoneOff } from 'lucide-react';
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { classes, IconButton } from '../ui';
@@ -6,18 +6,22 @@ import { CallPicture } from './CallPicture';
 import { CallStatus } from './CallStatus';
 import styles from './CallWindow.module.css';
 import type { CallUiState } from './callState';
+import { MuteButton } from './MuteButton';
 import { REMOTE_VIDEO_CLASS } from './mediaElements';
+import { SmallWindow } from './SmallWindow';
 import { useCallController } from './useCallController';
 
-/** The call beside the chats, which stay in use. */
 export function CallWindow({ call }: { call: CallUiState }) {
   const t = useT();
   const { toggleCallMinimized, toggleMute, hangup } = useCallController();
   const { peerName, phase, muted, mode, note } = call;
   return (
-    <section className={styles.window} aria-label={peerName}>
-      {/* All of it that is no other button. */}
-      <button type="button" className={styles.ground} aria-label={t('call.expand')} onClick={toggleCallMinimized} />
+    <SmallWindow
+      label={peerName}
+      expandLabel={t('call.expand')}
+      onExpand={toggleCallMinimized}
+      className={styles.window}
+    >
       {mode === 'video' && call.remoteStream && (
         <CallPicture stream={call.remoteStream} className={classes(styles.picture, REMOTE_VIDEO_CLASS)} />
       )}
@@ -29,16 +33,7 @@ export function CallWindow({ call }: { call: CallUiState }) {
             <CallStatus call={call} />
           </p>
         </div>
-        <IconButton
-          label={t(muted ? 'call.unmute' : 'call.mute')}
-          variant={muted ? 'primary' : 'filled'}
-          onClick={() => {
-            Haptics.light();
-            toggleMute();
-          }}
-        >
-          {muted ? <MicOff size={20} /> : <Mic size={20} />}
-        </IconButton>
+        <MuteButton muted={muted} onToggle={toggleMute} />
         <IconButton
           label={t('call.hangup')}
           variant="danger"
@@ -51,6 +46,6 @@ export function CallWindow({ call }: { call: CallUiState }) {
         </IconButton>
       </div>
       {phase === 'connected' && note && <p className={styles.note}>{note}</p>}
-    </section>
+    </SmallWindow>
   );
 }

@@ -182,6 +182,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
         show(call, { phase: 'outgoing', localStream, note });
         invited = call.send({ action: 'invite', mode, sdp, ts: now() });
       });
+      call.signal.throwIfAborted();
     } catch (error) {
       return report(call, error, 'start_fail', stage);
     }

@@ -193,6 +193,8 @@ export class CryptoWorkerClient {
     return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
   };
 
+  ownsBundle = (bundle: PrekeyBundle) => this.call('OWNS_BUNDLE', { bundle });
+
   encrypt = (peerDid: Did, plaintext: string, peerBundle?: PrekeyBundle): Promise<CipherEnvelope> =>
     this.call('ENCRYPT', { peerDid, plaintext, peerBundle });
 

@@ -40,6 +40,8 @@ export type Actions = {
   SET_LOCALE: [{ locale: string }, true];
   SIGN_AUTH: [{ challenge: string; gatewayDid: string; ts: number }, AuthProof];
   PUBLIC_BUNDLE: [None, { bundle: PrekeyBundle; spkRotated: boolean }];
+  /** Whether this device made a bundle that the gateway holds for the account. */
+  OWNS_BUNDLE: [{ bundle: PrekeyBundle }, boolean];
   HAS_SESSION: [{ peerDid: Did }, boolean];
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
@@ -103,6 +105,7 @@ export const ACTIONS = {
   SET_LOCALE: here,
   SIGN_AUTH: own,
   PUBLIC_BUNDLE: task,
+  OWNS_BUNDLE: own,
   HAS_SESSION: own,
   PREFETCH_BUNDLES: here,
   SET_PEER_BUNDLE: work,

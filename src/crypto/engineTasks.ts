@@ -31,6 +31,7 @@ export const ENGINE_TASKS: {
     state.engine.ensure_prekeys();
     return { bundle: JSON.parse(state.engine.public_bundle()) as PrekeyBundle, spkRotated };
   },
+  OWNS_BUNDLE: ({ engine }, { bundle }) => engine.owns_bundle(JSON.stringify(bundle)),
   HAS_SESSION: ({ engine }, { peerDid }) => engine.has_session(asText(peerDid)),
   DROP_SESSION({ engine }, { peerDid }) {
     engine.drop_session(asText(peerDid));

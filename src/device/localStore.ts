@@ -2,7 +2,7 @@
 import type { LocalKey } from './persistedNames';
 
 /** A key of the table, or one of a family that begins with it. */
-export type LocalName = LocalKey | `${LocalKey}:${string}`;
+export type LocalName = LocalKey | `${LocalKey}:${string}` | `${'halvex_device_roster_v1'}_${string}`;
 
 export function readLocal(key: LocalName): string | null {
   try {

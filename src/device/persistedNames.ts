@@ -45,6 +45,7 @@ export const LOCAL_KEYS = {
   halvex_peer_bundles_v2: ['older versions', 'clear'],
   halvex_peer_bundles_v1: ['older versions', 'clear'],
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
+  halvex_other_device_v1: ['messaging: the account is on another device too; who heard of this one since', 'clear'],
   halvex_last_receipt_v1: ['messaging: newest receipt sent per thread', 'clear'],
   halvex_deleted_messages_v1: ['messaging: messages that were deleted last', 'clear'],
   halvex_due_receipts_v1: ['messaging: receipts that the gateway does not have yet', 'clear'],
@@ -63,6 +64,11 @@ export const LOCAL_KEYS = {
   halvex_hide_pwa_banner_v2: ['install: the hint about the home screen was closed', 'keep'],
   halvex_backup_nudge_dismissed_at: ['shell: when the user was last reminded of a backup', 'clear'],
   halvex_cloud_backup_meta_v1: ['accounts: the last cloud backup, and of which account it is', 'keep'],
+  halvex_paired_devices_v1: ['accounts: the list of logged-in devices', 'clear'],
+  halvex_current_device_id_v1: ['accounts: this device in that list', 'keep'],
+  halvex_current_device_v1: ['accounts: this device, as the account’s others would know it', 'keep'],
+  halvex_device_roster_v1: ['accounts: the devices of an account, under this name, "_" and its DID', 'keep'],
+  halvex_revocation_tombstones_v1: ['accounts: devices that the user has removed', 'keep'],
   halvex_audit_events_v1: ['foundation: security events of the account on this device', 'keep for them'],
   halvex_phantom_ui_dismiss_kills_v1: ['settings: stops of the background service that the user has read of', 'keep'],
   halvex_screen_protection_enabled_v1: ['shell: screen protection', 'keep'],
@@ -81,7 +87,8 @@ export const LOCAL_KEYS = {
   halvex_moments_v1: ['older versions', 'clear'],
   halvex_scheduled_messages_v1: ['older versions', 'clear'],
   halvex_channels_v1: ['older versions', 'clear'],
-  halvex_paired_devices_v1: ['older versions', 'clear'],
+  halvex_companion_pairing_auth: ['older versions', 'clear'],
+  halvex_active_roaming_bundle: ['older versions', 'clear'],
   'halvex-sw-contacts-v1': ['older versions', 'clear'],
 } as const satisfies Record<string, Row>;
 
@@ -103,7 +110,7 @@ export const DATABASES = {
   'halvex-fts-index-v1': ['messaging: search index', 'clear'],
   'halvex-sw-contacts-v1': ['foundation: names and language for notifications', 'clear'],
   'halvex-sw-inbox-v1': ['sw: messages that arrived by push', 'clear'],
-  'halvex-p2p-files-v1': ['older versions', 'clear'],
+  'halvex-p2p-files-v1': ['messaging: files that come from other devices, with their keys', 'clear'],
   'keyval-store': ['older versions', 'clear'],
 } as const satisfies Record<string, Row>;
 

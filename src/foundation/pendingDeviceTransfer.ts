@@ -7,7 +7,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { readList, readText } from './readers';
 import type { Did } from './records';
 
-/** "1" when nobody has heard yet, then the list of those who have. */
+/** "1" before the first login, then the list of those who have heard. */
 export const PENDING_DEVICE_TRANSFER_KEY: LocalKey = 'halvex_pending_device_transfer';
 
 export const markPendingDeviceTransfer = (): void => void writeLocal(PENDING_DEVICE_TRANSFER_KEY, '1');
@@ -18,4 +18,14 @@ export const readTold = (): readonly Did[] =>
   readList(readLocalJson(PENDING_DEVICE_TRANSFER_KEY), Infinity, (did) => readText(did)) ?? [];
 export const noteTold = (did: Did): void =>
   void (isDeviceTransferPending() && writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, [...readTold(), did]));
-export const endDeviceTransfer = (): void => removeLocal(PENDING_DEVICE_TRANSFER_KEY);
+/** Goes on while the gateway may know friends whom this device has yet to fetch. */
+export function endDeviceTransfer(): void {
+  if (readLocal('halvex_vault_contacts_due_v1') === null) removeLocal(PENDING_DEVICE_TRANSFER_KEY);
+}
+
+/** True once after the account has come: whoever brought it here has this device in hand. */
+export function hasJustArrived(): boolean {
+  const isFirst = readLocal(PENDING_DEVICE_TRANSFER_KEY) === '1';
+  if (isFirst) writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, []);
+  return isFirst;
+}

@@ -34,6 +34,7 @@ test('a healthy gateway says who it is', async () => {
 
 test.each([
   ['another state', { body: '{"status":"ok"}' }, 'The gateway is not working properly'],
+  ['a page', { body: '<!doctype html>' }, 'The gateway is not working properly'],
   ['an error', { status: 503, body: '' }, 'HTTP 503'],
   ['no answer', undefined, 'Timed out (6s)'],
 ])('%s is told to the user', async (_what, given, error) => {

@@ -1,7 +1,7 @@
 /** Is there a working gateway at the address that the user entered? */
 import { fetchWithTimeout } from './fetchWithTimeout';
 import { normalizeGatewayOrigin } from './origin';
-import { readFields, readNumber, readText } from './readers';
+import { parseFields, readNumber, readText } from './readers';
 import { translate } from './translate';
 
 export type GatewayHealth = {
@@ -13,6 +13,8 @@ export type GatewayHealth = {
   federationPeers: number;
   iceConfigured: boolean;
   latencyMs: number;
+  /** Something answers, but not as a working gateway does. */
+  isUnhealthy?: true;
   /** For the user; only when `ok` is false. */
   error?: string;
 };
@@ -29,9 +31,9 @@ export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS
     const response = await fetchWithTimeout(`${origin}/health`, { cache: 'no-store' }, limitMs);
     const latencyMs = elapsed();
     if (!response.ok) return { ...unknown, origin, latencyMs, error: `HTTP ${response.status}` };
-    const answer = readFields(await response.json());
+    const answer = parseFields(await response.text());
     if (answer?.status !== 'healthy')
-      return { ...unknown, origin, latencyMs, error: translate('gatewayNode.unhealthy') };
+      return { ...unknown, origin, latencyMs, isUnhealthy: true, error: translate('gatewayNode.unhealthy') };
     return {
       ok: true,
       origin,

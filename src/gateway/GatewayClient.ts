@@ -277,6 +277,7 @@ export class GatewayClient {
   readonly onGroupSync = this.keep('onGroupSync');
   readonly onBundleStored = this.keep('onBundleStored');
   readonly onBundleRejected = this.keep('onBundleRejected');
+  readonly onDevices = this.keep('onDevices');
   readonly onOfflineQueued = this.keep('onOfflineQueued');
   readonly onMailboxFull = this.keep('onMailboxFull');
   readonly onPendingQueueChange = this.keep('onPendingQueueChange');

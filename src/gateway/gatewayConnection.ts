@@ -124,7 +124,11 @@ export function createGatewayConnection(
     reconnect.resetAttempt();
     reconnect.recordPong();
     reconnect.startHeartbeat();
-    receipts.takeUnconfirmed().forEach(write);
+    for (const mail of receipts.takeUnconfirmed()) {
+      // Another device may have published since, and whoever has a newer bundle hands it over after each login.
+      if (mail.request.kind === 'publish_bundle') mail.settle?.(false);
+      else write(mail);
+    }
     queue.takeAll().forEach(write);
     uploads.pump();
     if (authenticatedDid) {
@@ -224,7 +228,10 @@ export function createGatewayConnection(
       onRateLimited: uploads.onRateLimited,
       onReceiving: uploads.onReceiving,
       onMeet,
-      onMultiSessionConflict: (activeCount) => dispatchWindowEvent('halvex:multi-session-conflict', { activeCount }),
+      onMultiSessionConflict(activeCount) {
+        callbacks.onDevices?.(activeCount);
+        dispatchWindowEvent('halvex:multi-session-conflict', { activeCount });
+      },
     };
     opened.onopen = () => {
       limitLogin();

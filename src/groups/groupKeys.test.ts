@@ -28,7 +28,8 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 const copyOf = async <K extends string>(kv: Kv<K>): Promise<Kv<K>> =>
   createMemoryKv<K>(Object.fromEntries(await kv.getMany({ prefix: '' as K })) as Partial<Record<K, unknown>>);
-const copyDisk = async ({ app, crypto }: TestDisk): Promise<TestDisk> => ({
+const copyDisk = async ({ app, crypto, ...rest }: TestDisk): Promise<TestDisk> => ({
+  ...rest,
   app: await copyOf(app),
   crypto: await copyOf(crypto),
 });

@@ -29,7 +29,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
   const sharingSoon = new Set<GroupId>();
   function shareSoon(groupId: GroupId) {
-    if (!store.get().isCryptoLeader || sharingSoon.has(groupId)) return;
+    if (!store.get().isCryptoLeader || !services.otherDevice.isOurs() || sharingSoon.has(groupId)) return;
     sharingSoon.add(groupId);
     setTimeout(() => {
       sharingSoon.delete(groupId);

@@ -9,6 +9,7 @@ import type { Services, Store } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { MessageId } from '../foundation/records';
+import { openSheet } from '../foundation/sheets';
 import { createQuorIdService } from './contacts/quorIdService';
 import { createAttachments } from './media/attachments';
 import { createMediaCache } from './media/mediaCache';
@@ -71,7 +72,11 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     mediaCache: createMediaCache({ kv, now, files: privateFiles('media-cache'), estimate: StorageQuota.estimate }),
     mediaFiles: createMediaFiles(common),
     mediaOutbox: createMediaOutbox({ ...common, kv, locks }),
-    attachments: createAttachments({ ...common, prepare: async (file) => (await drawing()).prepareFile(file) }),
+    attachments: createAttachments({
+      ...common,
+      prepare: async (file) => (await drawing()).prepareFile(file),
+      offerLarge: (did, files) => openSheet(store, 'offerFiles', { did, files }),
+    }),
     profilePhoto: createProfilePhoto({ ...common, kv, prepare: async (file) => (await drawing()).prepareAvatar(file) }),
 
     // People.

@@ -144,3 +144,50 @@ test('whoever comes back on a new phone gets what was encrypted for the old one'
   expect(bob.did).toBe(old.did);
   await eventually(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']));
 });
+
+test('mail goes to the device in use, and neither one that nobody touches nor a new writer changes that', async () => {
+  const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
+  await befriend(laptop, ben);
+  const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
+  await laptop.services.stateSaver.save();
+  const phone = await start('Ann', { seedHex });
+  phone.store.set('contacts', laptop.store.get().contacts);
+  const sentBy = (user: TestUser, device: TestUser) => expect(bodies(device, user));
+  const framesOf = (kind: string) =>
+    gateway.frames.filter(
+      ({ did, action, data }) =>
+        did === laptop.did && (action === kind || (data.envelope as { type?: string } | undefined)?.type === kind),
+    ).length;
+  const talk = async (device: TestUser, name: string) => {
+    await device.touch();
+    await device.services.messageSender.send(ben.did, { body: `from the ${name}` });
+    await eventually(() => expect(bodies(ben, device)).toContain(`from the ${name}`));
+    const answers = Array.from({ length: 10 }, (_, i) => `${name} ${i}`);
+    for (const body of answers) await ben.services.messageSender.send(laptop.did, { body });
+    await eventually(() => sentBy(ben, device).toEqual(expect.arrayContaining(answers)));
+  };
+  await talk(laptop, 'laptop');
+  await talk(phone, 'phone');
+  expect(framesOf('SESSION_RESET')).toBe(0);
+
+  await phone.services.stateSaver.save();
+  phone.close();
+  const bundles = framesOf('PublishBundle');
+  gateway.cut(laptop.did);
+  await eventually(() => expect(laptop.services.session!.gateway.isReady()).toBe(false));
+  await eventually(() => expect(laptop.services.session!.gateway.isReady()).toBe(true));
+  await ben.services.messageSender.send(laptop.did, { body: 'copper kettle' });
+  cal.store.set('contacts', [{ did: laptop.did, name: 'Ann' }]);
+  await cal.services.messageSender.send(laptop.did, { body: 'a first word' });
+  await eventually(() => expect(cal.thread(laptop.did).at(-1)?.status).toBe('sent'));
+
+  const opened = await start('Ann', { disk: phone.disk });
+  await eventually(() => sentBy(ben, opened).toContain('copper kettle'));
+  await eventually(() => sentBy(cal, opened).toContain('a first word'));
+  expect([framesOf('SESSION_RESET'), framesOf('PublishBundle')]).toEqual([0, bundles]);
+
+  opened.close();
+  await laptop.touch();
+  await ben.services.messageSender.send(laptop.did, { body: 'blue door' });
+  await eventually(() => sentBy(ben, laptop).toContain('blue door'));
+});

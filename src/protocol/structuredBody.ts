@@ -11,21 +11,7 @@ import {
   type Sparse,
 } from '../foundation/readers';
 import type { Did } from '../foundation/records';
-
-/** What the receiver of a direct file transfer needs to ask for the chunks, check and decrypt them. */
-export type FileManifest = {
-  fileId: string;
-  fileName: string;
-  fileSize: number;
-  mimeType: string;
-  chunkSize: number;
-  totalChunks: number;
-  fileChecksum: string;
-  encryptionKeyHex: string;
-  senderDid: Did;
-  senderNickname: string;
-  createdAt: number;
-};
+import { type FileManifest, readManifest } from './fileOffer';
 
 export type LocationBody = { type: 'location_v1'; lat: number; lon: number; accuracyM?: number; label?: string };
 export type ContactCardBody = { type: 'card_v1'; did: Did; nickname: string };
@@ -33,20 +19,6 @@ export type FileOfferBody = { type: 'p2p_file_offer_v1'; manifest: FileManifest 
 
 const text = (value: unknown, fallback = '') => readText(value) ?? fallback;
 const number = (value: unknown, fallback = 0) => readNumber(value) ?? fallback;
-
-const readManifest = (fields: Fields): FileManifest => ({
-  fileId: text(fields.fileId),
-  fileName: text(fields.fileName),
-  fileSize: number(fields.fileSize),
-  mimeType: text(fields.mimeType),
-  chunkSize: number(fields.chunkSize),
-  totalChunks: number(fields.totalChunks),
-  fileChecksum: text(fields.fileChecksum),
-  encryptionKeyHex: text(fields.encryptionKeyHex),
-  senderDid: text(fields.senderDid),
-  senderNickname: text(fields.senderNickname),
-  createdAt: number(fields.createdAt),
-});
 
 /** One reader per kind; null where a field is missing that the card cannot do without. */
 const READERS = {

@@ -77,7 +77,7 @@ export function DiagnosticsModal({ onClose }: { onClose(): void }) {
             <Item label={t('diagnostics.cpuCores')}>{t('diagnostics.cores', { n: summary.hardwareConcurrency })}</Item>
             <Item label={t('diagnostics.netType')}>{summary.connectionType.toUpperCase()}</Item>
             <Item label={t('diagnostics.viewport')}>
-              {summary.viewport} (@{summary.screenDpr}x)
+              {summary.viewport} (@{Math.round(summary.screenDpr * 100) / 100}x)
             </Item>
             <Item label={t('diagnostics.pwaMode')}>
               {t(summary.isStandalonePwa ? 'diagnostics.pwaStandalone' : 'diagnostics.pwaBrowser')}
@@ -163,7 +163,7 @@ function CopyReport() {
   return (
     <Button variant="primary" onClick={() => void copyReport()}>
       {isCopied ? (
-        <Check size={18} role="img" aria-label={t('common.copied')} />
+        <Check size={18} role="img" aria-label={t('diagnostics.copied')} />
       ) : (
         <Copy size={18} aria-hidden="true" />
       )}

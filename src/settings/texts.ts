@@ -88,7 +88,7 @@ export const diagnosticsTexts = {
   pwaBrowser: ['浏览器', 'Browser'],
   eventsSection: ['最近事件', 'Recent events'],
   noLogs: ['还没有记录', 'Nothing recorded yet'],
-  cores: ['{n} 核', '{n} cores'],
+  cores: ['{n} 核', '{n} Cores'],
   failed: ['无法显示诊断信息。报告仍可复制。', 'This cannot be shown. The report can still be copied.'],
 } satisfies Rows;
 

@@ -2,6 +2,7 @@
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
+import { devices } from '../accounts/devices';
 import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
@@ -12,6 +13,7 @@ import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
 import { install } from '../install';
+import { files } from '../messaging/files';
 import { receiving } from '../messaging/receiving';
 import { notifications } from '../notifications';
 import { outbox } from '../outbox';
@@ -23,12 +25,15 @@ import { lab } from '../settings/lab';
 import { conversation } from '../thread';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
+import { nearfield } from './friends/nearfield';
 
 const list = [
   receiving,
+  files,
   conversation,
   chatMenu,
   friends,
+  nearfield,
   groups,
   calls,
   meetings,
@@ -39,6 +44,7 @@ const list = [
   onboarding,
   transfer,
   backup,
+  devices,
   faceToFace,
   account,
   settings,

@@ -14,6 +14,8 @@ declare module '../foundation/sheets' {
     readReceipts: { did: Did; msgId: MessageId };
     remark: { did: Did };
     attach: { did: Did };
+    /** Files that are too large for the gateway. */
+    offerFiles: { did: Did; files: readonly File[] };
     picture: { media: AnyMedia };
     gallery: { did: Did };
     maps: { place: Place };
@@ -34,6 +36,7 @@ export const conversation = {
     readReceipts: () => import('./sheets/GroupReadReceiptModal').then((module) => module.GroupReadReceiptModal),
     remark: () => import('./sheets/ContactRemarkSheet').then((module) => module.ContactRemarkSheet),
     attach: () => import('./composer/AttachSheet').then((module) => module.AttachSheet),
+    offerFiles: () => import('./composer/OfferFilesDialog').then((module) => module.OfferFilesDialog),
     picture: () => import('./media/PictureViewer').then((module) => module.PictureViewer),
     gallery: () => import('./media/GallerySheet').then((module) => module.GallerySheet),
     maps: () => import('./cards/MapChooserDialog').then((module) => module.MapChooserDialog),

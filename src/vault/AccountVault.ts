@@ -11,6 +11,7 @@ import { sharedNow } from '../foundation/clock';
 import { normalizeQuorId } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../foundation/origin';
+import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
@@ -159,7 +160,10 @@ export function createAccountVault({
   async function unlockVault(typed: string): Promise<VaultData> {
     const { data, password } = await openVault(typed);
     // Another tab may have been quicker.
-    if (isSignedOut()) await aloneOnDevice(async () => void (isSignedOut() && (await signIn(data))));
+    if (isSignedOut())
+      await aloneOnDevice(
+        async () => void (isSignedOut() && (await signIn(data, async () => markPendingDeviceTransfer()))),
+      );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
     const opened = await open(data, password);
     if (session) void renewCopy(session).catch(() => {});

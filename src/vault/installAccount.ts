@@ -115,8 +115,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
             return clearAccount();
           },
           async fill() {
+            if (!account.isNew) markPendingDeviceTransfer();
             if (!history) return;
-            markPendingDeviceTransfer();
             const { avatarEmoji, avatarRef } = history.account;
             port.saveProfile({ nickname, avatarEmoji, avatarRef });
             await restoreHistory(history);

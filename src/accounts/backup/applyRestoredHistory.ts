@@ -41,8 +41,8 @@ const isNews = (here: readonly Contact[], contact: Contact) => {
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
 };
 
-/** Answers how many are new, and whom the user has deleted. */
-async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
+/** Only whom this device lacks. Answers how many that were, and whom the user has deleted. */
+export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   const { contactStore, stateSaver } = app.services;
   const isRunning = app.store.get().storedStateLoaded;
   if (isRunning) await stateSaver.saveOrFail();

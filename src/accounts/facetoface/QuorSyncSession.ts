@@ -2,12 +2,12 @@
  * One side of one transfer: a direct connection to the other device, and everything on it encrypted with the secret of the code.
  * Signals may get lost, so each side repeats its own until the other answers. It decides nothing: what arrives goes to its owner.
  */
-import { createPeerConnection } from '../../calls/link/PeerLink';
 import { sdpFingerprint } from '../../calls/link/sessionDescription';
 import { computeCallSas } from '../../crypto/callSas';
 import { parseFields, readOneOf, readText } from '../../foundation/readers';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { TextParams } from '../../foundation/translate';
+import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
 import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
@@ -79,8 +79,7 @@ export function createQuorSyncSession(options: Options) {
   let isClosed = false;
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
-  /** Of the other side, from before its description. */
-  let pendingCandidates: RTCIceCandidateInit[] = [];
+  let remoteEnd: ReturnType<typeof createRemoteEnd> | undefined;
   let repeat: ReturnType<typeof setInterval> | undefined;
   let handshakeLimit: ReturnType<typeof setTimeout> | undefined;
 
@@ -161,8 +160,7 @@ export function createQuorSyncSession(options: Options) {
     if (channel) channel.onopen = channel.onmessage = channel.onclose = null;
     if (pc) pc.onicecandidate = pc.oniceconnectionstatechange = pc.ondatachannel = null;
     pc?.close();
-    pc = channel = undefined;
-    pendingCandidates = [];
+    pc = channel = remoteEnd = undefined;
   }
 
   async function openConnection() {
@@ -171,6 +169,7 @@ export function createQuorSyncSession(options: Options) {
     if (isClosed) return;
     const opened = createPeerConnection(iceServers);
     pc = opened;
+    remoteEnd = createRemoteEnd(opened);
     opened.onicecandidate = ({ candidate }) => {
       if (candidate) broadcastSignal({ type: 'candidate', candidate: candidate.toJSON(), pairId });
     };
@@ -191,19 +190,10 @@ export function createQuorSyncSession(options: Options) {
     sendDescription();
   }
 
-  const add = (candidate: RTCIceCandidateInit) =>
-    pc
-      ?.addIceCandidate(candidate)
-      .catch((error) => console.warn('[QuorSync] Failed to add buffered ICE candidate:', error));
-
-  async function take(description: RTCSessionDescriptionInit) {
-    await pc?.setRemoteDescription(description);
-    for (const candidate of pendingCandidates.splice(0)) await add(candidate);
-  }
-
   /** A description that is known already may hold some that were lost on their own way. */
   async function takeCandidatesOf({ sdp = '' }: RTCSessionDescriptionInit) {
-    for (const [, candidate] of sdp.matchAll(/^a=(candidate:.*?)\r?$/gm)) await add({ candidate, sdpMLineIndex: 0 });
+    for (const [, candidate] of sdp.matchAll(/^a=(candidate:.*?)\r?$/gm))
+      await remoteEnd?.addCandidate({ candidate, sdpMLineIndex: 0 });
   }
 
   async function applySignal(signal: QuorSyncSignal) {
@@ -215,17 +205,16 @@ export function createQuorSyncSession(options: Options) {
       else if (!pc.remoteDescription) sendDescription();
     } else if (signal.type === 'offer' && !isInitiator) {
       if (!pc.remoteDescription) {
-        await take(signal.sdp);
+        await remoteEnd?.describe(signal.sdp);
         await pc.setLocalDescription(await pc.createAnswer());
       } else await takeCandidatesOf(signal.sdp);
       // Once more, when the first one was lost.
       if (!isOpen()) sendDescription();
     } else if (signal.type === 'answer' && isInitiator) {
-      if (pc.signalingState === 'have-local-offer') await take(signal.sdp);
+      if (pc.signalingState === 'have-local-offer') await remoteEnd?.describe(signal.sdp);
       else await takeCandidatesOf(signal.sdp);
     } else if (signal.type === 'candidate') {
-      if (pc.remoteDescription) await add(signal.candidate);
-      else pendingCandidates.push(signal.candidate);
+      await remoteEnd?.addCandidate(signal.candidate);
     }
   }
 

@@ -2,6 +2,7 @@
  * One connection from device to device, for calls and meetings. It knows nothing of signals: descriptions and candidates go out by
  * what its owner hands in, and always in the order in which the other side can use them.
  */
+import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
 import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
 import { mungeOpusSdp, sdpFingerprint, setMungedLocalDescription } from './sessionDescription';
@@ -30,33 +31,22 @@ export type PeerLinkOptions = {
 /** Called once the description holds here. Candidates follow it. */
 type SendDescription = (sdp: string) => void;
 
-export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPeerConnection {
-  const servers = { iceServers: [...iceServers] };
-  try {
-    return new RTCPeerConnection({
-      ...servers,
-      iceTransportPolicy: 'all',
-      bundlePolicy: 'max-bundle',
-      rtcpMuxPolicy: 'require',
-      // Nothing is looked for ahead of time: a description that comes meanwhile can leave Chromium without any candidate, and what
-      // is left over serves its next search, which then finds nothing new.
-      iceCandidatePoolSize: 0,
-    });
-  } catch {
-    return new RTCPeerConnection(servers);
-  }
-}
-
 export type PeerLink = ReturnType<typeof createPeerLink>;
 
 export function createPeerLink(options: PeerLinkOptions) {
   const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
   const pc = createPeerConnection(options.iceServers);
+  const remoteEnd = createRemoteEnd(pc);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const next = inTurn();
+  const turn = inTurn();
+  let end = () => {};
+  const closed = new Promise<void>((done) => {
+    end = done;
+  });
+  /** A closed connection leaves unanswered what it was asked before: nobody waits for that, and nothing behind it. */
+  const next = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
+    turn(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
-  /** Of the other side, from before its description. */
-  let early: RTCIceCandidateInit[] = [];
   /** Own ones, while the description that they belong to has yet to go out. */
   let held: RTCIceCandidateInit[] | null = [];
   let isSilenced = false;
@@ -95,7 +85,6 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
 
   const pictureLines = () => pc.getTransceivers().filter(({ receiver }) => receiver.track.kind === 'video');
-  const add = (candidate: RTCIceCandidateInit) => pc.addIceCandidate(candidate).catch(() => undefined);
 
   async function describe(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
     held ??= [];
@@ -111,9 +100,8 @@ export function createPeerLink(options: PeerLinkOptions) {
   }
 
   async function take(description: { type: 'offer' | 'answer'; sdp: string }) {
-    await pc.setRemoteDescription(description);
+    await remoteEnd.describe(description);
     fingerprints.remote = sdpFingerprint(description.sdp);
-    for (const candidate of early.splice(0)) await add(candidate);
   }
 
   return {
@@ -129,7 +117,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       next(async () => {
         if (!pictureLines().length) pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
         await describe(() => pc.createOffer({ iceRestart }), send);
-      }),
+      }, undefined),
 
     /** Answers it. False for one that crossed an offer of this side, which counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
@@ -142,7 +130,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
         await describe(() => pc.createAnswer(), send);
         return true;
-      }),
+      }, false),
 
     /** False when nothing here waits for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
@@ -150,18 +138,14 @@ export function createPeerLink(options: PeerLinkOptions) {
         if (pc.signalingState !== 'have-local-offer') return false;
         await take({ type: 'answer', sdp });
         return true;
-      }),
+      }, false),
 
-    /** One that the browser refuses is dropped; there are others. */
     addCandidate: (candidate: RTCIceCandidateInit): Promise<void> =>
-      next(async () => {
-        if (pc.remoteDescription) await add(candidate);
-        else early.push(candidate);
-      }),
+      next(() => remoteEnd.addCandidate(candidate), undefined),
 
     /** Another picture in the place of the one that goes out, or none. */
     async sendPicture(track: MediaStreamTrack | null): Promise<void> {
-      await pictureLines()[0]?.sender.replaceTrack(track);
+      if (pc.signalingState !== 'closed') await pictureLines()[0]?.sender.replaceTrack(track);
     },
 
     /** What arrives in pieces is worse than silence. */
@@ -178,8 +162,8 @@ export function createPeerLink(options: PeerLinkOptions) {
       video.detach();
       pc.onicecandidate = pc.ontrack = pc.ondatachannel = null;
       pc.onconnectionstatechange = pc.oniceconnectionstatechange = null;
-      early = [];
       pc.close();
+      end();
     },
   };
 }

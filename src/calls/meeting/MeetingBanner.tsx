@@ -12,7 +12,7 @@ export function MeetingBanner({ did }: { did: Did }) {
   const t = useT();
   const { meetings } = useServices();
   const banner = useApp((state) => state.activeBanners[normalizeDid(did)]);
-  const isHere = useApp((state) => banner !== undefined && state.meetingUi?.meetingId === banner.meetingId);
+  const isMeeting = useApp((state) => state.meetingUi !== null);
   if (!banner) return null;
   const { mode, hostName, participantCount } = banner;
   const join = {
@@ -29,7 +29,7 @@ export function MeetingBanner({ did }: { did: Did }) {
     </span>
   );
   return (
-    <Banner tone="success" icon={icon} action={isHere ? undefined : join}>
+    <Banner tone="success" icon={icon} action={isMeeting ? undefined : join}>
       {t('meeting.ongoingBanner', { host: hostName, mode: t(mode === 'video' ? 'call.kindVideo' : 'call.kindAudio') })}
       {participantCount > 0 && ` · ${t('meeting.joinedCountPill', { count: participantCount })}`}
     </Banner>

@@ -1,5 +1,4 @@
 import { Crown, Mic, MicOff, MonitorUp, Pin, PinOff, Unplug, Volume2 } from 'lucide-react';
-import { Haptics } from '../../device/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { classes, IconButton, Spinner } from '../../ui';
 import { CallPicture } from '../CallPicture';
@@ -76,14 +75,7 @@ export function MeetingParticipantTile({ seat, variant = 'video', isPinned = fal
     <div {...frame}>
       {content}
       {onTogglePin && variant === 'video' && (
-        <IconButton
-          label={t(isPinned ? 'meeting.unpin' : 'meeting.pin')}
-          className={styles.pin}
-          onClick={() => {
-            Haptics.light();
-            onTogglePin();
-          }}
-        >
+        <IconButton label={t(isPinned ? 'meeting.unpin' : 'meeting.pin')} className={styles.pin} onClick={onTogglePin}>
           {isPinned ? <PinOff size={18} /> : <Pin size={18} />}
         </IconButton>
       )}

@@ -1,8 +1,10 @@
-import { Maximize2, Mic, MicOff } from 'lucide-react';
+import { Maximize2 } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { IconButton } from '../../ui';
+import { classes } from '../../ui';
+import { MuteButton } from '../MuteButton';
+import { SmallWindow } from '../SmallWindow';
 import { MeetingAvatar } from './MeetingAvatar';
 import styles from './MeetingPip.module.css';
 import { MeetingTime } from './MeetingTime';
@@ -11,25 +13,21 @@ import type { Seat } from './useSeats';
 
 type Props = { meeting: MeetingUi; primary: Seat | undefined; speakingNow: boolean; onExpand(): void };
 
-/** The meeting beside the chats, which stay in use. */
 export function MeetingPip({ meeting, primary, speakingNow, onExpand }: Props) {
   const t = useT();
   const { toggleMute } = useServices().meetings;
   const isBesideCall = useApp((state) => state.callMinimized);
   const { groupName, muted, startedAt, participants } = meeting;
   return (
-    <section className={styles.pill} aria-label={groupName} data-beside-call={isBesideCall || undefined}>
-      {/* All of it that is no other button. */}
-      <button
-        type="button"
-        className={styles.ground}
-        aria-label={t('meeting.expand')}
-        title={t('meeting.expand')}
-        onClick={() => {
-          Haptics.light();
-          onExpand();
-        }}
-      />
+    <SmallWindow
+      label={groupName}
+      expandLabel={t('meeting.expand')}
+      onExpand={() => {
+        Haptics.light();
+        onExpand();
+      }}
+      className={classes(styles.pill, isBesideCall && styles.besideCall)}
+    >
       <span className={styles.face} data-speaking={speakingNow || undefined}>
         {primary && <MeetingAvatar did={primary.did} name={primary.name} size={44} />}
         <span className={styles.live} />
@@ -41,16 +39,7 @@ export function MeetingPip({ meeting, primary, speakingNow, onExpand }: Props) {
         </span>
         <span className={styles.count}>{t('meeting.joinedCountPill', { count: participants.length })}</span>
       </span>
-      <IconButton
-        label={t(muted ? 'call.unmute' : 'call.mute')}
-        variant={muted ? 'primary' : 'filled'}
-        onClick={() => {
-          Haptics.light();
-          toggleMute();
-        }}
-      >
-        {muted ? <MicOff size={20} /> : <Mic size={20} />}
-      </IconButton>
-    </section>
+      <MuteButton muted={muted} onToggle={toggleMute} />
+    </SmallWindow>
   );
 }

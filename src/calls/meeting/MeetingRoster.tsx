@@ -13,7 +13,7 @@ export function MeetingRoster({ joined, unjoined, isVideo, onClose }: Props) {
   return (
     <BottomSheet title={t('meeting.rosterTitle')} flush onClose={onClose}>
       <Section title={t('meeting.joinedGroup', { count: joined.length })}>
-        {joined.map(({ did, name, isSelf, isHost, isMuted, isSpeaking, picture }) => (
+        {joined.map(({ did, name, isSelf, isHost, isMuted, isSpeaking, isCamOn }) => (
           <ListRow
             key={did}
             avatar={<MeetingAvatar did={did} name={name} size={36} />}
@@ -28,7 +28,7 @@ export function MeetingRoster({ joined, unjoined, isVideo, onClose }: Props) {
             right={
               <span className={styles.devices} aria-hidden="true">
                 {isMuted ? <MicOff size={18} /> : <Mic size={18} data-on={isSpeaking || undefined} />}
-                {isVideo && (picture ? <Video size={18} /> : <VideoOff size={18} />)}
+                {isVideo && (isCamOn ? <Video size={18} /> : <VideoOff size={18} />)}
               </span>
             }
           />

@@ -174,11 +174,12 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     if (meeting) join(meeting);
   }
 
-  /** Out of an own meeting that nobody has come to, into that of others. */
+  /** Into another meeting of the group. Those who had come to an own one hear of its end, and follow. */
   async function moveTo(banner: MeetingBanner): Promise<void> {
     const meeting = current;
     if (!meeting) return;
-    if (ui()) void meeting.tellGroup('end');
+    const others = ui()?.participants.slice(1);
+    if (others && sameDid(meeting.about.hostDid, me())) void meeting.tellGroup('end');
     banners.put(banner);
     if (meeting.about.mode !== banner.mode) {
       tearDown(meeting);
@@ -186,8 +187,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     }
     // With the camera and microphone that are open, or are about to be.
     meeting.about = banner;
-    if (!ui()) return;
+    if (!others) return;
     change(meeting, () => aboutOf(banner, me()));
+    for (const { did } of others) removeParticipant(meeting, did);
     join(meeting);
   }
 
@@ -205,7 +207,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   async function leaveMeeting(): Promise<void> {
     const meeting = current;
     if (!meeting) return;
-    const told = ui() ? meeting.tellGroup('leave') : undefined;
+    const others = ui()
+      ?.participants.slice(1)
+      .map(({ did }) => did);
+    const told = others && meeting.tellGroup('leave', { participants: others });
+    const banner = banners.get(meeting.about.groupId);
+    if (others && banner?.meetingId === meeting.about.meetingId)
+      banners.put({ ...banner, participantCount: others.length, countsMe: false });
     tearDown(meeting);
     Haptics.light();
     await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
@@ -244,7 +252,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
 
     ...switches,
     takeSignal: createMeetingSignals(room),
-    start: () => watchMeetings({ ...room, toggleMute: switches.toggleMute, leaveMeeting }),
+    start: () => watchMeetings({ ...room, tellScreen, toggleMute: switches.toggleMute, leaveMeeting }),
   };
 }
 

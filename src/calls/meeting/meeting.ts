@@ -53,6 +53,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
 
   const meeting = {
     about,
+    wantedAt: now(),
     signal: end.signal,
     end: () => end.abort(),
     session: undefined as GroupMeetingSession | undefined,

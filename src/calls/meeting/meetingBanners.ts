@@ -14,7 +14,7 @@ function readBanner(value: unknown): MeetingBanner | undefined {
   const texts = ['meetingId', 'groupId', 'groupName', 'hostDid', 'hostName'].map((name) => readText(fields?.[name]));
   const [meetingId, groupId, groupName, hostDid, hostName] = texts;
   const [participantCount, startedAt] = [readWhole(fields?.participantCount), readWhole(fields?.startedAt)];
-  if (!fields || !meetingId || !groupId || !hostDid || !participantCount || !startedAt) return undefined;
+  if (!fields || !meetingId || !groupId || !hostDid || participantCount === undefined || !startedAt) return undefined;
   return {
     ...{ meetingId, groupId, groupName: groupName ?? '', hostDid, hostName: hostName ?? '' },
     ...{ mode: fields.mode === 'video' ? 'video' : 'audio', participantCount, startedAt },

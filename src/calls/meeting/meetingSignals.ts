@@ -11,14 +11,12 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { nameFromSignal } from '../../messaging/selectNamed';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import { isGroupMember } from '../../protocol/groups/roles';
+import { createCrossingMeetings } from './crossingMeetings';
 import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import type { Meeting } from './meeting';
 import type { MeetingBanners } from './meetingBanners';
 import type { MeetingArrival, Meetings } from './meetingServices';
 import { type MeetingBanner, type MeetingUi, withoutScreenOf } from './meetingState';
-
-/** An older announcement leads nobody out of their own meeting. */
-const NEWS_MS = 60_000;
 
 /** What the rest of the service lends to whoever reads signals. */
 export type MeetingRoom = {
@@ -34,8 +32,10 @@ export type MeetingRoom = {
 };
 
 export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] {
-  const { store, now, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
+  const { store, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
+
+  const crossing = createCrossingMeetings(room);
 
   const nameOf = (did: Did, given?: string) => nameFromSignal(store.get(), did, given);
 
@@ -52,25 +52,29 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
       // As it is: both sides compare the same two.
       startedAt: signal.ts,
     };
-    const meeting = current();
-    if (!meeting || meeting.about.groupId !== groupId || meeting.about.meetingId === meetingId)
-      return banners.put(banner);
-
-    // Two who start in the same moment would wait for each other.
-    const { about } = meeting;
-    const isAlone = (store.get().meetingUi?.participants.length ?? 1) === 1;
-    const isEarlier =
-      banner.startedAt < about.startedAt || (banner.startedAt === about.startedAt && banner.hostDid < about.hostDid);
-    const isOwn = sameDid(about.hostDid, me());
-    if (isAlone && isOwn && (banner.participantCount > 1 || isEarlier)) {
-      if (now() - relayedAt < NEWS_MS) void moveTo(banner);
-    } else if (banner.participantCount === 1) announce(meeting);
+    const about = current()?.about;
+    if (about?.groupId !== groupId || about.meetingId === meetingId) banners.put(banner);
+    crossing.hear(banner, relayedAt);
   }
 
   function takeEnd({ meetingId }: MeetingSignal, senderDid: Did): void {
-    banners.removeWhere((banner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid));
+    const isOver = (banner: MeetingBanner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid);
+    banners.removeWhere(isOver);
+    crossing.forget(isOver);
     const meeting = current();
-    if (meeting?.about.meetingId === meetingId && sameDid(meeting.about.hostDid, senderDid)) tearDown(meeting);
+    if (!meeting || !isOver(meeting.about)) return;
+    const next = crossing.next(meeting.about);
+    if (next) void moveTo(next);
+    else tearDown(meeting);
+  }
+
+  /** Once the host is gone, nobody else tells those outside how many are left. */
+  function takeLeave({ groupId, meetingId, participants }: MeetingSignal): void {
+    const banner = banners.get(groupId);
+    if (!participants || banner?.meetingId !== meetingId) return;
+    const isHere = current()?.about.meetingId === meetingId;
+    const left = participants.filter((did) => isHere || !sameDid(did, me())).length;
+    banners.put({ ...banner, participantCount: Math.min(banner.participantCount, left) });
   }
 
   /** False when there is no room. */
@@ -101,8 +105,10 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
 
   async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
-    const { session } = meeting;
-    if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
+    const { session, about } = meeting;
+    // Meanwhile it may be over, or have become another one.
+    const isMeant = meeting === current() && about.meetingId === signal.meetingId && store.get().meetingUi;
+    if (!session || !isMeant || meeting.isOld(senderDid, ts)) return;
     if (action === 'join') {
       if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
         await session.createOfferForPeer(senderDid, (sdp) => describe(meeting, senderDid, 'offer', sdp));
@@ -134,6 +140,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
       return console.warn('[GroupMeeting] Dropping meeting signal from non-member:', senderDid);
     if (signal.action === 'start') return takeStart(signal, arrival);
     if (signal.action === 'end') return takeEnd(signal, senderDid);
+    if (signal.action === 'leave') takeLeave(signal);
 
     const meeting = current();
     const isMeant = meeting?.about.meetingId === signal.meetingId && sameDid(meeting.about.groupId, signal.groupId);

@@ -34,10 +34,14 @@ beforeAll(() => {
 });
 
 function start<const N extends string>(...names: N[]) {
+  return startAt(names);
+}
+
+function startAt<const N extends string>(names: readonly N[], distance?: (name: string) => number) {
   tracks = [];
   captures = 0;
   sessionStorage.clear();
-  const people = meetingPartners(names);
+  const people = meetingPartners(names, distance);
   onTestFinished(() => {
     for (const name of names) people[name].vanish();
   });
@@ -86,18 +90,34 @@ test('two who join in the same instant see each other and the host; whoever load
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
 });
 
-test('two who start at once end up in one meeting, and everybody else is told of that one', async () => {
-  const { ada, ben, cal } = start('ada', 'ben', 'cal');
-  await Promise.all([ada.meetings.startMeeting(TEAM, 'audio'), ben.meetings.startMeeting(TEAM, 'audio')]);
-  await sees(ada, 'a', ben);
-  await sees(ben, 'a', ada);
-  expect(ui(ada)?.meetingId).toBe(ui(ben)?.meetingId);
-  await expect.poll(() => banner(cal)).toMatchObject({ meetingId: ui(ada)!.meetingId, participantCount: 2 });
-  // Whoever comes later and overlooks it is led there, too.
+test('all who start at once end up in one meeting, however far each is from the gateway; who comes later is led there', async () => {
+  const far = { ada: 200, ben: 0, cal: 90, dee: 10, eve: 0 };
+  const people = startAt(['ada', 'ben', 'cal', 'dee', 'eve'], (name) => far[name as keyof typeof far]);
+  const { ada, ben, cal, dee, eve } = people;
+  const first = [ada, ben, cal, dee];
+  await Promise.all(first.map(({ meetings }) => meetings.startMeeting(TEAM, 'audio')));
+  for (const one of first) await sees(one, 'a', ...first.filter((other) => other !== one));
+  const { meetingId } = ui(ada)!;
+  await expect.poll(() => banner(eve)).toMatchObject({ meetingId, participantCount: 4 });
+  eve.store.set('activeBanners', {});
+  await eve.meetings.startMeeting(TEAM, 'video');
+  await sees(eve, 'a', ...first);
+  expect(ui(eve)).toMatchObject({ meetingId, mode: 'audio' });
+});
+
+test('whoever waits where nobody comes any more is led to those who start anew', async () => {
+  const { ada, ben, cal, world } = start('ada', 'ben', 'cal');
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben)?.participantCount).toBe(1);
+  ada.meetings.leaveMeeting();
+  // It stays, but counts nobody.
+  await expect.poll(() => [ada, ben].map((one) => banner(one)?.participantCount)).toEqual([0, 0]);
+  await join(ben);
+  world.now = () => Date.now() + 10_000;
   cal.store.set('activeBanners', {});
-  await cal.meetings.startMeeting(TEAM, 'video');
-  await sees(cal, 'a', ada, ben);
-  expect(ui(cal)).toMatchObject({ meetingId: ui(ada)!.meetingId, mode: 'audio' });
+  await cal.meetings.startMeeting(TEAM, 'audio');
+  await sees(ben, 'a', cal);
+  expect(ui(ben)?.hostDid).toBe(cal.did);
 });
 
 test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
@@ -212,8 +232,13 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
     ['audio', false],
     ['video', true],
   ]);
+  // Of two screens the last one is looked at, and afterwards the other again.
+  await ada.meetings.toggleScreenShare();
+  await expect.poll(() => [ben, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ada.did, ada.did]);
+  await ada.meetings.toggleScreenShare();
+  await expect.poll(() => [ada, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ben.did, ben.did]);
   await ben.meetings.toggleScreenShare();
-  await expect.poll(() => ui(ada)?.screenSharingDid).toBe(null);
+  await expect.poll(() => [ada, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([null, null]);
 });
 
 test('of a call and a meeting, the one whose microphone opens later is heard', async () => {

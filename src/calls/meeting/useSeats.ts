@@ -15,6 +15,7 @@ export type Seat = MeetingParticipant & {
   isMuted: boolean;
   isSpeaking: boolean;
   isSharing: boolean;
+  isCamOn: boolean;
   /** What there is to see of them. */
   picture: MediaStream | null;
 };
@@ -29,15 +30,17 @@ export function useSeats(meeting: MeetingUi, speaking: ReadonlySet<Did>): Seat[]
   return meeting.participants.map((participant) => {
     const isSelf = sameDid(participant.did, myDid);
     const isSharing = sameDid(meeting.screenSharingDid, participant.did);
-    const isCamOn = isSelf ? !meeting.camOff || isSharing : hasPicture(participant.stream);
+    const isCamOn = isSelf ? !meeting.camOff : hasPicture(participant.stream);
+    const isSeen = isSharing ? isSelf || isCamOn : isCamOn && meeting.mode === 'video';
     return {
       ...participant,
       isSelf,
       isSharing,
+      isCamOn,
       isHost: sameDid(meeting.hostDid, participant.did),
       isMuted: isSelf && meeting.muted,
       isSpeaking: speaking.has(participant.did),
-      picture: (meeting.mode === 'video' || isSharing) && isCamOn ? participant.stream : null,
+      picture: isSeen ? participant.stream : null,
     };
   });
 }

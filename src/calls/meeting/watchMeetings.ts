@@ -4,12 +4,17 @@ import type { Did, GroupId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isGroupMember } from '../../protocol/groups/roles';
+import type { Meeting } from './meeting';
 import type { MeetingRoom } from './meetingSignals';
 
-type Deps = MeetingRoom & { toggleMute(): void; leaveMeeting(): Promise<void> };
+type Deps = MeetingRoom & {
+  tellScreen(meeting: Meeting, isSharingScreen: boolean): void;
+  toggleMute(): void;
+  leaveMeeting(): Promise<void>;
+};
 
 export function watchMeetings(deps: Deps): () => void {
-  const { store, banners, current, tearDown, removeParticipant, toggleMute, leaveMeeting } = deps;
+  const { store, banners, current, tearDown, removeParticipant, tellScreen, toggleMute, leaveMeeting } = deps;
 
   function isOut(groupId: GroupId, did: Did): boolean {
     const group = findGroup(store.get().groups, groupId);
@@ -43,6 +48,9 @@ export function watchMeetings(deps: Deps): () => void {
       Object.assign(last, { groups, blockedPeers });
       checkPeople();
     }
+    const meeting = current();
+    // Of two who share their screen, the other has stopped: this one is looked at again.
+    if (meeting && meetingUi?.isScreenSharing && !meetingUi.screenSharingDid) tellScreen(meeting, true);
     if (callUi === last.callUi) return;
     const voice = voiceOfCall();
     const isNew = voice && voice !== last.voice;

@@ -1,10 +1,11 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import { useServices } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Sheets } from '../../foundation/sheets';
 import { FullScreenLayer, IconButton, useCloseLayer } from '../../ui';
+import { MuteButton } from '../MuteButton';
 import { useWhiteboard } from './useWhiteboard';
 import { WhiteboardCanvas } from './WhiteboardCanvas';
 import styles from './WhiteboardModal.module.css';
@@ -17,7 +18,7 @@ type Props = Sheets['whiteboard'] & { onClose(): void };
 export function WhiteboardModal({ onClose, ...about }: Props) {
   const t = useT();
   return (
-    <FullScreenLayer wide label={t('whiteboard.title', { name: about.chatName })} onClose={onClose}>
+    <FullScreenLayer wide unasked label={t('whiteboard.title', { name: about.chatName })} onClose={onClose}>
       <Whiteboard {...about} />
     </FullScreenLayer>
   );
@@ -26,7 +27,8 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
 function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
   const t = useT();
   const close = useCloseLayer();
-  const { overlays, attachments, toast } = useServices();
+  const { overlays, attachments, meetings, toast } = useServices();
+  const meeting = useApp((state) => state.meetingUi);
   const { engine, whoDraws } = useWhiteboard(chatId);
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
@@ -60,6 +62,8 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
           <h1>🎨 {title}</h1>
           <p role="status">{whoDraws && t('whiteboard.drawing', { name: whoDraws })}</p>
         </div>
+        {/* Whoever closed the board to be silent would lose the drawing. */}
+        {meeting && <MuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
         <IconButton label={t('common.close')} onClick={close}>
           <X size={24} />
         </IconButton>

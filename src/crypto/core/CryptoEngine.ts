@@ -16,7 +16,7 @@ import { count, groupId, parse, personDid, print } from './codec';
 import { identityFromSeed, signCommit, signLogin } from './identity';
 import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
 import { createPrekeys, markUsed, type Prekeys, refresh, rotate, unused } from './prekeys';
-import type { RandomBytes } from './primitives';
+import { equal, type RandomBytes } from './primitives';
 import { safetyNumber } from './safetyNumber';
 import { seedFromText, seedToText } from './seed';
 import {
@@ -68,6 +68,8 @@ export type CryptoEngine = {
 
   /** The bundle to publish. Making it changes nothing. */
   public_bundle(): string;
+  /** Whether a bundle of this identity was made here, and not on another device that holds the same account. */
+  owns_bundle(bundle: string): boolean;
   /** Fills the one-time prekeys up; true when there were some to add, so that the bundle changed. */
   ensure_prekeys(): boolean;
   opk_count(): number;
@@ -199,6 +201,10 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     identity_ed25519_hex: () => toHex(me().signing.public),
 
     public_bundle: () => printBundle(me(), prekeys()),
+    owns_bundle(text) {
+      const { prekey } = readBundle(text, me().did);
+      return prekeys().prekeys.some(({ agreement }) => equal(agreement.public, prekey));
+    },
     ensure_prekeys() {
       if (Math.abs(now() - sweptAt) >= SWEEP_MS) sweep();
       const before = prekeys();

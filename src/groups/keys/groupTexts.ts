@@ -108,12 +108,18 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
   const drain = (groupId: GroupId, senderDid?: Did) => turnOf(groupId)(() => late.drain(groupId, senderDid));
 
   return {
-    /** Whatever came before from its sender has taken effect once `earlier` settles; what came before in its group goes first. */
-    async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<void> {
+    /**
+     * Whatever came before from its sender has taken effect once `earlier` settles; what came before in its group goes first. False
+     * for what another device may be able to read, and this one not yet.
+     */
+    async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;
       const sk = readFields(envelope.sk) as GroupCiphertext;
       const groupId = normalizeDid(sk.group_id);
-      if (!sameDid(sk.sender_did, senderDid)) return warn('rejecting GROUP_FANOUT sender_did mismatch:', senderDid);
+      if (!sameDid(sk.sender_did, senderDid)) {
+        warn('rejecting GROUP_FANOUT sender_did mismatch:', senderDid);
+        return true;
+      }
       const inGroup = { ...arrival, threadDid: groupId };
       const opening = earlier.then(async () => {
         if (await isFromMember(groupId, arrival, readWhole(envelope.seq) ?? 0)) return open(sk);
@@ -121,15 +127,20 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      const { isStored } = await turnOf(groupId)(async () => {
+      const { isStored, isRead = true } = await turnOf(groupId)(async () => {
         const opened = await opening;
         if (opened === 'repeat') return {};
-        if (typeof opened === 'string') return { isStored: late.keep(sk, inGroup, opened) };
+        if (typeof opened === 'string') {
+          if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, inGroup, opened) };
+          const isKept = await late.keeps(groupId, sk);
+          return { isStored: isKept ? undefined : late.keep(sk, inGroup, opened), isRead: false };
+        }
         if (late.isAhead(opened.text, groupId)) return { isStored: late.keepAhead(sk, inGroup, opened.text) };
         await take(opened.text, inGroup);
         return {};
       });
       await isStored;
+      return isRead;
     },
 
     drain,

@@ -41,6 +41,7 @@ export function createLateTexts(
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
     const [sender, message] = [`${groupId} ${senderDid}`, String(sk.id)];
+    if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
     asked.add(message);
     if (asked.has(sender)) return;
@@ -133,6 +134,10 @@ export function createLateTexts(
       ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS : 0);
       return waiting.enqueue(groupId, entry);
     },
+
+    /** It comes again with each login while another device may want it. */
+    keeps: async (groupId: GroupId, sk: GroupCiphertext): Promise<boolean> =>
+      (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),

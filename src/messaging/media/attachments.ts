@@ -4,6 +4,7 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
 import { serializePendingMedia } from '../../protocol/media';
 import type { MessageSender } from '../sending/messageSender';
+import { goesDirectly } from './fileTypes';
 import type { MediaOutbox } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
 
@@ -14,9 +15,11 @@ type Deps = {
     toast(text: string): void;
   };
   prepare(file: File): Promise<PreparedFile>;
+  /** Asks the user whether they shall go from device to device, since the gateway does not take them. */
+  offerLarge(did: Did, files: readonly File[]): void;
 };
 
-export function createAttachments({ services, prepare }: Deps) {
+export function createAttachments({ services, prepare, offerLarge }: Deps) {
   async function sendOne(did: Did, file: File): Promise<boolean> {
     const prepared = await prepare(file);
     const { content, mime, name, w, h } = prepared;
@@ -31,14 +34,17 @@ export function createAttachments({ services, prepare }: Deps) {
     /**
      * To the thread in which they were chosen, whichever is open when they are ready, and in their order. One that cannot be sent
      * is refused in plain words and holds up none of the others. `notice` is for what was not picked from a list; it shows unless
-     * nothing may be sent there. True once all of them stand in the thread.
+     * nothing may be sent there. True once all of them stand in the thread: those that go from device to device wait for the user's word.
      */
     async send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
       if (!files.length || !services.messageSender.mayAttach(did)) return false;
-      Haptics.trigger('light');
-      if (notice) services.toast(notice);
-      let areThere = true;
-      for (const file of files) {
+      const large = files.filter(goesDirectly);
+      const others = files.filter((file) => !goesDirectly(file));
+      if (large.length) offerLarge(did, large);
+      if (others.length) Haptics.trigger('light');
+      if (others.length && notice) services.toast(notice);
+      let areThere = !large.length;
+      for (const file of others) {
         const isThere = await sendOne(did, file).catch((error) => {
           services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail'));
           return false;

@@ -19,8 +19,11 @@ const FILE_ENDINGS = [
   ...['.mp3', '.m4a', '.ogg', '.wav', '.webm', '.mp4'],
 ];
 
+/** Films as cameras make them. They go from device to device, however short they are. */
+const FILMS = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
+
 /** For the `accept` of a file field. */
-export const ACCEPTED_FILES = [...FILE_TYPES, ...FILE_ENDINGS].join(',');
+export const ACCEPTED_FILES = [...FILE_TYPES, ...FILE_ENDINGS, ...FILMS].join(',');
 
 type Named = Pick<File, 'name' | 'type' | 'size'>;
 
@@ -34,10 +37,16 @@ export const isPicture = ({ name, type }: Named): boolean =>
 export const tooLarge = (): Error =>
   new ErrorForUser('mediaErr.tooLarge', { mb: Math.floor(MEDIA_MAX_BYTES / 1_048_576) });
 
+const isTooLarge = (file: Named): boolean => !isPicture(file) && file.size > MEDIA_MAX_BYTES;
+
+/** What the gateway does not take, and another device does. Pictures are made smaller instead. */
+export const goesDirectly = (file: Named): boolean =>
+  isTooLarge(file) || FILMS.includes(bareMimeType(file.type)) || FILMS.includes(endingOf(file.name));
+
 /** Fails with a text for the user. Pictures may be of any size: they are made smaller. */
 export function checkFile(file: Named): void {
   const [type, ending] = [bareMimeType(file.type), endingOf(file.name)];
   const isKnown = FILE_TYPES.includes(type) || FILE_ENDINGS.includes(ending) || isPicture(file);
   if (isUnsafeMimeType(type) || UNSAFE_ENDINGS.includes(ending) || !isKnown) throw new ErrorForUser('mediaErr.badType');
-  if (!isPicture(file) && file.size > MEDIA_MAX_BYTES) throw tooLarge();
+  if (isTooLarge(file)) throw tooLarge();
 }

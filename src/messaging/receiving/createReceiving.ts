@@ -1,11 +1,14 @@
 /** The way in, and what others are told in return: all services of it, put together once. */
 import type { Services, Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
+import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { MessageId } from '../../foundation/records';
 import { createInboundControls } from './inboundControls';
 import { createInboundDispatcher } from './inboundDispatcher';
 import { createInboundMessages } from './inboundMessages';
+import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 import { createOtherTabs } from './otherTabs';
+import { createOwnKeys } from './ownKeys';
 import { createPeerSignals } from './peerSignals';
 import { createReceipts } from './receipts';
 import { createSessionRecovery } from './sessionRecovery';
@@ -17,9 +20,13 @@ type Deps = {
   now(): number;
   clock: Pick<SharedClock, 'isKnown'>;
   nextMessageId(): MessageId;
+  fetch: typeof fetchWithTimeout;
+  otherDeviceRecord?: OtherDeviceRecord;
 };
 
 export const createReceiving = (deps: Deps) => ({
+  otherDevice: createOtherDevice(deps),
+  ownKeys: createOwnKeys(deps),
   sessionRecovery: createSessionRecovery(deps),
   otherTabs: createOtherTabs(deps),
   inboundDispatcher: createInboundDispatcher(deps),

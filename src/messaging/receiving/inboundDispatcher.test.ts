@@ -443,28 +443,37 @@ describe('an unreadable message', () => {
     expect(store.get().verifiedPeers).toEqual({});
   });
 
-  test('changes nothing while the account is in use on another device', async () => {
-    const page = new EventTarget();
-    vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
-    vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page));
-    const { store, services, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
-      gatewayStatus: 'ok',
-    });
-    const stop = services.sessionRecovery.start();
-    page.dispatchEvent(new CustomEvent('halvex:multi-session-conflict', { detail: { activeCount: 2 } }));
+  test('stays at the gateway for another device, and renews the session once the user takes this one in hand', async () => {
+    const { services, receive, delivery, settle, relayed, confirmed, saveToDisk } = open();
+    const { otherDevice } = services;
+    const resets = async () => {
+      await settle();
+      saveToDisk();
+      await settle();
+      expect(confirmed).toEqual([]);
+      return relayed.splice(0).length;
+    };
+    otherDevice.touched();
+    otherDevice.heard(2);
     await receive(delivery(BEA, broken));
     await settle();
-    saveToDisk();
-    await settle();
-    expect([relayed, confirmed]).toEqual([[], []]);
+    otherDevice.touched();
+    expect(await resets()).toBe(0);
 
-    store.set('gatewayStatus', 'reconnect');
-    store.set('gatewayStatus', 'ok');
+    // The other one leaves: it was used last, or this one.
+    otherDevice.heard(1);
+    expect(await resets()).toBe(1);
     await vi.advanceTimersByTimeAsync(60_000);
-    await receive(delivery(BEA, broken));
-    await settle();
-    expect(relayed).toHaveLength(1);
-    stop();
+    await receive(delivery(BEA, broken, Date.now()));
+    expect(await resets()).toBe(0);
+    otherDevice.touched();
+    expect(await resets()).toBe(1);
+
+    // With the next login come those that were left, whose sender has heard of this device.
+    otherDevice.loggedIn({ hasArrived: true });
+    await vi.advanceTimersByTimeAsync(60_000);
+    await receive(delivery(BEA, broken, T));
+    expect(await resets()).toBe(0);
   });
 });
 

@@ -25,12 +25,11 @@ import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
+import type { OtherDevice } from './otherDevice';
+import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
-
-/** One new bundle for all messages that used up prekeys meanwhile. */
-const REPUBLISH_DELAY_MS = 1_000;
 
 const GROUP_KEYS: readonly unknown[] = ['group_sk_dist', 'group_sk_request', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [
@@ -51,9 +50,10 @@ type Deps = InboundFriendRequestsDeps &
       inboundControls: InboundControls;
       inboundMessages: Pick<InboundMessages, 'add' | 'flush'>;
       session: {
-        crypto: Pick<Session['crypto'], 'decrypt' | 'publicBundle'>;
-        gateway: Pick<Session['gateway'], 'publishBundle'>;
+        crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere'>;
+      ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
     };
@@ -79,7 +79,6 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     turns.set(did, turn);
     return turn;
   };
-  let isRepublishing = false;
 
   const settle = perFrame<Arrival>((arrivals) => {
     services.inboundMessages.flush();
@@ -126,36 +125,33 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     },
   ];
 
-  function republishBundle() {
-    if (isRepublishing) return;
-    isRepublishing = true;
-    setTimeout(async () => {
-      isRepublishing = false;
-      const { session } = services;
-      const answer = await session?.crypto.publicBundle().catch((error) => warn('no bundle to publish', error));
-      if (answer) session?.gateway.publishBundle(answer.bundle);
-    }, REPUBLISH_DELAY_MS);
-  }
-
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
     // Decrypted all the same: the session stays in step for the day they are unblocked. In groups that both belong to they go on
     // reading each other.
     if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text))) return;
     services.sessionRecovery.recordSuccess(senderDid);
-    if (shouldRepublishBundle) republishBundle();
+    if (shouldRepublishBundle) services.ownKeys.renew();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid);
     for (const handle of textHandlers) if (await handle(text, arrival)) return;
   }
 
-  /** Only what the crypto worker says of the message itself tells anything about the session. */
+  /**
+   * Only what the crypto worker says of the message itself tells anything about the session. Another device may be able to read
+   * what this one cannot: for that one it stays at the gateway.
+   */
   async function settleUnreadable(arrival: Arrival, error: unknown) {
-    const { delivery, senderDid, fromMe } = arrival;
-    if (isDuplicateCryptoError(error) || isUnwanted(senderDid)) return settle.add(arrival);
+    const { delivery, senderDid, fromMe, relayedAt } = arrival;
+    if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    const isLost = !fromMe && (await services.sessionRecovery.recordFailure(senderDid, error));
-    if (isLost) settle.add(arrival);
-    else ledger.forget(delivery);
+    // It has arrived, if not here.
+    const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
+    if (services.otherDevice.isThere()) hasArrived();
+    const isLost =
+      isUnwanted(senderDid) || (!fromMe && (await services.sessionRecovery.recordFailure(senderDid, error, relayedAt)));
+    if (isLost && !services.otherDevice.isKnown()) return settle.add(arrival);
+    ledger.forget(delivery);
+    if (isLost) hasArrived();
   }
 
   async function takeMessage(arrival: Arrival): Promise<void> {
@@ -191,7 +187,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     });
   }
 
-  const takeByType: Record<string, (arrival: Arrival) => Promise<void>> = {
+  /** False for what stays at the gateway. */
+  const takeByType: Record<string, (arrival: Arrival) => Promise<unknown>> = {
     MESSAGE: takeMessage,
     PREKEY_MESSAGE: takeMessage,
     SESSION_RESET: takeMessage,
@@ -205,8 +202,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       else if (groupFanout) {
         // The key may be in what came just before from the same person.
         const earlier = turnOf(arrival.senderDid)(async () => {});
-        await secondTries.patiently(async () => groupFanout(envelope, arrival, earlier));
-      } else warn('dropping a message to a group from:', arrival.senderDid);
+        return secondTries.patiently(async () => groupFanout(envelope, arrival, earlier));
+      }
+      warn('dropping a message to a group from:', arrival.senderDid);
     },
     async FRIEND_REQUEST({ delivery, senderDid }) {
       const request = parseFriendRequestEnvelope(delivery.envelope);
@@ -233,8 +231,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       fromMe: sameDid(senderDid, store.get().myIdentity?.did),
     };
     try {
-      if (senderDid && Object.hasOwn(takeByType, envelope.type)) await takeByType[envelope.type]?.(arrival);
-      settle.add(arrival);
+      const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
+      if ((await take?.(arrival)) === false) ledger.forget(delivery);
+      else settle.add(arrival);
     } catch (error) {
       if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause);
       warn('a delivery has to come again', error);

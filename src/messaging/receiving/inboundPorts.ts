@@ -13,8 +13,11 @@ type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
 type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
 
 export type InboundPorts = {
-  /** A message to a group, still encrypted. What came before from its sender has taken effect once `earlier` settles. */
-  groupFanout?(envelope: InboundDelivery['envelope'], arrival: Arrival, earlier: Promise<void>): Promise<void>;
+  /**
+   * A message to a group, still encrypted. What came before from its sender has taken effect once `earlier` settles. False when it
+   * has to stay at the gateway for another device.
+   */
+  groupFanout?(envelope: InboundDelivery['envelope'], arrival: Arrival, earlier: Promise<void>): Promise<boolean>;
   /** Keys, invitations and other payloads about groups that go from one person to another. */
   groupPayload?: Take<string>;
   /** In the tabs that follow: a change of a group that the leading tab posted. */

@@ -6,7 +6,7 @@ import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } fr
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
-import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
 
 beforeEach(() => {
@@ -38,6 +38,7 @@ function open(state: Partial<AppState> = {}) {
     services: {
       sendControl: send,
       messageOutbox: { deliver: ({ conversationId, text }) => send(conversationId, text) },
+      otherDevice: onlyDevice,
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),

@@ -19,6 +19,7 @@ import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
+import type { OtherDevice } from './otherDevice';
 
 const TYPING_REPEAT_MS = 2_500;
 const TYPING_PAUSE_MS = 3_000;
@@ -31,7 +32,11 @@ const PROFILE_RETRY_DELAYS_MS = [450, 900];
 
 type Deps = {
   store: Store;
-  services: { sendControl: SendControl; messageOutbox: Pick<MessageOutbox, 'deliver'> };
+  services: {
+    sendControl: SendControl;
+    messageOutbox: Pick<MessageOutbox, 'deliver'>;
+    otherDevice: Pick<OtherDevice, 'mayTell'>;
+  };
   now(): number;
   nextMessageId(): MessageId;
 };
@@ -226,7 +231,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     /** Answers a profile with the user's own, without two devices answering each other for ever. */
     maybeExchangeProfile(peerDid: Did, force = false): void {
       const key = normalizeDid(peerDid);
-      if (isPerson(key) && (force || isExchangeDue(key))) void sendProfileTo(key);
+      if (!isPerson(key) || !services.otherDevice.mayTell()) return;
+      if (force || isExchangeDue(key)) void sendProfileTo(key);
     },
 
     broadcastProfile,

@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { BEA, CAL, GROUP, messagingStore, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
 import { LAST_RECEIPT_KEY } from './storedReceipts';
 
@@ -31,7 +31,7 @@ function start(isCryptoLeader = true) {
   };
   return createReceipts({
     store: messagingStore({ contacts, isCryptoLeader, gatewayStatus: 'ok' }),
-    services: { sendControl, session: { gateway } },
+    services: { sendControl, session: { gateway }, otherDevice: onlyDevice },
   });
 }
 const settle = () => vi.advanceTimersByTimeAsync(300);

@@ -9,16 +9,23 @@ import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/con
 import { takesSignals } from '../contactList';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
+import type { OtherDevice } from './otherDevice';
 import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceipts';
 
 /** What has just arrived is drawn first, and one receipt serves all that come closer together. */
 const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
 /** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
 const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
+/** So soon after their message a person still writes for this device. */
+const ANSWER_MS = 1_000;
 
 type Deps = {
   store: Store;
-  services: { sendControl: SendControl; session: { gateway: Pick<Session['gateway'], 'isReady'> } | null };
+  services: {
+    sendControl: SendControl;
+    session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
+    otherDevice: Pick<OtherDevice, 'isOurs' | 'mayTell'>;
+  };
 };
 
 export function createReceipts({ store, services }: Deps) {
@@ -27,6 +34,7 @@ export function createReceipts({ store, services }: Deps) {
   const newest = new Map<Did, MessageId>();
   /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
+  const wroteAt = new Map<Did, number>();
   /** Reports that said less than is due. */
   const reported = new Map<Did, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -36,6 +44,14 @@ export function createReceipts({ store, services }: Deps) {
   let isWanted = false;
 
   type Receipt = { did: Did; text: string; sent(): void };
+
+  /**
+   * People go on writing for the device that they heard last. While the user has two of them open, a receipt leaves at once, where it
+   * changes nothing, or waits until this one is alone.
+   */
+  const mayHear = (did: Did): boolean =>
+    services.otherDevice.mayTell() || performance.now() - (wroteAt.get(did) ?? Number.NEGATIVE_INFINITY) < ANSWER_MS;
+  const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
@@ -60,8 +76,10 @@ export function createReceipts({ store, services }: Deps) {
   }
 
   async function run() {
+    if (!services.otherDevice.isOurs()) return;
     let hasFailed = false;
     for (const { did, text, sent } of due()) {
+      if (!mayHear(did)) continue;
       const { outcome } = await services.sendControl(did, text);
       if (outcome === 'failed') hasFailed = true;
       else sent();
@@ -103,7 +121,7 @@ export function createReceipts({ store, services }: Deps) {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
     stored.raiseAll('read', Object.fromEntries(read.map(([did, upTo]) => [receiptKey(did, groupId), upTo])));
-    sendIn(READ_PAUSE_MS);
+    sendIn(pause(READ_PAUSE_MS));
   }
 
   return {
@@ -120,7 +138,8 @@ export function createReceipts({ store, services }: Deps) {
       if (!takesSignals(store.get().contacts, did)) return;
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       stored.raise('arrived', did, id);
-      sendIn(REPORT_PAUSE_MS);
+      wroteAt.set(did, performance.now());
+      sendIn(pause(REPORT_PAUSE_MS));
     },
 
     /** A delivery of this person could not be taken. It is tried again, and what came after it waits. */

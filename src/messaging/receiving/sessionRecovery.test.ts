@@ -37,6 +37,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
       },
       historyStore: { clearAutoReset: async () => {} },
       messageOutbox: { forgetEnvelopes: async () => {} },
+      otherDevice: { noteRenewed() {} },
     },
   } as never);
   return {

@@ -7,9 +7,9 @@ import { appEventBus } from '../../foundation/appEventBus';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
 import type { Contact, Did, MessageId } from '../../foundation/records';
-import { onWindowEvent } from '../../foundation/windowEvents';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
 import { messagesOf } from '../conversations';
+import { inTurn } from '../inTurn';
 import { placeMessages } from '../placeMessages';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { Session } from '../session';
@@ -17,6 +17,7 @@ import { verifiedRecordFor } from '../stored/contactStore';
 import type { HistoryStore } from '../stored/historyStore';
 import { unmarkVerified } from '../stored/verifiedMarks';
 import { systemRow } from '../systemRow';
+import type { OtherDevice } from './otherDevice';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
@@ -34,11 +35,13 @@ type Deps = {
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
+    otherDevice: Pick<OtherDevice, 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
   };
   now(): number;
   nextMessageId(): MessageId;
 };
 
+const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
@@ -55,12 +58,11 @@ export const isUnreadableError = (error: unknown): boolean =>
 
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
-  /** The last attempt to renew a session by itself. */
-  const attempts = new Map<Did, { at: number; isRenewed: Promise<boolean> }>();
+  /** The last attempt to renew a session by itself. One without a time waits for the user to take this device in hand. */
+  const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
+  const next = inTurn();
   const awaitsResend = new Set<Did>();
   const resending = new Set<Did>();
-  /** Another device with the same phrase is connected: each would take the session from the other, for ever. */
-  let isShared = false;
 
   /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
@@ -95,6 +97,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const envelope = await session.crypto.resetSession(peerDid, reason);
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
     if (!isSent) throw new Error('The new session was not announced');
+    services.otherDevice.noteRenewed(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
 
@@ -108,7 +111,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   async function renewIfAllowed(peerDid: Did): Promise<boolean> {
     const { session, historyStore } = services;
     try {
-      if (isShared || !session?.gateway.isReady() || !(await historyStore.canAutoReset(peerDid))) return false;
+      if (!session?.gateway.isReady() || !(await historyStore.canAutoReset(peerDid))) return false;
       await historyStore.recordAutoReset(peerDid);
       await renewSession(peerDid, 'auto');
       return true;
@@ -116,6 +119,25 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       console.warn('[InboundDispatcher] auto session reset failed', error);
       return false;
     }
+  }
+
+  function attemptFor(peerDid: Did): Promise<boolean> {
+    const last = attempts.get(peerDid);
+    if (last && (last.at === undefined || now() - last.at < AUTO_RESET_MIN_INTERVAL_MS)) return last.isRenewed;
+    const attempt: { at?: number; isRenewed: Promise<boolean> } = {
+      isRenewed: services.otherDevice.whenOurs(peerDid).then((isOurs) => {
+        if (!isOurs) {
+          attempts.delete(peerDid);
+          return false;
+        }
+        attempt.at = now();
+        const isRenewed = next(() => renewIfAllowed(peerDid));
+        void next(rest);
+        return isRenewed;
+      }),
+    };
+    attempts.set(peerDid, attempt);
+    return attempt.isRenewed;
   }
 
   function announce(peerDid: Did, failures: number) {
@@ -157,7 +179,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   ): Promise<boolean> {
     let isComplete = true;
     for (const [i, { did }] of contacts.filter(hasSession).entries()) {
-      if (i) await new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
+      if (i) await rest();
       if (!services.session?.gateway.isReady()) return false;
       try {
         await beginSession(did, soft ? 'DEVICE_TRANSFER' : 'REINSTALLED');
@@ -180,6 +202,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hasSession(one) && !heard.has(normalizeDid(one.did)));
+      // Those who are still to be fetched come here by themselves.
       if (!others.length) return endDeviceTransfer();
       // The next login goes on with them.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
@@ -200,25 +223,24 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       return telling;
     },
 
-    recordSuccess: (peerDid: Did): void => void failuresInARow.delete(normalizeDid(peerDid)),
+    recordSuccess(peerDid: Did): void {
+      failuresInARow.delete(normalizeDid(peerDid));
+      services.otherDevice.writesHere(normalizeDid(peerDid));
+    },
 
     /**
      * Resolves with true when the message is lost here for good, because a new session has begun: its sender hears of that and
-     * sends it again.
+     * sends it again. That may take until the user touches this device.
      */
-    async recordFailure(peerDid: Did, error: unknown): Promise<boolean> {
+    async recordFailure(peerDid: Did, error: unknown, relayedAt: number): Promise<boolean> {
       if (!isUnreadableError(error)) return false;
       const did = normalizeDid(peerDid);
+      if (services.otherDevice.hasRenewedSince(did, relayedAt)) return true;
       const failures = (failuresInARow.get(did) ?? 0) + 1;
       failuresInARow.set(did, failures);
       console.warn('[SessionRecovery] unreadable message', did, failures, textOf(error));
       announce(did, failures);
-      let attempt = attempts.get(did);
-      if (!attempt || now() - attempt.at >= AUTO_RESET_MIN_INTERVAL_MS) {
-        attempt = { at: now(), isRenewed: renewIfAllowed(did) };
-        attempts.set(did, attempt);
-      }
-      return attempt.isRenewed;
+      return attemptFor(did);
     },
 
     /** The peer has begun a new session, and cannot read what was encrypted for the former one. */
@@ -228,21 +250,6 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       await appendSessionNotice(peerDid, 'peer');
       await messageOutbox.forgetEnvelopes(peerDid);
       void resendFor(normalizeDid(peerDid));
-    },
-
-    /** Until the undo is called: notices when the account is in use elsewhere. The gateway says so after every login anew. */
-    start(): () => void {
-      const undo = [
-        onWindowEvent('halvex:multi-session-conflict', () => {
-          isShared = true;
-        }),
-        store.subscribe(() => {
-          if (store.get().gatewayStatus !== 'ok') isShared = false;
-        }),
-      ];
-      return () => {
-        for (const stop of undo) stop();
-      };
     },
   };
 }

@@ -143,7 +143,10 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, id, 'failed');
       return { outcome: 'failed' };
     }
-    return hand({ id, conversationId: did, isGroup: thread.isGroup === true, text });
+    const isGroup = thread.isGroup === true;
+    const delivery = await hand({ id, conversationId: did, isGroup, text });
+    if (isGroup || delivery.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
+    return delivery;
   }
 
   /** Whom the user writes to, the user knows. */

@@ -35,6 +35,9 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
     ...state,
   } as AppState);
 
+/** The account is on this device alone. */
+export const onlyDevice = { isOurs: () => true, mayTell: () => true };
+
 /** In place of the outbox for files, where none are sent. */
 export const noUploads = {
   getAll: async () => [],
@@ -56,6 +59,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     services: {
       sendControl: async () => ({ outcome: 'sent' }),
       messageOutbox: { deliver: async () => ({ outcome: 'sent' }) },
+      otherDevice: onlyDevice,
     },
     now: Date.now,
     nextMessageId: () => T,

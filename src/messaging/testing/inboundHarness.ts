@@ -53,13 +53,13 @@ function createTab(state: Partial<AppState>) {
     return { outcome: world.isOnline ? 'sent' : 'failed' };
   };
   const services = {} as Services;
-  const common = { store, services, now, clock: knownClock, nextMessageId };
+  const fetch = async () => new Response(null, { status: 503 });
+  const common = { store, services, now, clock: knownClock, nextMessageId, fetch };
   const messaging = {
     ...createReceiving(common),
     ...createMessaging({
       ...common,
       kv,
-      fetch: async () => new Response(null, { status: 503 }),
       network: { isOnline: () => world.isOnline, page: new EventTarget() },
     }),
   };

@@ -10,7 +10,7 @@ import type { CryptoRecordKey } from '../../crypto/stateStore';
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { Services } from '../../foundation/app';
-import { randomBytes, randomIntBelow } from '../../foundation/bytes';
+import { randomBytes, randomHex, randomIntBelow } from '../../foundation/bytes';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { Did } from '../../foundation/records';
 import { GatewayClient } from '../../gateway/GatewayClient';
@@ -21,6 +21,7 @@ import { createConversationActions } from '../../shell/actions/conversationActio
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
+import type { OtherDeviceRecord } from '../receiving/otherDevice';
 import { createScheduledMessages } from '../sending/scheduledMessages';
 import { knownClock, messagingStore } from './fixtures';
 
@@ -28,7 +29,16 @@ export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
 export type TestDisk = ReturnType<typeof createTestDisk>;
 
 /** What stays when the app ends. */
-export const createTestDisk = () => ({ app: createMemoryKv(), crypto: createMemoryKv<CryptoRecordKey>() });
+export const createTestDisk = () => {
+  let heardAt: unknown = null;
+  const otherDevice: OtherDeviceRecord = {
+    read: () => heardAt,
+    write(value) {
+      heardAt = value;
+    },
+  };
+  return { app: createMemoryKv(), crypto: createMemoryKv<CryptoRecordKey>(), otherDevice, deviceId: randomHex() };
+};
 
 /** The disk as a page sees it: once the page is closed, nothing of it is written any more. */
 function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv<K> {
@@ -85,23 +95,23 @@ type Options = {
 
 /** Loads what is stored and starts the crypto worker; `connect` then logs in. */
 export async function startTestUser({ name, origin, disk = createTestDisk(), seedHex, now = Date.now }: Options) {
+  let hasArrived = seedHex !== undefined;
   const page = { isClosed: false };
   const kv = whileOpen(disk.app, page);
   const cryptoClient = new CryptoWorkerClient(startWorker(whileOpen(disk.crypto, page)));
-  const { identity, bundle } = await cryptoClient.init(origin, name, seedHex);
-  const store = messagingStore({ myIdentity: identity, myAvatar: '🦊' });
+  const { identity } = await cryptoClient.init(origin, name, seedHex);
+  const store = messagingStore({ httpBase: origin, myIdentity: identity, myAvatar: '🦊' });
   const nextMessageId = createMessageClock(now);
   const toasts: string[] = [];
 
   const services = {} as Services;
-  const common = { store, services, now, clock: knownClock, nextMessageId };
+  const common = { store, services, now, clock: knownClock, nextMessageId, fetch: fetchWithTimeout };
   Object.assign(services, {
-    ...createReceiving(common),
+    ...createReceiving({ ...common, otherDeviceRecord: disk.otherDevice }),
     scheduledMessages: createScheduledMessages({ ...common, kv }),
     ...createMessaging({
       ...common,
       kv,
-      fetch: fetchWithTimeout,
       network: { isOnline: () => true, page: new EventTarget() },
     }),
     // What the screens and other features do for it.
@@ -143,10 +153,16 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
         ...browserPorts,
         openSocket,
         openChannel: () => null,
+        deviceId: () => disk.deviceId,
       });
       gateway.setAuthSigner(cryptoClient.signAuth);
       gateway.onIncomingMessage(services.inboundDispatcher);
+      gateway.onDevices(services.otherDevice.heard);
       gateway.onAuthOk(() => {
+        services.otherDevice.loggedIn({ hasArrived });
+        hasArrived = false;
+        services.ownKeys.loggedIn();
+        void services.ownKeys.publish();
         services.groupLogs.afterLogin();
         services.groupKeys.afterLogin();
         services.outboxSync.scheduleOutboxFlush();
@@ -155,7 +171,13 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
-      gateway.publishBundle(bundle);
+      await services.ownKeys.publish();
+    },
+
+    /** The user takes the device in hand. */
+    async touch(): Promise<void> {
+      services.otherDevice.touched();
+      await services.ownKeys.publish();
     },
 
     /** Without a goodbye, and without a last chance to store anything. */

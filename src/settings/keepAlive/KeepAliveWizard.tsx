@@ -92,10 +92,7 @@ function Step({ number, title, done, action, children }: StepProps) {
   return (
     <li data-done={done ? '' : undefined}>
       <span className={styles.number}>{done ? <Check size={14} aria-hidden="true" /> : number}</span>
-      <div>
-        <strong>{title}</strong>
-        <p>{children}</p>
-      </div>
+      <strong>{title}</strong>
       {done ? (
         <Tag tone="success">{done}</Tag>
       ) : (
@@ -105,6 +102,7 @@ function Step({ number, title, done, action, children }: StepProps) {
           </Button>
         )
       )}
+      <p>{children}</p>
     </li>
   );
 }

@@ -12,7 +12,7 @@ export const keepAliveTexts = {
   health: ['保活健康度诊断', 'How the service fares'],
   channel: ['守护通道', 'Connection'],
   connected: ['已直连网关', 'Connected to the gateway'],
-  waiting: ['等待重连', 'Reconnecting'],
+  waiting: ['等待重连', 'Waiting'],
   lastHeartbeat: ['最近心跳', 'Last heartbeat'],
   noHeartbeat: ['等待首次心跳', 'Waiting for the first'],
   secondsAgo: ['{n} 秒前', '{n} s ago'],

@@ -88,7 +88,8 @@ function AddGateway({ onAddGateway, isTesting, testResult }: Props) {
         autoComplete="off"
         spellCheck={false}
         placeholder="https://gateway.example.com"
-        disabled={isTesting}
+        // Disabled, it would lose the keyboard's focus.
+        readOnly={isTesting}
         value={typed}
         onChange={setTyped}
       />

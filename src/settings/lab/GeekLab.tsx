@@ -1,4 +1,4 @@
-import { Archive, type LucideIcon, Radar, ScrollText, Smartphone } from 'lucide-react';
+import { Archive, type LucideIcon, Radar, RadioTower, ScrollText, Smartphone } from 'lucide-react';
 import { deviceSettings } from '../../device/deviceSettings';
 import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
@@ -14,6 +14,10 @@ const TOOLS: readonly Entry[] = [
   {
     ...{ sheet: 'networkTopology', Icon: Radar, badge: 'TOPOLOGY' },
     ...{ title: 'lab.topology', text: 'lab.topologyText' },
+  },
+  {
+    ...{ sheet: 'quorBeam', Icon: RadioTower, badge: 'AIRDROP P2P' },
+    ...{ title: 'lab.quorBeam', text: 'lab.quorBeamText' },
   },
   {
     ...{ sheet: 'faceToFace', Icon: Smartphone, badge: 'CLONE' },

@@ -17,8 +17,9 @@ export function LanPeerPanel({ directPeersCount, lanPeers, totalP2pTransfers, sa
     <>
       <div className={styles.head}>
         <h2>{t('lab.links')}</h2>
-        <Tag tone="accent">{directPeersCount} DIRECT</Tag>
-        <Tag>ZERO RELAY</Tag>
+        <span>
+          <Tag tone="accent">{directPeersCount} DIRECT</Tag> <Tag>ZERO RELAY</Tag>
+        </span>
       </div>
       <dl className={styles.figures}>
         <div>

@@ -50,7 +50,7 @@ function Topology() {
         active={tab}
         onSelect={(next) => setTab(next)}
       />
-      {isFollower && tab !== 'peers' && <Banner>{t('lab.otherTab')}</Banner>}
+      {isFollower && <Banner>{t('lab.otherTab')}</Banner>}
       {tab === 'radar' && (
         <>
           <MeshRadar snapshot={snapshot} />

@@ -5,6 +5,7 @@ declare module '../../foundation/sheets' {
   interface Sheets {
     geekLab: Record<never, never>;
     networkTopology: Record<never, never>;
+    quorBeam: Record<never, never>;
   }
 }
 declare module '../../foundation/texts/catalogs' {
@@ -19,6 +20,7 @@ export const lab = {
   sheets: {
     geekLab: () => import('./GeekLab').then((module) => module.GeekLab),
     networkTopology: () => import('./NetworkTopologyModal').then((module) => module.NetworkTopologyModal),
+    quorBeam: () => import('./quorBeam/QuorBeamModal').then((module) => module.QuorBeamModal),
   },
   meRows: () => import('./LabRow').then(({ LabRow }) => ({ developer: { lab: LabRow } })),
 } satisfies Feature;

@@ -55,6 +55,7 @@ export const labTexts = {
   ],
   added: ['验证成功！节点版本: {version}，已加入候选池', 'It works (version {version}) and is in the pool'],
   notAdded: ['节点正常，但候选池没有接受它', 'It works, but the pool did not take it'],
+  noGateway: ['节点响应异常，非 Halvex 规范网关', 'what answers there is no working Halvex gateway'],
   unreachable: ['无法连接节点: {why}', 'Could not connect: {why}'],
 
   links: ['P2P 直连与局域网对等发现', 'Direct links and devices nearby'],
@@ -67,4 +68,24 @@ export const labTexts = {
   notScanning: ['此版本没有运行近场发现。', 'Nearby discovery is not running in this version.'],
   someNode: ['局域网节点', 'Device nearby'],
   linkReady: ['内网直连就绪', 'Direct link ready'],
+
+  quorBeam: ['QuorBeam 面对面串流雷达', 'QuorBeam: send face to face'],
+  quorBeamText: ['DataChannel 局域网对等发现 · P2P 穿透直传', 'Finds devices nearby · sends files to them directly'],
+  beamTitle: ['QuorBeam 面对面快传', 'QuorBeam'],
+  beamBadge: ['面对面快传', 'Face to face'],
+  beamSubtitle: ['面对面高速直传 · 零流量局域传输', 'Straight to a device nearby, without mobile data'],
+  beamDemo: [
+    '这是演示：设备是虚构的，文件不会被读取，也不会发送任何内容。',
+    'A demonstration: these devices are made up, your file is not read, and nothing is sent.',
+  ],
+  beamInvitation: ['收到来自 {name} 的文件', 'A file from {name}'],
+  beamReceive: ['接收', 'Receive'],
+  beamNearby: ['附近发现的设备 ({n})', 'Devices nearby ({n})'],
+  beamScanning: ['雷达扫描中', 'Scanning'],
+  beamChoose: ['点击选择要发送的大文件', 'Choose a large file to send'],
+  beamChooseHint: ['支持超大视频/原图，面对面零流量直传', 'Long videos and original photos, without mobile data'],
+  beamSending: ['直传中...', 'Sending…'],
+  beamDone: ['传输完成', 'Done'],
+  beamSafe: ['端到端私密安全直连', 'End-to-end encrypted, from device to device'],
+  beamStart: ['开始直传', 'Send'],
 } satisfies Rows;

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useServices } from '../../foundation/app';
 import { probeGatewayHealth } from '../../foundation/probeGatewayHealth';
-import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
+import type { LanPeer } from '../../gateway/direct/LanMeshDiscovery';
 import type { GatewayNode } from '../../gateway/GatewayPool';
 
 const REFRESH_MS = 3_000;
@@ -11,8 +11,6 @@ const PACKETS_PER_NEIGHBOUR = 4;
 const KB_PER_PACKET = 64;
 /** Of gateways that do not say theirs. */
 const FIRST_VERSION = '0.3.0';
-
-export type LanPeer = { did: Did; nickname: string };
 
 export type MeshMetricsSnapshot = {
   activeGatewayUrl: string;
@@ -34,9 +32,8 @@ export function useMeshMetrics() {
   const take = useCallback((): MeshMetricsSnapshot => {
     const gateway = services.session?.gateway;
     const pool = gateway?.getGatewayPool();
-    // Nothing here opens lasting links or looks for devices yet.
-    const directPeersCount = 0;
-    const lanPeers: readonly LanPeer[] = [];
+    const directPeersCount = services.p2pDirectMesh.sessions.size;
+    const lanPeers = services.lanMeshDiscovery.getDiscoveredPeers();
     const totalP2pTransfers = PACKETS_PER_LINK * directPeersCount + PACKETS_PER_NEIGHBOUR * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
@@ -55,13 +52,18 @@ export function useMeshMetrics() {
 
   useEffect(() => {
     const timer = setInterval(refreshMetrics, REFRESH_MS);
-    return () => clearInterval(timer);
-  }, [refreshMetrics]);
+    const stopWatching = services.lanMeshDiscovery.onPeersChanged(refreshMetrics);
+    return () => {
+      clearInterval(timer);
+      stopWatching();
+    };
+  }, [services, refreshMetrics]);
 
   async function test(typed: string): Promise<GatewayTestResult> {
-    const { ok, origin, nodeVersion, error = '' } = await probeGatewayHealth(typed);
+    const { ok, origin, nodeVersion, isUnhealthy, error = '' } = await probeGatewayHealth(typed);
     if (!origin) return { url: typed, ok: false, message: translate('lab.onlyHttps') };
-    if (!ok) return { url: origin, ok: false, message: translate('lab.unreachable', { why: error }) };
+    const why = isUnhealthy ? translate('lab.noGateway') : error;
+    if (!ok) return { url: origin, ok: false, message: translate('lab.unreachable', { why }) };
     const pool = services.session?.gateway.getGatewayPool();
     const isKnown = pool?.addCandidate(origin) || pool?.getCandidates().some(({ url }) => url === origin);
     const message = isKnown

@@ -34,7 +34,10 @@ test('a photo leaves the device with the last message that speaks of it, in whic
   const mediaCache = {
     remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
   };
-  const services = { mediaFiles: createMediaFiles({ store, services: { mediaCache } as never }) };
+  const services = {
+    mediaFiles: createMediaFiles({ store, services: { mediaCache } as never }),
+    fileTransfers: { forget: () => {} },
+  };
   const stop = clearUpGone({ store, services } as unknown as App);
   const news = () => removed.splice(0);
 
@@ -69,7 +72,7 @@ test('others are told of what has expired, and not of what was deleted', async (
   const store = shellStore({
     conversations: { [BEA]: [message(T, 'a', brief), photo(T + 1, 'b', brief)], [CAL]: [message(T)] },
   });
-  const services = { mediaFiles: { forget: async () => 1 } };
+  const services = { mediaFiles: { forget: async () => 1 }, fileTransfers: { forget: () => {} } };
   const stop = clearUpGone({ store, services } as unknown as App);
   store.set('conversations', ({ [CAL]: _, ...others }) => others);
   sweepExpired(store, T + 10, true);

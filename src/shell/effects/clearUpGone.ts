@@ -27,7 +27,9 @@ export function clearUpGone({ store, services }: App): () => void {
     const expired = threads
       .map(({ did, gone }) => ({ did, count: gone.filter((message) => hasExpired(message, time)).length }))
       .filter(({ count }) => count);
-    void services.mediaFiles.forget(threads.flatMap(({ gone }) => gone)).then((erasedMediaCount) => {
+    const messages = threads.flatMap(({ gone }) => gone);
+    services.fileTransfers.forget(messages);
+    void services.mediaFiles.forget(messages).then((erasedMediaCount) => {
       if (!expired.length) return;
       dispatchWindowEvent('quorburn:erased', {
         cleanedCount: expired.reduce((sum, { count }) => sum + count, 0),

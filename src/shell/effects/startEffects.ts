@@ -26,6 +26,7 @@ import { showUnreadCount } from './showUnreadCount';
 import { sweepExpired } from './sweepExpired';
 import { watch } from './watch';
 
+const shareFiles = ({ services }: App) => services.fileTransfers.start();
 const followMeetings = ({ services }: App) => services.meetings.start();
 
 const whileRunning = [
@@ -49,6 +50,7 @@ const whileRunning = [
   replaceTakenHandle,
   sendScheduled,
   shareConnection,
+  shareFiles,
   shareTime,
   showUnreadCount,
   sweepExpired,

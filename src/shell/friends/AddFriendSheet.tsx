@@ -9,6 +9,7 @@ import { BottomSheet, Button, isEnter, SearchField, Spinner, useCloseLayer } fro
 import styles from './AddFriendSheet.module.css';
 import { type FoundPeer, type FriendSearch, searchFriend } from './friendSearch';
 import { MyCardPanel } from './MyCardPanel';
+import { NearfieldButton } from './NearfieldButton';
 import { PersonHead } from './PersonHead';
 import { ScanButton } from './ScanButton';
 import { useMyCard } from './useMyCard';
@@ -78,6 +79,7 @@ function Finder() {
           autoFocus
         />
         <ScanButton />
+        <NearfieldButton />
       </div>
       {answer && (
         <div className={styles.result} aria-live="polite">

@@ -1,13 +1,17 @@
-/** What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. */
+/**
+ * What the app does each time the gateway lets it in: publish its keys, say who may see it, and send what waited. What friends would
+ * answer to a device that is not in use waits until its user touches it.
+ */
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { isNativeShell } from '../../device/nativeBridge';
 import { readyWorker } from '../../device/serviceWorker';
 import type { ToWorker } from '../../device/workerMessages';
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
-import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { hasJustArrived, isDeviceTransferPending } from '../../foundation/pendingDeviceTransfer';
 import { translate } from '../../foundation/translate';
 import { maybeOfferPushOptIn } from '../../notifications/pushOffer';
+import { watch } from '../effects/watch';
 import { publishPresence } from './publishPresence';
 import type { Run } from './startSession';
 
@@ -45,29 +49,54 @@ export function createAfterLogin({ store, services }: App, run: Run) {
     );
   }
 
-  async function publishFreshBundle() {
-    const { session } = services;
-    const own = await session?.crypto.publicBundle().catch(() => null);
-    if (own && !signal.aborted) session?.gateway.publishBundle(own.bundle);
+  async function publishKeys(): Promise<void> {
+    const published = await services.ownKeys.publish();
+    if (signal.aborted || published !== 'elsewhere') return;
+    clearInterval(repeat);
+    confirmBundle();
   }
 
-  /** The gateway's answer ends this. */
+  /** The gateway's answer ends this, or that another device's keys are there. */
   function repeatBundle() {
     clearInterval(repeat);
     let ticks = 0;
     repeat = setInterval(() => {
       if (++ticks > MAX_BUNDLE_REPEATS) clearInterval(repeat);
-      else void publishFreshBundle();
+      else void publishKeys();
     }, REPEAT_BUNDLE_EVERY_MS);
   }
 
-  async function checkOwnPrekeys() {
-    const url = `${store.get().httpBase}/prekeys/${encodeURIComponent(identity.did)}`;
-    const answer = await fetchWithTimeout(url).catch(() => null);
+  /** Somebody has just brought the account here. Also friends whom the gateway's copy names later have to hear of that. */
+  let hasArrived = false;
+  const tellOfTransfer = () => {
+    if (isDeviceTransferPending() && (hasArrived || services.otherDevice.isOurs()))
+      void services.sessionRecovery.finishDeviceTransfer();
+  };
+
+  /** Whoever hears of this device answers it from then on. */
+  function speakToFriends() {
     if (signal.aborted) return;
-    if (answer?.ok) confirmBundle();
-    else warnUnlessConfirmed();
+    tellOfTransfer();
+    if (!services.otherDevice.isOurs()) return;
+    void services.receipts.send();
+    void services.profilePhoto.afterLogin().then(() => {
+      // With the newest photo: what comes after a broadcast has to wait. Friends would all leave the other device for it.
+      if (!services.otherDevice.isKnown()) return services.peerSignals.broadcastProfile();
+    });
   }
+
+  const undo = [
+    watch(store, (state) => state.contacts, tellOfTransfer),
+    services.otherDevice.onTaken(() => {
+      const { isCryptoLeader, gatewayStatus } = store.get();
+      // Where no other device is known, all of it was done at the login.
+      const isDone = isBundleConfirmed && !services.otherDevice.isKnown();
+      if (!isCryptoLeader || gatewayStatus !== 'ok' || isDone) return;
+      services.groupKeys.afterLogin();
+      services.outboxSync.scheduleOutboxFlush();
+      void publishKeys().then(speakToFriends);
+    }),
+  ];
 
   /** So that the first message to each friend leaves at once. Spread over time, since they may be many. */
   function prefetchBundles() {
@@ -94,12 +123,14 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
 
+      hasArrived = hasJustArrived();
+      services.otherDevice.loggedIn({ hasArrived });
+      services.ownKeys.loggedIn();
       services.groupLogs.afterLogin();
       services.groupKeys.afterLogin();
-      session.gateway.publishBundle(run.bundle);
-      void publishFreshBundle().then(() => later(800, publishFreshBundle));
-      void checkOwnPrekeys();
+      warnUnlessConfirmed();
       repeatBundle();
+      void publishKeys().then(() => later(1_200, speakToFriends));
       // What came by push while no page was open.
       void readyWorker().then((worker) => worker?.active?.postMessage({ type: 'DRAIN_INBOX' } satisfies ToWorker));
       services.platformPush.resyncIfGranted().catch(() => undefined);
@@ -111,10 +142,6 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       later(1_200, () => {
         session.gateway.requestOnlinePeers();
         void services.friendActions.sendWaitingRequests();
-        void services.receipts.send();
-        void services.sessionRecovery.finishDeviceTransfer();
-        // With the newest photo: what comes after a broadcast has to wait.
-        void services.profilePhoto.afterLogin().then(services.peerSignals.broadcastProfile);
       });
     },
 
@@ -134,6 +161,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
     },
 
     stop(): void {
+      for (const step of undo) step();
       clearInterval(repeat);
       clearTimeout(keyWarning);
       for (const timer of timers) clearTimeout(timer);

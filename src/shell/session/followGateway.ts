@@ -51,6 +51,7 @@ export function followGateway(app: App, run: Run): () => void {
   });
   gateway.onBundleStored(afterLogin.onBundleStored);
   gateway.onBundleRejected(afterLogin.onBundleRejected);
+  gateway.onDevices(services.otherDevice.heard);
   gateway.onPendingQueueChange((count) => store.set('pendingOutboundCount', count));
   gateway.onIncomingMessage(services.inboundDispatcher);
 

@@ -8,7 +8,7 @@ import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
 import type { App } from '../../foundation/app';
 import { resolveHttpBase } from '../../foundation/origin';
-import type { Did, Identity, PrekeyBundle } from '../../foundation/records';
+import type { Did, Identity } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearBootReloadFlag } from '../bootReloadGuard';
@@ -25,7 +25,6 @@ const TOUCH_EVERY_MS = 15_000;
 export type Run = {
   signal: AbortSignal;
   identity: Identity;
-  bundle: PrekeyBundle;
 };
 
 export async function startSession(app: App, wsUrl: string, signal: AbortSignal): Promise<void> {
@@ -67,7 +66,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     identity.nickname,
     services.profileStore.load().avatarEmoji,
   );
-  const run: Run = { signal, identity, bundle: account.bundle };
+  const run: Run = { signal, identity };
 
   // First they listen: what other tabs receive and write meanwhile joins what is read.
   store.set('isCryptoLeader', crypto.isLeader);
@@ -97,7 +96,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     }),
   );
 
-  undo.push(services.sessionRecovery.start());
+  undo.push(services.otherDevice.start());
   undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));
   gateway.connect();

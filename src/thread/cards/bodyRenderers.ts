@@ -6,6 +6,7 @@ import type { ComponentType } from 'react';
 import type { ChatMessage } from '../../foundation/records';
 import type { StructuredBody } from '../../protocol/structuredBody';
 import { ContactCardBubble } from './ContactCardBubble';
+import { FileOfferCard } from './FileOfferCard';
 import { LocationBubble } from './LocationBubble';
 import { RedPacketBubble, TransferBubble } from './MoneyBubbles';
 
@@ -27,4 +28,5 @@ export const bodyRenderers: BodyRenderers = {
   card_v1: ContactCardBubble,
   crypto_transfer_v1: TransferBubble,
   red_packet_v1: RedPacketBubble,
+  p2p_file_offer_v1: FileOfferCard,
 };

@@ -19,8 +19,12 @@ export function canEdit(message: ChatMessage, now: number): boolean {
   return isOwn(message) && withinEditWindow(message.id, now) && text !== undefined && text.length <= MAX_EDIT_LENGTH;
 }
 
-/** Not while its attachment is still being sent, and never a notice. */
+/**
+ * Not while its attachment is still being sent, and never a notice. A large file lies with whoever offered it: nobody else could
+ * hand it on.
+ */
 export function canForward(message: ChatMessage): boolean {
-  const { control, pendingMedia } = messageContent(message);
-  return !message.recalled && !message.isSystem && !control && !pendingMedia;
+  const { control, pendingMedia, card } = messageContent(message);
+  const isPassedOn = !control && !pendingMedia && card?.type !== 'p2p_file_offer_v1';
+  return !message.recalled && !message.isSystem && isPassedOn;
 }

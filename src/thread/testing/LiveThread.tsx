@@ -3,6 +3,7 @@
 import { kv } from '../../device/kv';
 import { AppContext, type AppState, type Services, type Store, useApp } from '../../foundation/app';
 import { sharedClock, sharedNow } from '../../foundation/clock';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { createGroups } from '../../groups/createGroups';
@@ -27,7 +28,7 @@ export function createLiveThread(state: Partial<AppState>) {
   for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
   const services = createServices(store);
   // What a session brings along.
-  const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId };
+  const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId, fetch: fetchWithTimeout };
   Object.assign(services, createReceiving(common), createGroups(common), {
     scheduledMessages: createScheduledMessages(common),
   });

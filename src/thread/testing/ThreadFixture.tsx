@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { AppContext, type AppState, createStore, type Services, type Store } from '../../foundation/app';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { files } from '../../messaging/files';
 import { emptyMessagingState } from '../../messaging/state';
 import { emptyViewState } from '../../shell/state/viewState';
 import { createOverlays, createShownMedia, OverlayRoot } from '../../ui';
@@ -35,6 +36,7 @@ export function createThreadFixture(state: Partial<AppState>) {
   const store = createStore({
     ...emptyMessagingState,
     ...emptyViewState,
+    ...files.state(),
     openSheets: [],
     myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 },
     contacts: [

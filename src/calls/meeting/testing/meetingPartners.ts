@@ -28,7 +28,8 @@ export const OTHER_TEAM: GroupId = 'did:quor:group:00000000000000bb';
 /** Signals to a group take longer than those to one member, and overtake each other. */
 const [TO_GROUP_MS, TO_MEMBER_MS] = [30, 5];
 
-export function meetingPartners<const N extends string>(names: readonly N[]) {
+/** `distance` in milliseconds from the gateway. */
+export function meetingPartners<const N extends string>(names: readonly N[], distance = (_name: string) => 0) {
   const didOf = (name: string): Did => `did:quor:${name.padEnd(32, '0')}`;
   const present = new Map<Did, Member>();
   const world = { isOnline: true, now: () => Date.now() };
@@ -37,7 +38,8 @@ export function meetingPartners<const N extends string>(names: readonly N[]) {
     ...{ createdAt: 0, bannedDids: [], protocolVersion: 2, epoch: 1, muteAll: false },
   });
 
-  function arrive(from: Did, to: Did, text: string, threadDid: Did, ms: number) {
+  function arrive(from: Did, to: Did, text: string, threadDid: Did, least: number) {
+    const ms = names.reduce((sum, name) => sum + ([from, to].includes(didOf(name)) ? distance(name) : 0), least);
     const arrival = { senderDid: from, threadDid, fromMe: false, relayedAt: world.now() };
     setTimeout(() => present.get(to)?.meetings.takeSignal(parsePeerControl(text) as MeetingSignal, arrival), ms);
   }

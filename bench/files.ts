@@ -1,0 +1,125 @@
+/** A large file on its way from one device to the other, beside what the line between them bears. */
+import type { Page } from 'playwright';
+import { appIn } from '../e2e/appInPage';
+import { signUpPeople } from '../e2e/people';
+import { openThread } from '../e2e/steps';
+import { startTestApp } from '../e2e/testApp';
+import { buildAll } from '../scripts/build.mjs';
+import { busyMs } from './busyMs';
+
+const PIECE_BYTES = 65_536;
+/** As the ten thousandth has to cost no more than the tenth. */
+const MOST_PIECES = 10_250;
+const MEASURED = 200;
+const BARE_MESSAGES = 2_000;
+/** About as long as a piece on its way. */
+const MESSAGE_LENGTH = 87_600;
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+
+declare const bare: { pc: RTCPeerConnection; channel?: RTCDataChannel; received: number };
+
+/** Resolves with its description once all of its candidates are in it. */
+const describe = (page: Page, offer?: RTCSessionDescriptionInit) =>
+  page.evaluate(async (offer) => {
+    const pc = new RTCPeerConnection();
+    const ends: typeof bare = { pc, received: 0 };
+    Object.assign(globalThis, { bare: ends });
+    pc.ondatachannel = ({ channel }) => {
+      channel.onmessage = ({ data }) => {
+        ends.received += data.length;
+      };
+    };
+    if (offer) await pc.setRemoteDescription(offer);
+    else ends.channel = pc.createDataChannel('bare');
+    const isComplete = new Promise<void>((resolve) => {
+      pc.onicegatheringstatechange = () => pc.iceGatheringState === 'complete' && resolve();
+    });
+    await pc.setLocalDescription();
+    await isComplete;
+    return pc.localDescription!.toJSON() as RTCSessionDescriptionInit;
+  }, offer);
+
+/** Bytes in a second that a channel with nothing around it carries between the same two pages. */
+async function bareRate(from: Page, to: Page): Promise<number> {
+  const answer = await describe(to, await describe(from));
+  await from.evaluate(async (answer) => {
+    const { pc, channel } = bare;
+    const isOpen = new Promise((resolve) => channel!.addEventListener('open', resolve));
+    await pc.setRemoteDescription(answer);
+    await isOpen;
+  }, answer);
+  const startedAt = Date.now();
+  await from.evaluate(
+    async ([count, length]) => {
+      const channel = bare.channel!;
+      const text = 'x'.repeat(length);
+      channel.bufferedAmountLowThreshold = 500_000;
+      for (let i = 0; i < count; i++) {
+        if (channel.bufferedAmount > 1_000_000)
+          await new Promise((next) => channel.addEventListener('bufferedamountlow', next, { once: true }));
+        channel.send(text);
+      }
+    },
+    [BARE_MESSAGES, MESSAGE_LENGTH] as const,
+  );
+  await to.waitForFunction((all) => bare.received >= all, BARE_MESSAGES * MESSAGE_LENGTH, { polling: 10 });
+  const seconds = (Date.now() - startedAt) / 1_000;
+  await from.evaluate(() => bare.pc.close());
+  return (BARE_MESSAGES * PIECE_BYTES) / seconds;
+}
+
+export default async function bench(report: Report): Promise<void> {
+  await buildAll();
+  await signUpPeople();
+  const app = await startTestApp({ recordFrames: false });
+  try {
+    const [ada, ben] = await app.twoUsers();
+    await openThread(ada.page, ben.name);
+    await openThread(ben.page, ada.name);
+    const bareBefore = await bareRate(ada.page, ben.page);
+
+    await (await appIn(ada.page)).evaluate(
+      async ({ store, services }, [pieces, bytes]) => {
+        const part = new Blob([crypto.getRandomValues(new Uint8Array(bytes))]);
+        const file = new File(new Array(pieces).fill(part), 'wedding.mov');
+        await services.fileTransfers.offer(store.get().activeContactDid, file);
+      },
+      [MOST_PIECES, PIECE_BYTES] as const,
+    );
+    const benApp = await appIn(ben.page);
+    const until = (count: number) =>
+      ben.page.waitForFunction(
+        ([{ store }, count]) => Object.values(store.get().fileTransfers).some((one) => one.currentChunk >= count),
+        [benApp, count] as const,
+        { polling: 50 },
+      );
+    const costOf = async (first: number) => {
+      await until(first);
+      const before = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
+      const ms = await busyMs(ben.page, () => until(before + MEASURED));
+      const after = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
+      return ms / (after - before);
+    };
+
+    await ben.page.getByRole('button', { name: 'Receive and save' }).click();
+    await ben.page.waitForFunction(
+      ({ services }) => [...services.p2pDirectMesh.sessions.values()].some((one) => one.isOpen()),
+      benApp,
+    );
+    report('an early piece that arrives', await costOf(10), 'ms of the page’s thread', '< 8');
+    const first = 1_000;
+    await until(first);
+    const from = Date.now();
+    await until(first + BARE_MESSAGES);
+    const rate = (BARE_MESSAGES * PIECE_BYTES) / ((Date.now() - from) / 1_000);
+    report('the ten thousandth', await costOf(10_000), 'ms of the page’s thread', '< 8');
+    await ben.page.getByRole('button', { name: 'Pause' }).click();
+    const bareAfter = await bareRate(ada.page, ben.page);
+    const bareMean = (bareBefore + bareAfter) / 2;
+    report('a file from device to device', rate / 1_048_576, 'MB/s');
+    report('of what a bare channel carries', (100 * rate) / bareMean, '%', '> 25');
+  } finally {
+    await app.stop();
+  }
+}

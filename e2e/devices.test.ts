@@ -1,0 +1,157 @@
+/** One account on several devices: whose mail it is, and what the Me tab says of them. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { befriend, leaveThread, message, openRestore, openSettings, openThread, restoreByHandle, write } from './steps';
+import { startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app?.stop());
+
+const framesOf = (kind: string) =>
+  app.gateway.frames.filter(
+    ({ action, data }) => action === kind || (data.envelope as { type?: string } | undefined)?.type === kind,
+  ).length;
+const resets = () => framesOf('SESSION_RESET');
+/** Each device has keys of its own. */
+const publishedKeys = () =>
+  app.gateway.frames.flatMap(({ did, data }) =>
+    data.bundle ? [`${did} ${(data.bundle as { prekey: string }).prekey}`] : [],
+  );
+
+test('friends reach the device that the user has in hand, and one that lies in a drawer takes nothing', async () => {
+  const [[laptop, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  await befriend(laptop, cal);
+  const name = laptop.name;
+  const did = await (await appIn(laptop.page)).evaluate(({ store }) => store.get().myIdentity!.did);
+  const [ofLaptop] = publishedKeys().filter((key) => key.startsWith(did));
+  const fromLaptop = () => publishedKeys().filter((key) => key === ofLaptop).length;
+  const phone = await app.newDevice('phone');
+  await openRestore(phone.page);
+  await restoreByHandle(phone.page, name);
+  for (const { page } of [laptop, phone]) await page.getByText('Your account is open in 2 places at once').waitFor();
+  // Everybody hears of the new device.
+  await expect.poll(resets).toBe(2);
+
+  await openThread(ben.page, name);
+  for (const device of [laptop, phone]) {
+    await openThread(device.page, ben.name);
+    await write(device.page, `from the ${device.name}`);
+    await message(ben.page, `from the ${device.name}`).waitFor();
+    const answers = Array.from({ length: 10 }, (_, i) => `${device.name} ${i}`);
+    // Faster than the composer lets anybody type.
+    await (await appIn(ben.page)).evaluate(
+      async ({ services }, { did, answers }) => {
+        for (const body of answers) await services.messageSender.send(did, { body });
+      },
+      { did, answers },
+    );
+    for (const body of answers) await message(device.page, body).waitFor();
+  }
+  expect(resets()).toBe(2);
+
+  await phone.page.close();
+  const [published, logins] = [fromLaptop(), framesOf('Presence')];
+  app.gateway.cut(did);
+  await expect.poll(() => framesOf('Presence')).toBeGreaterThan(logins);
+  await write(ben.page, 'copper kettle');
+  await openThread(cal.page, name);
+  await write(cal.page, 'a first word');
+  phone.page = await phone.context.newPage();
+  await phone.page.goto(app.origin);
+  for (const [friend, text] of [
+    [ben, 'copper kettle'],
+    [cal, 'a first word'],
+  ] as const) {
+    await openThread(phone.page, friend.name);
+    await message(phone.page, text).waitFor();
+    await leaveThread(phone.page);
+  }
+  expect([resets(), fromLaptop()]).toEqual([2, published]);
+  await phone.page.close();
+
+  await laptop.page.getByRole('log').click();
+  await write(ben.page, 'blue door');
+  await message(laptop.page, 'blue door').waitFor();
+});
+
+const dialogOf = (page: Page) => page.getByRole('dialog', { name: 'Log in and sync on several devices' });
+async function openPairing(page: Page) {
+  await page.getByRole('button', { name: 'Scan to sync devices' }).click();
+  await dialogOf(page)
+    .getByRole('tab', { name: /^Pair a new device/ })
+    .click();
+}
+const pairedOf = (page: Page) => dialogOf(page).getByRole('listitem').getByRole('strong').allInnerTexts();
+
+test('the list of devices and the dialog say what they are; two pages pair, and a removed device stays away', async () => {
+  const { page, context } = await app.newUser('dee_o');
+  await page.evaluate(() => {
+    const old = {
+      deviceId: 'dev_old',
+      deviceName: 'Old tablet',
+      platform: 'ios',
+      lastActiveAt: Date.now() - 5_400_000,
+    };
+    localStorage.setItem('halvex_paired_devices_v1', JSON.stringify([old]));
+  });
+  const other = await context.newPage();
+  await other.goto(app.origin);
+  for (const one of [page, other]) {
+    await openSettings(one, 'Devices and security');
+    await one.getByRole('button', { name: 'Logged-in Devices' }).click();
+  }
+  const rows = (one: Page) => one.getByRole('dialog', { name: 'Logged-in Devices' }).getByRole('listitem');
+  await expect
+    .poll(() => rows(page).allInnerTexts())
+    .toEqual([expect.stringContaining('Current Device'), expect.stringMatching(/Old tablet[\s\S]*1 h ago/)]);
+  for (const answer of ['Cancel', 'Log Out']) {
+    expect(await rows(other).count()).toBe(2);
+    await rows(page).getByRole('button').click();
+    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
+  }
+  for (const one of [page, other]) {
+    await expect.poll(() => rows(one).count()).toBe(1);
+    await one.getByRole('button', { name: 'Close' }).click();
+    await openPairing(one);
+    await dialogOf(one)
+      .getByText(/^Demonstration: .* do not wipe an old phone/)
+      .waitFor();
+  }
+
+  const code = (one: Page) =>
+    dialogOf(one)
+      .getByRole('status')
+      .filter({ hasText: /^\d{6}$/ });
+  for (let round = 0; round < 2; round++) {
+    await dialogOf(page).getByRole('button', { name: 'Create pairing invite' }).click();
+    const invite = await dialogOf(page).locator('code').innerText();
+    await dialogOf(other)
+      .getByRole('radio', { name: /^Computer or new device/ })
+      .click();
+    const field = dialogOf(other).getByLabel('Enter or paste the invite from the phone');
+    await field.fill(invite.replace(/exp=\d+/, `exp=${Date.now() - 60_000}`));
+    await dialogOf(other).getByRole('button', { name: 'Join' }).click();
+    await dialogOf(other).getByText('This pairing invite has expired').waitFor();
+    await field.fill(invite);
+    await dialogOf(other).getByRole('button', { name: 'Join' }).click();
+    await expect.poll(() => code(page).innerText()).toBe(await code(other).innerText());
+    const before = await pairedOf(other);
+    await dialogOf(page).getByRole('button', { name: 'Codes match, confirm' }).click();
+    expect(await pairedOf(other)).toEqual(before);
+    await dialogOf(other).getByRole('button', { name: 'Codes match, confirm' }).click();
+    await expect.poll(async () => (await pairedOf(page)).length).toBe(before.length + 1);
+    await expect.poll(async () => (await pairedOf(other)).length).toBe(before.length + 1);
+
+    for (const one of [page, other]) {
+      for (let left = before.length; left >= 0; left--)
+        await dialogOf(one).getByRole('button', { name: 'Remove this device' }).first().click();
+      await dialogOf(one).getByRole('button', { name: 'Done' }).click();
+      await openPairing(one);
+      expect(await pairedOf(one)).toEqual([]);
+    }
+  }
+});

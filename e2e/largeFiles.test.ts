@@ -1,0 +1,139 @@
+/** Files that go from device to device, between friends in real browsers. The gateway passes them on and keeps none. */
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { attach, openThread } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+beforeAll(async () => {
+  app = await startTestApp();
+  [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+});
+afterAll(() => app?.stop());
+
+const patternOf = (size: number) => Buffer.from(Uint8Array.from({ length: size }, (_, i) => i % 251));
+const hashOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+
+/** As the dialog does after the user's yes. No film has to be that long here. */
+const offer = async (page: Page, name: string, size: number) =>
+  (await appIn(page)).evaluate(
+    async ({ store, services }, { name, size }) => {
+      const bytes = Uint8Array.from({ length: size }, (_, i) => i % 251);
+      await services.fileTransfers.offer(store.get().activeContactDid, new File([bytes], name));
+    },
+    { name, size },
+  );
+
+const card = (page: Page, name: string) => page.locator('[data-msg-id]', { hasText: name }).last();
+const receive = (page: Page, name: string) =>
+  card(page, name).getByRole('button', { name: 'Receive and save' }).click();
+
+/** Waits until it is there, and answers its hash. */
+async function open(page: Page, name: string): Promise<string> {
+  const button = card(page, name).getByRole('button', { name: 'Received · tap to open' });
+  const [download] = await Promise.all([page.waitForEvent('download'), button.click()]);
+  expect(download.suggestedFilename()).toBe(name);
+  const hash = createHash('sha256');
+  for await (const part of createReadStream(await download.path())) hash.update(part);
+  return hash.digest('hex');
+}
+
+const storedChunks = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<number>((done) => {
+        const request = indexedDB.open('halvex-p2p-files-v1');
+        request.onsuccess = () => {
+          const database = request.result;
+          const count = database.transaction('file_chunks').objectStore('file_chunks').count();
+          count.onsuccess = () => {
+            database.close();
+            done(count.result);
+          };
+        };
+      }),
+  );
+
+test('a document that is too large for the gateway is offered instead, and arrives as it is', async () => {
+  const plan = patternOf(25_000_000);
+  await attach(ada.page, 'Encrypted File', { name: 'plan.pdf', mimeType: 'application/pdf', buffer: plan });
+  const dialog = ada.page.getByRole('dialog', { name: 'Send a large file' });
+  await dialog.getByText('File size: 23.8 MB').waitFor();
+  await dialog.getByRole('button', { name: 'Send' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  await card(ada.page, 'plan.pdf').getByText(/Sent$/).waitFor();
+  await receive(ben.page, 'plan.pdf');
+  expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(plan));
+  expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
+
+  // With its message it leaves the device.
+  const chunks = await storedChunks(ben.page);
+  expect(chunks).toBe(382);
+  await (await appIn(ben.page)).evaluate(({ store }) => {
+    store.set('conversations', (all) => ({ ...all, [store.get().activeContactDid]: [] }));
+  });
+  await expect.poll(() => storedChunks(ben.page)).toBe(0);
+});
+
+test('it is sent and received in any tab, whichever leads, and whichever is closed', async () => {
+  const secondOf = async ({ context }: Person, friend: string) => {
+    const page = await context.newPage();
+    await page.goto(app.origin);
+    await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+    await openThread(page, friend);
+    return page;
+  };
+  const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
+  await offer(adas, 'two-tabs.mp4', 6_000_000);
+  await receive(bens, 'two-tabs.mp4');
+  await card(bens, 'two-tabs.mp4').getByRole('progressbar').waitFor();
+  await Promise.all([ada.page.close(), ben.page.close()]);
+  expect(await open(bens, 'two-tabs.mp4')).toBe(hashOf(patternOf(6_000_000)));
+  [ada.page, ben.page] = [adas, bens];
+});
+
+/** By the service: a finger may come too late. */
+const pauseEarly = async (page: Page) =>
+  (await appIn(page)).evaluate(
+    ({ store, services }) =>
+      new Promise<void>((done) => {
+        const stop = store.subscribe(() => {
+          const early = Object.values(store.get().fileTransfers).find(
+            ({ status, currentChunk }) => status === 'transferring' && currentChunk > 10,
+          );
+          if (!early) return;
+          stop();
+          services.fileTransfers.pauseTransfer(early.fileId);
+          done();
+        });
+      }),
+  );
+
+test('after both apps were opened anew the file has to be offered again, and only the rest is fetched', async () => {
+  const film = patternOf(24_000_000);
+  await offer(ada.page, 'again.mp4', film.length);
+  const isPaused = pauseEarly(ben.page);
+  await receive(ben.page, 'again.mp4');
+  await isPaused;
+  await card(ben.page, 'again.mp4').getByText('Paused').waitFor();
+  await Promise.all([ada.page.reload(), ben.page.reload()]);
+  await Promise.all([openThread(ada.page, ben.name), openThread(ben.page, ada.name)]);
+  const old = card(ada.page, 'again.mp4');
+  const chooser = ada.page.waitForEvent('filechooser');
+  await old.getByRole('button', { name: 'Choose the file again' }).click();
+  await (await chooser).setFiles({ name: 'again.mp4', mimeType: 'video/mp4', buffer: film });
+  await ada.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
+  await ben.page.locator('[data-msg-id]', { hasText: 'again.mp4' }).nth(1).waitFor();
+
+  const sentBefore = app.gateway.frames.filter(({ action }) => action === 'Relay').length;
+  await receive(ben.page, 'again.mp4');
+  expect(await open(ben.page, 'again.mp4')).toBe(hashOf(film));
+  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length - sentBefore).toBeLessThan(366);
+});

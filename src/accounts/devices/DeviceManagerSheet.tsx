@@ -1,0 +1,112 @@
+import { Globe, Monitor, MonitorSmartphone, QrCode, ShieldCheck, Smartphone } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useServices, useStore } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
+import { BottomSheet, Button, Tag, useCloseLayer } from '../../ui';
+import styles from './devices.module.css';
+import { type DeviceListEntry, type DevicePlatform, PAIRED_DEVICES_KEY } from './pairedDeviceRegistry';
+
+const icons: Record<DevicePlatform, ReactNode> = {
+  android: <Smartphone size={22} aria-hidden="true" />,
+  ios: <Smartphone size={22} aria-hidden="true" />,
+  desktop: <Monitor size={22} aria-hidden="true" />,
+  web: <Globe size={22} aria-hidden="true" />,
+};
+
+function useAge() {
+  const t = useT();
+  return (ms: number): string => {
+    const minutes = Math.floor((sharedNow() - ms) / 60_000);
+    if (minutes < 1) return t('common.justNow');
+    if (minutes < 60) return t('device.minutesAgo', { n: minutes });
+    const hours = Math.floor(minutes / 60);
+    return hours < 24 ? t('device.hoursAgo', { n: hours }) : t('device.daysAgo', { n: Math.floor(hours / 24) });
+  };
+}
+
+/** The devices that this one knows of. Nobody else hears what is changed here, and the sheet says so. */
+export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const { pairedDeviceRegistry, overlays } = useServices();
+  const [devices, setDevices] = useState(pairedDeviceRegistry.listDevices);
+  const look = useCallback(() => setDevices(pairedDeviceRegistry.listDevices()), [pairedDeviceRegistry]);
+
+  useEffect(() => {
+    const onStorage = ({ key }: StorageEvent) => {
+      if (key === PAIRED_DEVICES_KEY || key === null) look();
+    };
+    addEventListener('storage', onStorage);
+    return () => removeEventListener('storage', onStorage);
+  }, [look]);
+
+  async function revoke({ deviceId, deviceName }: DeviceListEntry) {
+    Haptics.warning();
+    const question = { title: t('device.confirmRevoke'), text: deviceName, confirmLabel: t('device.revoke') };
+    if (!(await overlays.confirm({ ...question, danger: true }))) return;
+    pairedDeviceRegistry.revokeDevice(deviceId);
+    look();
+  }
+
+  const title = (
+    <span className={styles.title}>
+      <MonitorSmartphone size={20} aria-hidden="true" /> {t('device.title')}
+    </span>
+  );
+  return (
+    <BottomSheet title={title} second={t('device.subtitle')} footer={<PairButton />} onClose={onClose}>
+      <p className={styles.note}>
+        <ShieldCheck size={20} aria-hidden="true" />
+        <span>
+          {t('device.e2eeNote')} {t('device.listNote')}
+        </span>
+      </p>
+      <ul className={styles.devices}>
+        {devices.map((device) => (
+          <Device key={device.deviceId} device={device} onRevoke={() => void revoke(device)} />
+        ))}
+      </ul>
+    </BottomSheet>
+  );
+}
+
+function Device({ device, onRevoke }: { device: DeviceListEntry; onRevoke(): void }) {
+  const t = useT();
+  const age = useAge();
+  const { deviceName, platform, isCurrentDevice, lastActiveAt } = device;
+  return (
+    <li data-current={isCurrentDevice || undefined}>
+      {icons[platform]}
+      <p>
+        <strong>
+          <span title={deviceName}>{deviceName}</span>
+          {isCurrentDevice && <Tag>{t('device.thisDevice')}</Tag>}
+        </strong>
+        <small>{isCurrentDevice ? t('device.onlineNow') : `${t('device.lastActive')} ${age(lastActiveAt)}`}</small>
+      </p>
+      {!isCurrentDevice && (
+        <Button small variant="danger" aria-label={`${t('device.revoke')}: ${deviceName}`} onClick={onRevoke}>
+          {t('device.revoke')}
+        </Button>
+      )}
+    </li>
+  );
+}
+
+function PairButton() {
+  const t = useT();
+  const store = useStore();
+  const close = useCloseLayer();
+  function pair() {
+    Haptics.medium();
+    close();
+    openSheet(store, 'multiDeviceSync', {});
+  }
+  return (
+    <Button variant="primary" wide icon={<QrCode size={18} aria-hidden="true" />} onClick={pair}>
+      {t('device.pairNew')}
+    </Button>
+  );
+}

@@ -1,0 +1,156 @@
+/**
+ * How far the user has read, what lies in a conversation unsent, and whether it is pinned or muted, as signed records for other
+ * devices. The later record holds, by a count that all sides keep. Nothing sends them: the dialog shows how many were applied.
+ */
+import { appEventBus } from '../../../foundation/appEventBus';
+import type { Did, MessageId } from '../../../foundation/records';
+import type { RevocationRegistry } from '../revocationRegistry';
+import { signRecord } from '../signRecord';
+import type { CompanionDeps } from './companionDeps';
+
+type Payloads = {
+  read_receipt: { readWatermark: number; lastReadMsgId: MessageId; timestamp: number };
+  draft: { draft: string; timestamp: number };
+  session_prefs: { pinned: boolean; muted: boolean; timestamp: number };
+};
+type StateType = keyof Payloads;
+type Payload = Partial<Payloads['read_receipt'] & Payloads['draft'] & Payloads['session_prefs']>;
+
+export type CompanionStateRecord = {
+  syncId: string;
+  accountDid: Did;
+  originDeviceId: string;
+  originPublicKey: string;
+  /** One of a later version is refused. */
+  stateType: StateType | (string & {});
+  sessionId: Did;
+  payload: Payload;
+  lamportClock: number;
+  signature: string;
+};
+export type StateApplyResult =
+  { applied: true; stateType: string; sessionId: Did } | { applied: false; reason: string };
+
+const PREFIX: Record<StateType, string> = { read_receipt: 'sync_rr_', draft: 'sync_df_', session_prefs: 'sync_pr_' };
+
+export type StateSyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
+type Origin = { accountDid: Did; publicKey: string; secret?: string };
+
+const signatureOf = (record: Omit<CompanionStateRecord, 'signature'>, secret: string): string => {
+  const { syncId, accountDid, originDeviceId, sessionId, payload, lamportClock: lamport } = record;
+  const { readWatermark, lastReadMsgId, draft, pinned, muted, timestamp } = payload;
+  const ordered = { readWatermark, lastReadMsgId, draft, pinned, muted, timestamp };
+  const signed = { syncId, accountDid, originDeviceId, sessionId, payload: ordered, lamport };
+  return signRecord([JSON.stringify(signed)], secret);
+};
+
+export class CompanionStateSyncEngine {
+  private readonly watermarks = new Map<Did, { watermark: number; lamport: number }>();
+  private readonly drafts = new Map<Did, { draft: string; lamport: number }>();
+  private readonly sessionPrefs = new Map<Did, { pinned: boolean; muted: boolean; lamport: number }>();
+  private readonly defaultInstanceSecret: string;
+  private localLamportClock = 0;
+  private totalSyncedCount = 0;
+  private lastSyncTimestamp = 0;
+
+  constructor(
+    private readonly deps: StateSyncDeps,
+    private readonly deviceId = 'dev_default_local',
+  ) {
+    this.defaultInstanceSecret = deps.randomHex(32);
+  }
+
+  createReadReceiptSync(origin: Origin, sessionId: Did, readWatermark: number, lastReadMsgId: MessageId) {
+    const record = this.make('read_receipt', origin, sessionId, { readWatermark, lastReadMsgId });
+    this.watermarks.set(sessionId, { watermark: readWatermark, lamport: record.lamportClock });
+    return record;
+  }
+
+  createDraftSync(origin: Origin, sessionId: Did, draft: string) {
+    const record = this.make('draft', origin, sessionId, { draft });
+    this.drafts.set(sessionId, { draft, lamport: record.lamportClock });
+    return record;
+  }
+
+  createSessionPrefsSync(origin: Origin, sessionId: Did, pinned: boolean, muted: boolean) {
+    const record = this.make('session_prefs', origin, sessionId, { pinned, muted });
+    this.sessionPrefs.set(sessionId, { pinned, muted, lamport: record.lamportClock });
+    return record;
+  }
+
+  applyIncomingSync(record: CompanionStateRecord, secret = this.defaultInstanceSecret): StateApplyResult {
+    const { originDeviceId, originPublicKey, lamportClock, stateType, sessionId } = record;
+    const refused = (reason: string) => ({ applied: false, reason }) as const;
+    if (originDeviceId === this.deviceId) return refused('SELF_DEVICE_IGNORED');
+    if (this.deps.revocationRegistry.isDeviceRevoked(originDeviceId, originPublicKey))
+      return refused('REVOKED_DEVICE_BLOCKED');
+    if (signatureOf(record, secret) !== record.signature) return refused('SIGNATURE_VERIFICATION_FAILED');
+    this.localLamportClock = Math.max(this.localLamportClock, lamportClock);
+    const why = this.take(record);
+    if (why) return refused(why);
+    this.totalSyncedCount++;
+    this.lastSyncTimestamp = this.deps.now();
+    return { applied: true, stateType, sessionId };
+  }
+
+  getWatermark = (sessionId: Did): number => this.watermarks.get(sessionId)?.watermark ?? 0;
+  getDraft = (sessionId: Did): string | null => this.drafts.get(sessionId)?.draft ?? null;
+  getSessionPrefs(sessionId: Did): { pinned: boolean; muted: boolean } | null {
+    const { pinned, muted } = this.sessionPrefs.get(sessionId) ?? {};
+    return pinned === undefined || muted === undefined ? null : { pinned, muted };
+  }
+  getSyncStats = () => ({
+    totalSynced: this.totalSyncedCount,
+    lastSyncAt: this.lastSyncTimestamp,
+    lamportClock: this.localLamportClock,
+  });
+
+  private make(
+    stateType: StateType,
+    { accountDid, publicKey: originPublicKey, secret = this.defaultInstanceSecret }: Origin,
+    sessionId: Did,
+    payload: Payload,
+  ): CompanionStateRecord {
+    const { now, randomHex } = this.deps;
+    const timestamp = now();
+    const record = {
+      syncId: `${PREFIX[stateType]}${timestamp}_${randomHex(4)}`,
+      ...{ accountDid, originDeviceId: this.deviceId, originPublicKey, stateType, sessionId },
+      payload: { ...payload, timestamp },
+      lamportClock: ++this.localLamportClock,
+    };
+    return { ...record, signature: signatureOf(record, secret) };
+  }
+
+  /** Answers why not. */
+  private take({ stateType, sessionId, payload, lamportClock: lamport }: CompanionStateRecord): string | undefined {
+    const isStale = (known: { lamport: number } | undefined) => known !== undefined && known.lamport >= lamport;
+    if (stateType === 'read_receipt') {
+      const known = this.watermarks.get(sessionId);
+      const { readWatermark: watermark = 0, lastReadMsgId = 0 } = payload;
+      if (isStale(known)) return 'STALE_LAMPORT_CLOCK_DROPPED';
+      if (known && known.watermark >= watermark) return 'LOWER_WATERMARK_DROPPED';
+      this.watermarks.set(sessionId, { watermark, lamport });
+      appEventBus.emit('companion:read-receipt-synced', { sessionId, readWatermark: watermark, lastReadMsgId });
+    } else if (stateType === 'draft') {
+      const { draft = '' } = payload;
+      if (isStale(this.drafts.get(sessionId))) return 'STALE_DRAFT_DROPPED';
+      this.drafts.set(sessionId, { draft, lamport });
+      appEventBus.emit('companion:draft-synced', { sessionId, draft });
+    } else if (stateType === 'session_prefs') {
+      const [pinned, muted] = [Boolean(payload.pinned), Boolean(payload.muted)];
+      if (isStale(this.sessionPrefs.get(sessionId))) return 'STALE_PREFS_DROPPED';
+      this.sessionPrefs.set(sessionId, { pinned, muted, lamport });
+      appEventBus.emit('companion:session-prefs-synced', { sessionId, pinned, muted });
+    } else return 'UNKNOWN_STATE_TYPE';
+    return undefined;
+  }
+}
+
+let defaultEngine: CompanionStateSyncEngine | undefined;
+
+/** The page's one engine. */
+export const CompanionStateSync = {
+  defaultEngine: (deps: StateSyncDeps): CompanionStateSyncEngine =>
+    (defaultEngine ??= new CompanionStateSyncEngine(deps, 'dev_local_primary')),
+};

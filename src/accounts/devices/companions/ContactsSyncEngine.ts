@@ -1,0 +1,182 @@
+/**
+ * Changes to contacts as signed records for other devices; of two changes to one person the later holds. Nothing sends them: the
+ * dialog makes one of all contacts, to count them. Whoever lets such records in should carry `archived`, too.
+ */
+import { appEventBus } from '../../../foundation/appEventBus';
+import { normalizeDid } from '../../../foundation/did';
+import type { Contact, Did } from '../../../foundation/records';
+import type { RevocationRegistry } from '../revocationRegistry';
+import { signRecord } from '../signRecord';
+import type { CompanionDeps } from './companionDeps';
+
+export type ContactSyncEntry = Pick<
+  Contact,
+  'did' | 'avatarEmoji' | 'remark' | 'tags' | 'starred' | 'blocked' | 'isDeleted'
+> & { name?: string; updatedAt: number; lamport: number };
+export type ContactSyncRecord = {
+  syncId: string;
+  accountDid: Did;
+  originDeviceId: string;
+  originPublicKey: string;
+  action: 'upsert' | 'delete' | 'batch_snapshot';
+  contacts: ContactSyncEntry[];
+  lamportClock: number;
+  signature: string;
+  timestamp: number;
+};
+export type ContactSyncOutcome = {
+  result:
+    | { applied: false; reason: 'self_reflection' | 'revoked_device' | 'invalid_signature' }
+    | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
+  updatedContacts: readonly Contact[];
+};
+
+const PREFIX = { upsert: 'sync_ct_', delete: 'sync_ct_del_', batch_snapshot: 'sync_ct_snap_' } as const;
+
+type Version = { updatedAt: number; lamport: number };
+type Deps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
+type Origin = { accountDid: Did; publicKey: string; secret?: string };
+
+const signatureOf = (record: Omit<ContactSyncRecord, 'signature' | 'timestamp'>, secret: string): string => {
+  const { syncId, accountDid, originDeviceId, action, lamportClock: lamport } = record;
+  const contacts = record.contacts.map((entry) => {
+    const { did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, lamport, isDeleted } = entry;
+    return { did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, lamport, isDeleted };
+  });
+  return signRecord([JSON.stringify({ syncId, accountDid, originDeviceId, action, contacts, lamport })], secret);
+};
+
+export class ContactsSyncEngine {
+  /** The last accepted version of each contact. */
+  private readonly contactLwwMap = new Map<Did, Version>();
+  private readonly defaultInstanceSecret: string;
+  private localLamportClock = 0;
+  private totalSyncedCount = 0;
+  private lastSyncTimestamp = 0;
+
+  constructor(
+    private readonly deps: Deps,
+    private readonly deviceId = 'dev_default_local',
+  ) {
+    this.defaultInstanceSecret = deps.randomHex(32);
+  }
+
+  seedFromLocalContacts(contacts: readonly Contact[]): void {
+    for (const { did, updatedAt = 0 } of contacts)
+      if (normalizeDid(did)) this.contactLwwMap.set(normalizeDid(did), { updatedAt, lamport: 0 });
+  }
+
+  createContactUpdateSync(origin: Origin, contact: Contact): ContactSyncRecord {
+    const { name, avatarEmoji, starred, blocked } = contact;
+    const tags = contact.tags && [...new Set(contact.tags.map((tag) => tag.trim()).filter(Boolean))];
+    const fields = { name, avatarEmoji, remark: contact.remark?.trim(), tags, starred, blocked, isDeleted: false };
+    return this.noted(this.make('upsert', origin, [{ did: contact.did, ...fields }]));
+  }
+
+  createContactDeleteSync(origin: Origin, did: Did): ContactSyncRecord {
+    return this.noted(this.make('delete', origin, [{ did, isDeleted: true }]));
+  }
+
+  createFullContactsSnapshotSync(origin: Origin, contacts: readonly Contact[]): ContactSyncRecord {
+    const entries = contacts.map(
+      ({ did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, isDeleted }) => ({
+        ...{ did, name, avatarEmoji, remark: remark?.trim(), tags, starred, blocked, updatedAt },
+        isDeleted: Boolean(isDeleted),
+      }),
+    );
+    return this.make('batch_snapshot', origin, entries);
+  }
+
+  applyInboundSync(
+    record: ContactSyncRecord,
+    localContacts: readonly Contact[],
+    secret = this.defaultInstanceSecret,
+  ): ContactSyncOutcome {
+    const { originDeviceId, originPublicKey, action, lamportClock, syncId } = record;
+    const refused = (reason: 'self_reflection' | 'revoked_device' | 'invalid_signature') =>
+      ({ result: { applied: false, reason }, updatedContacts: localContacts }) as const;
+    if (originDeviceId === this.deviceId) return refused('self_reflection');
+    if (this.deps.revocationRegistry.isDeviceRevoked(originDeviceId, originPublicKey)) return refused('revoked_device');
+    if (signatureOf(record, secret) !== record.signature) return refused('invalid_signature');
+    this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;
+
+    const working = new Map(localContacts.map((contact) => [normalizeDid(contact.did), { ...contact }]));
+    let [updatedCount, ignoredCount] = [0, 0];
+    for (const entry of record.contacts) {
+      const did = normalizeDid(entry.did);
+      if (!did || !this.isNews(did, entry)) {
+        ignoredCount++;
+        continue;
+      }
+      this.contactLwwMap.set(did, { updatedAt: entry.updatedAt, lamport: entry.lamport });
+      const own = working.get(did);
+      if (entry.isDeleted && !own) continue;
+      working.set(
+        did,
+        entry.isDeleted ? { ...own!, isDeleted: true, updatedAt: entry.updatedAt } : merged(did, entry, own),
+      );
+      updatedCount++;
+    }
+    this.totalSyncedCount += updatedCount;
+    this.lastSyncTimestamp = this.deps.now();
+    appEventBus.emit('companion:contacts_synced', { syncId, action, originDeviceId, updatedCount });
+    return { result: { applied: true, action, updatedCount, ignoredCount }, updatedContacts: [...working.values()] };
+  }
+
+  getSyncStats = () => ({
+    deviceId: this.deviceId,
+    lamportClock: this.localLamportClock,
+    trackedContactsCount: this.contactLwwMap.size,
+    totalSyncedCount: this.totalSyncedCount,
+    lastSyncTimestamp: this.lastSyncTimestamp,
+  });
+
+  private isNews(did: Did, { updatedAt, lamport }: ContactSyncEntry): boolean {
+    const known = this.contactLwwMap.get(did);
+    if (!known) return true;
+    return updatedAt > known.updatedAt || (updatedAt === known.updatedAt && lamport > known.lamport);
+  }
+
+  private make(
+    action: ContactSyncRecord['action'],
+    { accountDid, publicKey: originPublicKey, secret = this.defaultInstanceSecret }: Origin,
+    entries: readonly (Omit<ContactSyncEntry, 'lamport' | 'updatedAt'> & { updatedAt?: number })[],
+  ): ContactSyncRecord {
+    const timestamp = this.deps.now();
+    const lamportClock = ++this.localLamportClock;
+    const record = {
+      syncId: `${PREFIX[action]}${timestamp}_${this.deps.randomHex(4)}`,
+      ...{ accountDid, originDeviceId: this.deviceId, originPublicKey, action },
+      contacts: entries.map((entry) => ({
+        ...entry,
+        did: normalizeDid(entry.did),
+        updatedAt: entry.updatedAt ?? timestamp,
+        lamport: lamportClock,
+      })),
+      lamportClock,
+    };
+    return { ...record, signature: signatureOf(record, secret), timestamp };
+  }
+
+  private noted(record: ContactSyncRecord): ContactSyncRecord {
+    for (const { did, updatedAt, lamport } of record.contacts) this.contactLwwMap.set(did, { updatedAt, lamport });
+    return record;
+  }
+}
+
+function merged(did: Did, entry: ContactSyncEntry, own?: Contact): Contact {
+  const { avatarRef, isGroup, memberDids, pinned, pinnedAt, muted, expireAfterSec } = own ?? {};
+  return {
+    did,
+    name: entry.name || own?.name || did.slice(0, 10),
+    avatarEmoji: entry.avatarEmoji || own?.avatarEmoji || '👤',
+    ...{ avatarRef, isGroup, memberDids },
+    remark: entry.remark ?? own?.remark,
+    tags: entry.tags ?? own?.tags,
+    starred: entry.starred ?? own?.starred,
+    blocked: entry.blocked ?? own?.blocked,
+    ...{ pinned, pinnedAt, muted, expireAfterSec },
+    updatedAt: entry.updatedAt,
+    isDeleted: false,
+  };
+}

@@ -1,0 +1,83 @@
+/** What one opening of the dialog plays with. Nothing of it leaves the page, and nothing is stored but that a device was removed. */
+import type { App } from '../../../foundation/app';
+import { randomHex } from '../../../foundation/bytes';
+import { sharedNow as now } from '../../../foundation/clock';
+import { translate } from '../../../foundation/translate';
+import { CompanionDeviceManager } from './CompanionDeviceManager';
+import { CompanionStateSync } from './CompanionStateSync';
+import { ContactsSyncEngine } from './ContactsSyncEngine';
+import { GroupRosterSync } from './GroupRosterSync';
+import { HistorySyncSimulator, type SyncProgress } from './HistorySyncSimulator';
+import { LocalCompanionDiscovery } from './LocalCompanionDiscovery';
+import { openPairingPort } from './pairingMessages';
+
+const PRIMARY = 'dev_local_primary';
+const PLAYED_ACCOUNT = 'did:halvex:local_user';
+
+const done = (text: string) => ({ isDone: true, text });
+const failed = (text: string) => ({ isDone: false, text });
+
+export function createSimulation({ store, services }: App) {
+  const { revocationRegistry, historyStore, groupLogs } = services;
+  const deps = { now, randomHex, revocationRegistry };
+  const manager = new CompanionDeviceManager({ ...deps, openPort: openPairingPort });
+  const history = new HistorySyncSimulator({ now, loadConversations: historyStore.loadConversations });
+  const contactsEngine = new ContactsSyncEngine(deps, PRIMARY);
+  const discovery = new LocalCompanionDiscovery(deps, {
+    accountDid: PLAYED_ACCOUNT,
+    deviceId: PRIMARY,
+    deviceName: 'Halvex Primary',
+  });
+  const groups = {
+    load: () => store.get().groups,
+    // What a group is, its log says: until that was read, it stands as it was told.
+    upsert: (group: ReturnType<typeof store.get>['groups'][number]) => groupLogs.begin(group.id, group),
+  };
+  const rosterSync = new GroupRosterSync({ ...deps, groups });
+  const authorized = () => manager.getPairedDevices().filter(({ isAuthorized }) => isAuthorized);
+
+  return {
+    manager,
+    countRemoved: (): number => revocationRegistry.listTombstones().length,
+
+    syncHistory: (days: number, onProgress: (progress: SyncProgress) => void): Promise<SyncProgress> =>
+      history.runIncrementalSync(days, onProgress),
+
+    async syncGroups() {
+      const [target] = authorized();
+      if (!target) return failed(translate('companion.groupsNobody'));
+      try {
+        const { groups } = rosterSync.exportGroupRosterSnapshot(PRIMARY, target);
+        return done(translate('companion.groupsDone', { n: groups.length }));
+      } catch {
+        return failed(translate('companion.groupsFailed'));
+      }
+    },
+
+    async syncState() {
+      const { totalSynced: n } = CompanionStateSync.defaultEngine(deps).getSyncStats();
+      return done(translate('companion.stateDone', { n }));
+    },
+
+    async syncContacts() {
+      try {
+        const contacts = await historyStore.loadContacts();
+        contactsEngine.seedFromLocalContacts(contacts);
+        const origin = { accountDid: PLAYED_ACCOUNT, publicKey: 'local_public_key' };
+        const { contacts: entries } = contactsEngine.createFullContactsSnapshotSync(origin, contacts);
+        return done(translate('companion.contactsDone', { n: entries.length }));
+      } catch {
+        return failed(translate('companion.contactsFailed'));
+      }
+    },
+
+    async scanNearby() {
+      discovery.setTrustedDevices(authorized().map(({ deviceId }) => deviceId));
+      discovery.broadcastBeacon();
+      const n = discovery.getDiscoveredPeers().length;
+      return done(n ? translate('companion.nearbyFound', { n }) : translate('companion.nearbyLooking'));
+    },
+  };
+}
+
+export type Simulation = ReturnType<typeof createSimulation>;

@@ -1,0 +1,130 @@
+/** What two pages of one browser say to each other while they pair, and the invite that brings them together. */
+import { randomHex } from '../../../foundation/bytes';
+import { readFields, readFilledText, readNumber, readOneOf, readText } from '../../../foundation/readers';
+
+export const PAIRING_INVITE_TTL_MS = 300_000;
+const VERSION = 'hv_pair_v1';
+const SCHEME = 'halvex://';
+
+export type PairingInvite = {
+  version: string;
+  sessionId: string;
+  initiatorDeviceId: string;
+  initiatorDeviceName: string;
+  ephemeralPubKey: string;
+  createdAt: number;
+  expiresAt: number;
+};
+
+const TYPES = [
+  'PAIR_HELLO',
+  'PAIR_HELLO_ACK',
+  'PAIR_SAS_CONFIRMED',
+  'PAIR_SAS_REJECTED',
+  'PAIR_AUTH_TICKET',
+  'PAIR_COMPLETE',
+  'PAIR_CANCEL',
+] as const;
+
+export type PairingMessage = {
+  type: (typeof TYPES)[number];
+  sessionId: string;
+  senderDeviceId: string;
+  senderDeviceName: string;
+  ephemeralPubKey: string;
+  sasCode?: string;
+  authToken?: string;
+  timestamp: number;
+};
+
+/** Null for anything else: every page of this origin may speak there. */
+export function readPairingMessage(value: unknown): PairingMessage | null {
+  const fields = readFields(value);
+  const type = readOneOf(fields?.type, TYPES);
+  const [sessionId, senderDeviceId] = [
+    readFilledText(fields?.sessionId, 200),
+    readFilledText(fields?.senderDeviceId, 200),
+  ];
+  const ephemeralPubKey = readFilledText(fields?.ephemeralPubKey, 200);
+  if (!fields || !type || !sessionId || !senderDeviceId || !ephemeralPubKey) return null;
+  return {
+    type,
+    sessionId,
+    senderDeviceId,
+    senderDeviceName: readText(fields.senderDeviceName, 200) ?? '',
+    ephemeralPubKey,
+    sasCode: readText(fields.sasCode),
+    authToken: readText(fields.authToken),
+    timestamp: readNumber(fields.timestamp) ?? 0,
+  };
+}
+
+/** As the face-to-face transfer has them: what is posted reaches the other pages of this browser, and nobody else. */
+export type PairingPort = {
+  post(message: PairingMessage): void;
+  onMessage(hear: (message: unknown) => void): void;
+  close(): void;
+};
+export type OpenPort = (sessionId: string) => PairingPort;
+
+export function openPairingPort(sessionId: string): PairingPort {
+  const channel = new BroadcastChannel(`hv_pair_${sessionId}`);
+  return {
+    post: (message) => channel.postMessage(message),
+    onMessage(hear) {
+      channel.onmessage = ({ data }) => hear(data);
+    },
+    close: () => channel.close(),
+  };
+}
+
+export const newSessionId = (now: number): string => `pair_${now}_${randomHex(4)}`;
+
+export const inviteOf = (
+  {
+    sessionId,
+    deviceId,
+    deviceName,
+    ephemeralPubKey,
+  }: { [K in 'sessionId' | 'deviceId' | 'deviceName' | 'ephemeralPubKey']: string },
+  createdAt: number,
+): PairingInvite => ({
+  version: VERSION,
+  sessionId,
+  initiatorDeviceId: deviceId,
+  initiatorDeviceName: deviceName,
+  ephemeralPubKey,
+  createdAt,
+  expiresAt: createdAt + PAIRING_INVITE_TTL_MS,
+});
+
+export function serializeInviteToUri(invite: PairingInvite): string {
+  const query = new URLSearchParams({
+    v: invite.version,
+    sid: invite.sessionId,
+    did: invite.initiatorDeviceId,
+    name: invite.initiatorDeviceName,
+    pk: invite.ephemeralPubKey,
+    ts: String(invite.createdAt),
+    exp: String(invite.expiresAt),
+  });
+  return `${SCHEME}pair?${query}`;
+}
+
+/** Whether it still counts is for whoever joins with it. */
+export function parseInviteUri(text: string, now: number): PairingInvite | null {
+  const [, query] = /^(?:halvex|https?):\/\/[^?#]*\?([^#]*)/i.exec(text.trim()) ?? [];
+  const fields = new URLSearchParams(query);
+  const [sessionId, deviceId, ephemeralPubKey] = ['sid', 'did', 'pk'].map((name) => fields.get(name));
+  if (!sessionId || !deviceId || !ephemeralPubKey) return null;
+  const time = (name: string) => Number.parseInt(fields.get(name) ?? '', 10);
+  return {
+    version: fields.get('v') || VERSION,
+    sessionId,
+    initiatorDeviceId: deviceId,
+    initiatorDeviceName: fields.get('name') || 'Halvex Device',
+    ephemeralPubKey,
+    createdAt: time('ts') || now,
+    expiresAt: time('exp') || now + PAIRING_INVITE_TTL_MS,
+  };
+}

@@ -1,0 +1,190 @@
+/**
+ * Which devices belong to an account, as this one knows it: itself. Nothing adds others yet; whoever brings them here gets mirrored
+ * messages from `selfSyncEngine` at once.
+ */
+import { type LocalName, readLocalJson, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
+import { appEventBus } from '../../foundation/appEventBus';
+import { randomHex } from '../../foundation/bytes';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import { readFields, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import type { RevocationRegistry } from './revocationRegistry';
+import { signRecord } from './signRecord';
+
+export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
+export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
+const ROSTER_TYPE = 'device_roster_v1';
+const TICKET_LIFETIME_MS = 300_000;
+const MOST_DEVICES = 1_000;
+
+type Role = 'primary' | 'linked';
+
+export type CurrentDeviceRecord = { deviceDid: Did; accountDid: Did; label: string; role: Role; createdAt: number };
+
+/** Further fields that whoever adds a device brings along stay with it. */
+export type RosterDevice = CurrentDeviceRecord & {
+  identityKey: string;
+  lastSeenAt: number;
+  revoked?: boolean;
+  [field: string]: unknown;
+};
+
+export type DeviceRosterRecord = {
+  type: typeof ROSTER_TYPE;
+  accountDid: Did;
+  /** Grows with every device that is added or removed. */
+  epoch: number;
+  devices: RosterDevice[];
+  signature: string;
+  signedAt: number;
+};
+
+export type PairingTicket = {
+  ticketId: string;
+  accountDid: Did;
+  initiatorDeviceDid: Did;
+  /** A random label, and no key. */
+  ephemeralPub: string;
+  expiresAt: number;
+};
+
+const nameOf = (accountDid: Did): LocalName => `${DEVICE_ROSTER_KEY_PREFIX}_${accountDid}`;
+
+function readCurrent(value: unknown): CurrentDeviceRecord | null {
+  const fields = readFields(value);
+  const [deviceDid, accountDid] = [readFilledText(fields?.deviceDid), readText(fields?.accountDid)];
+  if (!fields || !deviceDid || accountDid === undefined) return null;
+  return {
+    deviceDid,
+    accountDid,
+    label: readText(fields.label) ?? '',
+    role: fields.role === 'linked' ? 'linked' : 'primary',
+    createdAt: readWhole(fields.createdAt) ?? 0,
+  };
+}
+
+function readDevice(value: unknown): RosterDevice | null {
+  const device = readCurrent(value);
+  if (!device) return null;
+  const fields = readFields(value)!;
+  const [identityKey, lastSeenAt] = [readText(fields.identityKey) ?? '', readWhole(fields.lastSeenAt) ?? 0];
+  return { ...fields, ...device, identityKey, lastSeenAt, revoked: fields.revoked === true };
+}
+
+function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null {
+  const fields = readFields(value);
+  const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MOST_DEVICES, readDevice)];
+  if (fields?.type !== ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
+  const [signature, signedAt] = [readText(fields.signature) ?? '', readWhole(fields.signedAt) ?? 0];
+  return { type: ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
+}
+
+type Deps = { now(): number; services: { revocationRegistry: Pick<RevocationRegistry, 'getSecret' | 'getTombstone'> } };
+
+export function createDeviceRoster({ now, services }: Deps) {
+  function getCurrentDevice(accountDid: Did, label = 'This Device'): CurrentDeviceRecord {
+    const known = readCurrent(readLocalJson(CURRENT_DEVICE_KEY));
+    if (known?.accountDid === accountDid) return known;
+    const device = { deviceDid: accountDid, accountDid, label, role: 'primary', createdAt: now() } as const;
+    setCurrentDevice(device);
+    return device;
+  }
+  const setCurrentDevice = (record: CurrentDeviceRecord) => void writeLocalJson(CURRENT_DEVICE_KEY, record);
+
+  const saveRoster = (roster: DeviceRosterRecord) => void writeLocalJson(nameOf(roster.accountDid), roster);
+  function loadRoster(accountDid: Did): DeviceRosterRecord {
+    const known = readRoster(readLocalJson(nameOf(accountDid)), accountDid);
+    if (known) return known;
+    const at = now();
+    const first = { ...getCurrentDevice(accountDid), accountDid, identityKey: '', lastSeenAt: at };
+    const roster = { type: ROSTER_TYPE, accountDid, epoch: 1, devices: [first], signature: '', signedAt: at } as const;
+    saveRoster({ ...roster, devices: [first] });
+    return { ...roster, devices: [first] };
+  }
+
+  /** Begins with what is stored: other tabs change it as well. */
+  function change(accountDid: Did, edit: (devices: RosterDevice[]) => RosterDevice[], { epochs = 1 } = {}) {
+    const roster = loadRoster(accountDid);
+    const next = { ...roster, devices: edit(roster.devices), epoch: roster.epoch + epochs, signedAt: now() };
+    saveRoster(next);
+    return next;
+  }
+
+  /** Nothing signs a roster yet, so one that comes from elsewhere is refused unless it holds the account's own device alone. */
+  function verifyRosterSignature(roster: DeviceRosterRecord | null): boolean {
+    if (!roster?.accountDid || !(roster.epoch >= 1) || !Array.isArray(roster.devices)) return false;
+    const { accountDid, epoch, devices, signedAt, signature } = roster;
+    if (devices.length === 1 && devices[0]?.deviceDid === accountDid) return true;
+    const key = services.revocationRegistry.getSecret();
+    return signRecord([accountDid, epoch, signedAt, JSON.stringify(devices)], key) === signature;
+  }
+
+  return {
+    getCurrentDevice,
+    setCurrentDevice,
+    loadRoster,
+    saveRoster,
+    verifyRosterSignature,
+
+    addLinkedDevice(
+      accountDid: Did,
+      device: Pick<RosterDevice, 'deviceDid' | 'label' | 'identityKey'> & { [field: string]: unknown },
+    ): DeviceRosterRecord {
+      const at = now();
+      const added = { ...device, accountDid, role: 'linked', createdAt: at, lastSeenAt: at, revoked: false } as const;
+      const roster = change(accountDid, (devices) => [
+        ...devices.filter(({ deviceDid }) => deviceDid !== device.deviceDid),
+        added,
+      ]);
+      const deviceMeta = device.label || 'Companion Device';
+      appEventBus.emit('device:added', { did: accountDid, deviceId: device.deviceDid, deviceMeta });
+      return roster;
+    },
+
+    revokeDevice(accountDid: Did, deviceDid: Did): DeviceRosterRecord {
+      const roster = change(accountDid, (devices) =>
+        devices.map((device) => (device.deviceDid === deviceDid ? { ...device, revoked: true } : device)),
+      );
+      appEventBus.emit('device:revoked', { did: accountDid, deviceId: deviceDid });
+      return roster;
+    },
+
+    updateDeviceLabel: (accountDid: Did, deviceDid: Did, label: string): DeviceRosterRecord =>
+      change(
+        accountDid,
+        (devices) => devices.map((device) => (device.deviceDid === deviceDid ? { ...device, label } : device)),
+        { epochs: 0 },
+      ),
+
+    /** A roster of another device of the account. */
+    mergeRosterIfEpochHigher(accountDid: Did, roster: DeviceRosterRecord): boolean {
+      if (!verifyRosterSignature(roster) || roster.epoch <= loadRoster(accountDid).epoch) return false;
+      saveRoster(roster);
+      return true;
+    },
+
+    getActiveCompanionDevices: (accountDid: Did, currentDeviceDid: Did): RosterDevice[] =>
+      loadRoster(accountDid).devices.filter(({ revoked, deviceDid }) => !revoked && deviceDid !== currentDeviceDid),
+
+    createPairingTicket: (accountDid: Did, initiatorDeviceDid: Did): PairingTicket => ({
+      ticketId: `pair_${now()}_${randomHex(4)}`,
+      accountDid,
+      initiatorDeviceDid,
+      ephemeralPub: `pk_${now()}_${randomHex(8)}`,
+      expiresAt: now() + TICKET_LIFETIME_MS,
+    }),
+    isTicketValid: (ticket: PairingTicket | null): boolean => ticket !== null && ticket.expiresAt > now(),
+
+    /** Whether that is a device of this account which nobody has removed. */
+    isOwnDevice(accountDid: Did, senderDid: Did): boolean {
+      if (!accountDid || !senderDid) return false;
+      if (sameDid(accountDid, senderDid)) return true;
+      const { getTombstone } = services.revocationRegistry;
+      if (getTombstone(senderDid) || getTombstone(normalizeDid(senderDid))) return false;
+      return loadRoster(accountDid).devices.some(({ revoked, deviceDid }) => !revoked && sameDid(deviceDid, senderDid));
+    },
+  };
+}
+
+export type DeviceRoster = ReturnType<typeof createDeviceRoster>;

@@ -1,0 +1,103 @@
+/** What another device of this account tells this one: a message that it sent, a change to a conversation, or its contacts. */
+
+import type { App } from '../../foundation/app';
+import { isGroupDid } from '../../foundation/did';
+import { parseFields, readFields, readList } from '../../foundation/readers';
+import type { Contact } from '../../foundation/records';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import type { Arrival } from '../../messaging/arrival';
+import { updateContact } from '../../messaging/contactList';
+import { ownRow } from '../../messaging/ownRow';
+import { placeRows } from '../../messaging/placeMessages';
+import { readBackupContact } from '../../messaging/stored/backupContact';
+import { clampMessageId, decodeEnvelope, limitText } from '../../protocol/messageEnvelope';
+import {
+  type DeviceStateSyncPayload,
+  parseSelfSync,
+  parseStateSync,
+  SELF_SYNC_PREFIX,
+  type SelfSyncPayload,
+  STATE_SYNC_PREFIX,
+} from './selfSync';
+
+const MOST_CONTACTS = 20_000;
+
+/** Asked for every message that arrives: its beginning says enough of nearly all. */
+const isForDevices = (text: string): boolean =>
+  text.startsWith(SELF_SYNC_PREFIX) ||
+  text.startsWith(STATE_SYNC_PREFIX) ||
+  (text.startsWith('{') && /"kind"\s*:\s*"device_sync_re(q|sp)"/.test(text));
+
+export function createInboundSelfSync({ store, services, now }: App & { now(): number }) {
+  /** Receipts, reactions and answers name the id inside its text. */
+  function addMirrored({ peerDid: threadDid, plaintext, sentAt }: SelfSyncPayload, { relayedAt }: Arrival) {
+    const { myIdentity: me } = store.get();
+    const text = limitText(plaintext);
+    const { id: claimedId, expireAt } = decodeEnvelope(text);
+    if (!me || (expireAt !== undefined && expireAt <= now())) return;
+    const id = clampMessageId(sentAt || undefined, relayedAt);
+    const message = {
+      ...ownRow(me, id, text),
+      status: 'sent' as const,
+      ...(claimedId !== undefined && claimedId !== id && { claimedId }),
+      ...(isGroupDid(threadDid) && { groupId: threadDid }),
+    };
+    for (const row of placeRows(store, [{ threadDid, message }])) services.otherTabs.post(threadDid, row.message);
+  }
+
+  function applyState({ action, peerDid, timestamp }: DeviceStateSyncPayload) {
+    const change = (fields: Partial<Contact>) =>
+      store.set('contacts', (all) => updateContact(all, peerDid, (contact) => ({ ...contact, ...fields })));
+    if (action === 'read') services.unread.clear(peerDid);
+    if (action === 'pin') change({ pinned: true, pinnedAt: timestamp });
+    if (action === 'unpin') change({ pinned: false, pinnedAt: undefined });
+    if (action === 'archive' || action === 'unarchive') change({ archived: action === 'archive' });
+    // A text that somebody is writing there stays there.
+  }
+
+  async function answerWithContacts({ senderDid }: Arrival) {
+    const contacts = store.get().contacts.filter(({ isAi }) => !isAi);
+    const text = JSON.stringify({ kind: 'device_sync_resp', data: { contacts }, ts: now() });
+    const { session } = services;
+    try {
+      const envelope = await session?.crypto.encrypt(senderDid, text);
+      if (envelope) session?.gateway.sendEnvelope({ ...envelope, notify: false });
+    } catch (error) {
+      console.warn('[InboundDispatcher] device sync resp failed', error);
+    }
+  }
+
+  /** An old device may know less by now: it adds whom this one lacks, and changes nobody. */
+  async function addContacts(data: unknown) {
+    const contacts = readList(readFields(data)?.contacts, MOST_CONTACTS, readBackupContact);
+    if (!contacts) return;
+    const [{ addPeople }, { backupTexts }] = await Promise.all([
+      import('../backup/applyRestoredHistory'),
+      import('../backup/texts'),
+    ]);
+    await addPeople({ store, services }, contacts);
+    addTexts({ backup: backupTexts });
+    services.toast(translate('backup.multiDeviceSyncDone'));
+  }
+
+  async function take(text: string, arrival: Arrival): Promise<boolean> {
+    if (!services.deviceRoster.isOwnDevice(store.get().myIdentity?.did ?? '', arrival.senderDid)) return false;
+    if (text.startsWith('{')) {
+      const { kind, data } = parseFields(text) ?? {};
+      if (kind === 'device_sync_req') await answerWithContacts(arrival);
+      else if (kind === 'device_sync_resp') await addContacts(data);
+      else return false;
+      return true;
+    }
+    const [mirrored, state] = [parseSelfSync(text), parseStateSync(text)];
+    if (mirrored) addMirrored(mirrored, arrival);
+    if (state) applyState(state);
+    return mirrored !== null || state !== null;
+  }
+
+  /** False for what is no such text, and for one that somebody else sent. */
+  return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
+}
+
+export type InboundSelfSync = ReturnType<typeof createInboundSelfSync>;

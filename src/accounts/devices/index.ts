@@ -1,0 +1,41 @@
+import { sharedNow } from '../../foundation/clock';
+import type { Feature } from '../../foundation/features';
+import type { companionTexts } from './companions/texts';
+import type { deviceTexts } from './texts';
+
+declare module '../../foundation/sheets' {
+  interface Sheets {
+    deviceList: Record<never, never>;
+    multiDeviceSync: Record<never, never>;
+  }
+}
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    device: typeof deviceTexts;
+    companion: typeof companionTexts;
+  }
+}
+
+/** One account on several devices. Each keeps its own lists: nothing that is changed here shows on another one. */
+export const devices = {
+  texts: async () => {
+    const [{ deviceTexts: device }, { companionTexts: companion }] = await Promise.all([
+      import('./texts'),
+      import('./companions/texts'),
+    ]);
+    return { device, companion };
+  },
+  sessionServices: async () => {
+    const { createDeviceServices } = await import('./deviceServices');
+    return (app) => createDeviceServices({ ...app, now: sharedNow });
+  },
+  sheets: {
+    deviceList: () => import('./DeviceManagerSheet').then((module) => module.DeviceManagerSheet),
+    multiDeviceSync: () => import('./companions/MultiDeviceSyncModal').then((module) => module.MultiDeviceSyncModal),
+  },
+  meRows: () => import('./DevicesSection').then(({ DevicesSection }) => ({ security: { devices: DevicesSection } })),
+  inbound: ({ services }) => ({ ownDevices: (text, arrival) => services.inboundSelfSync(text, arrival) }),
+  outbound: ({ services }) => ({
+    ownDevices: (did, text) => void services.selfSyncEngine.syncOutboundToCompanions(did, text),
+  }),
+} satisfies Feature;

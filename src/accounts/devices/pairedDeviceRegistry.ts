@@ -1,0 +1,136 @@
+/**
+ * The list of logged-in devices that the user sees. It knows this device, and what earlier versions added; removing one here tells
+ * nobody. Other tabs change it as well, so each change begins with what is stored.
+ */
+import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../device/localStore';
+import { nativeBridge } from '../../device/nativeBridge';
+import type { LocalKey } from '../../device/persistedNames';
+import { randomIntBelow } from '../../foundation/bytes';
+import { readFields, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import type { SecurityAuditLog } from '../../foundation/securityAuditLog';
+
+export const PAIRED_DEVICES_KEY: LocalKey = 'halvex_paired_devices_v1';
+export const CURRENT_DEVICE_ID_KEY: LocalKey = 'halvex_current_device_id_v1';
+const MOST_DEVICES = 1_000;
+const WEEK_MS = 604_800_000;
+
+export type DevicePlatform = 'android' | 'ios' | 'desktop' | 'web';
+export type DeviceListEntry = {
+  deviceId: string;
+  deviceName: string;
+  platform: DevicePlatform;
+  lastActiveAt: number;
+  pairedAt: number;
+  isCurrentDevice: boolean;
+  role: string;
+  ipLocation: string;
+  appVersion: string;
+};
+
+const PLATFORMS: readonly unknown[] = ['android', 'ios', 'desktop', 'web'] satisfies DevicePlatform[];
+
+function readEntry(value: unknown): DeviceListEntry | null {
+  const fields = readFields(value);
+  const deviceId = readFilledText(fields?.deviceId);
+  if (!fields || !deviceId) return null;
+  return {
+    deviceId,
+    deviceName: readText(fields.deviceName) ?? '',
+    platform: PLATFORMS.includes(fields.platform) ? (fields.platform as DevicePlatform) : 'web',
+    lastActiveAt: readWhole(fields.lastActiveAt) ?? 0,
+    pairedAt: readWhole(fields.pairedAt) ?? 0,
+    isCurrentDevice: false,
+    role: readText(fields.role) ?? 'primary',
+    ipLocation: readText(fields.ipLocation) ?? '',
+    appVersion: readText(fields.appVersion) ?? '',
+  };
+}
+
+export function detectPlatform(userAgent = navigator.userAgent ?? ''): DevicePlatform {
+  if (nativeBridge.isNative()) return /iPad|iPhone|iPod/.test(userAgent) ? 'ios' : 'android';
+  if (/android/i.test(userAgent)) return 'android';
+  if (/iphone|ipad|ipod/i.test(userAgent)) return 'ios';
+  return /mac|windows|linux/i.test(userAgent) ? 'desktop' : 'web';
+}
+
+export function detectDeviceName(userAgent = navigator.userAgent ?? ''): string {
+  const names: Record<DevicePlatform, string> = {
+    android: 'Android Device (Halvex)',
+    ios: 'iPhone / iPad (Halvex)',
+    desktop: userAgent.includes('Mac')
+      ? 'MacBook (Web Node)'
+      : userAgent.includes('Windows')
+        ? 'Windows PC (Web Node)'
+        : 'Desktop Web (Halvex)',
+    web: 'Web Client (Halvex)',
+  };
+  return names[detectPlatform(userAgent)];
+}
+
+type Deps = { now(): number; services: { securityAuditLog: Pick<SecurityAuditLog, 'record'> } };
+
+export function createPairedDeviceRegistry({ now, services }: Deps) {
+  /** When this page first looked at the list. */
+  let activeAt: number | undefined;
+
+  function getOrCreateCurrentDeviceId(): string {
+    const known = readLocal(CURRENT_DEVICE_ID_KEY);
+    if (known) return known;
+    const id = `dev_${now().toString(36)}_${randomIntBelow(36 ** 6).toString(36)}`;
+    return writeLocal(CURRENT_DEVICE_ID_KEY, id) ? id : 'dev_default_current';
+  }
+
+  const persist = (devices: readonly DeviceListEntry[]) => void writeLocalJson(PAIRED_DEVICES_KEY, devices);
+
+  /** This device comes first. */
+  function load(): DeviceListEntry[] {
+    const deviceId = getOrCreateCurrentDeviceId();
+    const stored = readList(readLocalJson(PAIRED_DEVICES_KEY), MOST_DEVICES, readEntry) ?? [];
+    const own = stored.find((device) => device.deviceId === deviceId);
+    const isFirstLook = activeAt === undefined;
+    activeAt ??= now();
+    const current: DeviceListEntry = {
+      ...(own ?? {
+        deviceId,
+        deviceName: detectDeviceName(),
+        platform: detectPlatform(),
+        pairedAt: activeAt - WEEK_MS,
+        role: 'primary',
+        ipLocation: 'Local / Sovereign Node',
+        appVersion: '1.3.0',
+      }),
+      lastActiveAt: Math.max(activeAt, own?.lastActiveAt ?? 0),
+      isCurrentDevice: true,
+    };
+    const devices = [current, ...stored.filter((device) => device !== own)];
+    if (isFirstLook || !own) persist(devices);
+    return devices;
+  }
+
+  return {
+    getOrCreateCurrentDeviceId,
+    listDevices: load,
+
+    addPairedDevice(device: DeviceListEntry): void {
+      const others = load().filter(({ deviceId }) => deviceId !== device.deviceId);
+      persist([{ ...device, isCurrentDevice: false }, ...others]);
+      const { deviceName, deviceId } = device;
+      services.securityAuditLog.record('device_paired', `已添加信任设备: ${deviceName}`, `设备识别号: ${deviceId}`);
+    },
+
+    /** False for this very device, which nobody signs out here. */
+    revokeDevice(deviceId: string): boolean {
+      if (deviceId === getOrCreateCurrentDeviceId()) return false;
+      const devices = load();
+      const gone = devices.find((device) => device.deviceId === deviceId);
+      if (!gone) return true;
+      persist(devices.filter((device) => device !== gone));
+      services.securityAuditLog.record('device_revoked', `已下线设备: ${gone.deviceName}`, `设备识别号: ${deviceId}`);
+      return true;
+    },
+
+    isDeviceActive: (deviceId: string): boolean => load().some((device) => device.deviceId === deviceId),
+  };
+}
+
+export type PairedDeviceRegistry = ReturnType<typeof createPairedDeviceRegistry>;

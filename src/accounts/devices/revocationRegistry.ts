@@ -1,0 +1,141 @@
+/**
+ * Devices that the user has removed. Other tabs remove some as well, so each question reads what is stored. Nothing tells other
+ * devices of it yet.
+ */
+import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
+import { appEventBus } from '../../foundation/appEventBus';
+import { randomHex } from '../../foundation/bytes';
+import { readFields, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { signRecord } from './signRecord';
+
+export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
+const MOST_TOMBSTONES = 10_000;
+/** What a device that was removed gives up. */
+const COMPANION_KEYS: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
+
+export type RevocationTombstone = {
+  tombstoneId: string;
+  accountDid: Did;
+  revokedDeviceId: string;
+  /** May be empty. */
+  revokedPublicKey: string;
+  revokedAt: number;
+  reason: string;
+  /** Counts the removals of one device. */
+  epoch: number;
+  signature: string;
+};
+
+function readTombstone(value: unknown): RevocationTombstone | null {
+  const fields = readFields(value);
+  const [tombstoneId, revokedDeviceId] = [readFilledText(fields?.tombstoneId), readFilledText(fields?.revokedDeviceId)];
+  const [epoch, revokedAt] = [readWhole(fields?.epoch), readWhole(fields?.revokedAt)];
+  if (!fields || !tombstoneId || !revokedDeviceId || epoch === undefined || revokedAt === undefined) return null;
+  return {
+    tombstoneId,
+    accountDid: readText(fields.accountDid) ?? '',
+    revokedDeviceId,
+    revokedPublicKey: readText(fields.revokedPublicKey) ?? '',
+    revokedAt,
+    reason: readText(fields.reason) ?? '',
+    epoch,
+    signature: readText(fields.signature) ?? '',
+  };
+}
+
+const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: string): string => {
+  const { tombstoneId, accountDid, revokedDeviceId, revokedPublicKey, reason, epoch, revokedAt } = tombstone;
+  return signRecord([tombstoneId, accountDid, revokedDeviceId, revokedPublicKey, reason, epoch, revokedAt], key);
+};
+
+export function createRevocationRegistry({ now }: { now(): number }) {
+  /**
+   * For those who bring no key. It ends with the page, so a stored tombstone cannot be checked again: whoever sends them to other
+   * devices needs a key that these share.
+   */
+  let pageSecret: string | undefined;
+  function getSecret(key?: string): string {
+    pageSecret ??= randomHex(32);
+    return key || pageSecret;
+  }
+
+  /** One for each device, the latest. */
+  const load = () =>
+    new Map(
+      (readList(readLocalJson(REVOCATION_TOMBSTONES_KEY), MOST_TOMBSTONES, readTombstone) ?? []).map((tombstone) => [
+        tombstone.revokedDeviceId,
+        tombstone,
+      ]),
+    );
+  const announce = (did: Did, deviceId: string) => appEventBus.emit('device:revoked', { did, deviceId });
+
+  /** False when a newer one is known. Fails for one that somebody has changed. */
+  function registerTombstone(tombstone: RevocationTombstone, key = getSecret()): boolean {
+    const { revokedDeviceId, accountDid, epoch, signature } = tombstone;
+    if (signatureOf(tombstone, key) !== signature)
+      throw new Error(`[RevocationRegistry] Invalid tombstone signature for device ${revokedDeviceId}`);
+    const known = load();
+    if ((known.get(revokedDeviceId)?.epoch ?? 0) >= epoch) return false;
+    writeLocalJson(REVOCATION_TOMBSTONES_KEY, [...known.set(revokedDeviceId, tombstone).values()]);
+    announce(accountDid, revokedDeviceId);
+    return true;
+  }
+
+  function isDeviceRevoked(deviceId: string, publicKey = ''): boolean {
+    const known = load();
+    return (
+      known.has(deviceId) || (publicKey !== '' && [...known.values()].some((one) => one.revokedPublicKey === publicKey))
+    );
+  }
+
+  return {
+    getSecret,
+    registerTombstone,
+    isDeviceRevoked,
+    getTombstone: (deviceId: string): RevocationTombstone | undefined => load().get(deviceId),
+    /** The newest first. */
+    listTombstones: (): RevocationTombstone[] => [...load().values()].sort((a, b) => b.revokedAt - a.revokedAt),
+
+    createTombstone(
+      accountDid: Did,
+      deviceId: string,
+      publicKey: string,
+      { reason = 'user_revoked', key, epoch }: { reason?: string; key?: string; epoch?: number } = {},
+    ): RevocationTombstone {
+      const revokedAt = now();
+      const unsigned = {
+        tombstoneId: `tmb_${revokedAt}_${deviceId.slice(-6)}`,
+        accountDid,
+        revokedDeviceId: deviceId,
+        revokedPublicKey: publicKey,
+        revokedAt,
+        reason,
+        epoch: epoch ?? (load().get(deviceId)?.epoch ?? 0) + 1,
+      };
+      const tombstone = { ...unsigned, signature: signatureOf(unsigned, getSecret(key)) };
+      registerTombstone(tombstone, getSecret(key));
+      return tombstone;
+    },
+
+    /** Fails for what a removed device asks. */
+    validateIncomingAction(deviceId: string, publicKey?: string): void {
+      if (!isDeviceRevoked(deviceId, publicKey)) return;
+      const epoch = load().get(deviceId)?.epoch ?? 1;
+      throw new Error(
+        `[SECURITY_VIOLATION] Incoming action from revoked device ${deviceId} (epoch ${epoch}) rejected.`,
+      );
+    },
+
+    /** True when this very device was removed, and has forgotten what bound it to the others. */
+    executeLocalZeroizeIfRevoked(deviceId: string, accountDid: Did): boolean {
+      if (!isDeviceRevoked(deviceId)) return false;
+      for (const key of COMPANION_KEYS) removeLocal(key);
+      announce(accountDid, deviceId);
+      return true;
+    },
+  };
+}
+
+export type RevocationRegistry = ReturnType<typeof createRevocationRegistry>;

@@ -1,0 +1,116 @@
+/**
+ * The devices of one account keep each other up to date by ordinary encrypted messages: what one sends shows in the same
+ * conversation of the others. The roster names no others yet, so nothing leaves.
+ */
+import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
+import { numberInRange, parseFields, readFilledText, readOneOf, readText } from '../../foundation/readers';
+import type { Did, MessageId } from '../../foundation/records';
+import type { Session } from '../../messaging/session';
+import type { DeviceRoster } from './deviceRoster';
+import type { RevocationRegistry } from './revocationRegistry';
+
+export const SELF_SYNC_PREFIX = '__hv:self_sync:v1:';
+export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
+
+export type SelfSyncPayload = {
+  type: 'self_sync_v1';
+  /** A person or a group. */
+  peerDid: Did;
+  /** As it was sent. */
+  plaintext: string;
+  sentAt: MessageId;
+  mediaCid?: string;
+};
+
+const STATE_ACTIONS = ['read', 'pin', 'unpin', 'archive', 'unarchive', 'draft'] as const;
+export type StateAction = (typeof STATE_ACTIONS)[number];
+export type DeviceStateSyncPayload = {
+  type: 'device_state_sync_v1';
+  action: StateAction;
+  peerDid: Did;
+  timestamp: number;
+  draftText?: string;
+};
+
+const LAST_TIME = 8.64e15;
+
+/** Null for anything that names no conversation. */
+function parse(text: string, prefix: string) {
+  const fields = text.startsWith(prefix) ? parseFields(text.slice(prefix.length)) : null;
+  const peerDid = normalizeDid(readFilledText(fields?.peerDid) ?? '');
+  return fields && (isPersonDid(peerDid) || isGroupDid(peerDid)) ? { fields, peerDid } : null;
+}
+
+export function parseSelfSync(text: string): SelfSyncPayload | null {
+  const { fields, peerDid } = parse(text, SELF_SYNC_PREFIX) ?? {};
+  const plaintext = readText(fields?.plaintext);
+  if (!fields || !peerDid || plaintext === undefined) return null;
+  const sentAt = numberInRange(fields.sentAt, 1, LAST_TIME) ?? 0;
+  return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
+}
+
+/** Null as well for an action of a later version. */
+export function parseStateSync(text: string): DeviceStateSyncPayload | null {
+  const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
+  const action = readOneOf(fields?.action, STATE_ACTIONS);
+  if (!fields || !peerDid || !action) return null;
+  const timestamp = numberInRange(fields.timestamp, 1, LAST_TIME) ?? 0;
+  return { type: 'device_state_sync_v1', action, peerDid, timestamp, draftText: readText(fields.draftText) };
+}
+
+type Deps = {
+  services: {
+    session: {
+      crypto: Pick<Session['crypto'], 'encrypt'>;
+      gateway: Pick<Session['gateway'], 'isReady' | 'sendEnvelope'>;
+      identity: { did: Did };
+    } | null;
+    deviceRoster: Pick<DeviceRoster, 'getCurrentDevice' | 'getActiveCompanionDevices'>;
+    revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'>;
+  };
+  now(): number;
+};
+
+export function createSelfSync({ services, now }: Deps) {
+  /** Answers how many devices it was handed to. Nothing waits for those that are away. */
+  async function tellOthers(tag: string, encode: () => string): Promise<number> {
+    const { session, deviceRoster, revocationRegistry } = services;
+    if (!session?.gateway.isReady()) return 0;
+    const { did } = session.identity;
+    const others = deviceRoster.getActiveCompanionDevices(did, deviceRoster.getCurrentDevice(did).deviceDid);
+    if (!others.length) return 0;
+    const text = encode();
+    let told = 0;
+    for (const { deviceDid } of others) {
+      if (revocationRegistry.isDeviceRevoked(deviceDid)) continue;
+      try {
+        const envelope = { ...(await session.crypto.encrypt(deviceDid, text)), notify: false };
+        if (session.gateway.sendEnvelope(envelope)) told++;
+      } catch (error) {
+        console.warn(`[${tag}] Failed to sync to companion device ${deviceDid}:`, error);
+      }
+    }
+    return told;
+  }
+
+  return {
+    selfSyncEngine: {
+      /** After each message that the user has sent. */
+      syncOutboundToCompanions: (peerDid: Did, plaintext: string, mediaCid?: string): Promise<number> =>
+        tellOthers('SelfSyncEngine', () => {
+          const payload: SelfSyncPayload = { type: 'self_sync_v1', peerDid, plaintext, sentAt: now(), mediaCid };
+          return SELF_SYNC_PREFIX + JSON.stringify(payload);
+        }),
+    },
+    deviceStateSync: {
+      /** For whoever reads, pins, archives or begins a text here, once there are devices to hear of it. */
+      broadcastStateChange: (action: StateAction, peerDid: Did, draftText?: string): Promise<number> =>
+        tellOthers('DeviceStateSync', () => {
+          const payload = { type: 'device_state_sync_v1', action, peerDid, timestamp: now(), draftText } as const;
+          return STATE_SYNC_PREFIX + JSON.stringify(payload satisfies DeviceStateSyncPayload);
+        }),
+    },
+  };
+}
+
+export type SelfSync = ReturnType<typeof createSelfSync>;

@@ -1,0 +1,66 @@
+/**
+ * Several people of a group may begin a meeting in the same moment and would wait for each other. All of them find the same answer
+ * to which one goes on, and whoever has come to another one follows its host.
+ */
+import { sameDid } from '../../foundation/did';
+import type { Meeting } from './meeting';
+import type { MeetingRoom } from './meetingSignals';
+import type { MeetingBanner } from './meetingState';
+
+/** An older announcement leads nobody anywhere, and an older meeting that has people stays where it is. */
+const NEWS_MS = 60_000;
+/** By then everybody who is in a meeting has offered a connection to whoever joins. */
+const ALL_ANSWER_MS = 5_000;
+
+type Deps = Pick<MeetingRoom, 'store' | 'now' | 'current' | 'moveTo' | 'announce'>;
+
+const isEarlier = (one: MeetingBanner, other: MeetingBanner) =>
+  one.startedAt < other.startedAt || (one.startedAt === other.startedAt && one.hostDid < other.hostDid);
+
+export function createCrossingMeetings({ store, now, current, moveTo, announce }: Deps) {
+  /** What was announced lately, the earliest first, whichever the user is in. */
+  let heard: readonly { banner: MeetingBanner; at: number }[] = [];
+
+  const isNews = (at: number) => now() - at < NEWS_MS;
+  const isLoose = (one: MeetingBanner) => one.participantCount === 1 || isNews(one.startedAt);
+  const countHere = () => store.get().meetingUi?.participants.length ?? 1;
+
+  /** The later one goes, unless it has people and has lasted. Then the earlier one does, where somebody waits alone. */
+  function settle(meeting: Meeting, other: MeetingBanner) {
+    const mine = { ...meeting.about, participantCount: countHere() };
+    const whoGoes = (isEarlier(other, mine) ? [mine, other] : [other, mine]).find(isLoose);
+    if (whoGoes === mine) void moveTo(other);
+    else if (whoGoes) announce(meeting);
+  }
+
+  /** Of somebody else's meeting the host decides, unless nobody is there any more. */
+  function leaveEmpty(meeting: Meeting, other: MeetingBanner) {
+    const goWhereOthersAre = () => {
+      const isThere = heard.some(({ banner }) => banner.meetingId === other.meetingId);
+      if (meeting === current() && countHere() === 1 && isThere) void moveTo(other);
+    };
+    setTimeout(goWhereOthersAre, meeting.wantedAt + ALL_ANSWER_MS - now());
+  }
+
+  return {
+    /** `at`: when the gateway took the word. */
+    hear(banner: MeetingBanner, at: number): void {
+      if (!isNews(at)) return;
+      heard = [...heard, { banner, at }]
+        .filter((one) => isNews(one.at) && (one.banner === banner || one.banner.meetingId !== banner.meetingId))
+        .sort((one, other) => (isEarlier(one.banner, other.banner) ? -1 : 1));
+      const meeting = current();
+      if (meeting?.about.groupId !== banner.groupId || meeting.about.meetingId === banner.meetingId) return;
+      if (sameDid(meeting.about.hostDid, store.get().myIdentity?.did)) settle(meeting, banner);
+      else leaveEmpty(meeting, banner);
+    },
+
+    forget(isOver: (banner: MeetingBanner) => boolean): void {
+      heard = heard.filter(({ banner }) => !isOver(banner));
+    },
+
+    /** Where the host of a meeting has gone that has ended a moment after it began. */
+    next: ({ groupId, startedAt }: MeetingBanner): MeetingBanner | undefined =>
+      isNews(startedAt) ? heard.find(({ banner, at }) => banner.groupId === groupId && isNews(at))?.banner : undefined,
+  };
+}

@@ -1,0 +1,188 @@
+/**
+ * Devices in the same network find each other by signed beacons, and can hand each other signals without a gateway. What carries
+ * them here reaches no further than the other pages of this browser. Idle until somebody initialises it.
+ */
+import { fromHex, toHex, utf8 } from '../../foundation/bytes';
+import { didFromIdentityKey, normalizeDid, sameDid } from '../../foundation/did';
+import { type Fields, readFields, readFilledText, readNumber, readText } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+
+export const LAN_MESH_CHANNEL = 'quor_lan_mesh_beacon_v1';
+export const LAN_BEACON_INTERVAL_MS = 5_000;
+export const LAN_PEER_TTL_MS = 15_000;
+export const LAN_PACKET_MAX_SKEW_MS = 120_000;
+const PRUNE_INTERVAL_MS = 5_000;
+const TRANSPORT = 'lan_broadcast';
+
+export type LanPeer = { did: Did; nickname: string; lastSeen: number; transport: string; directAvailable: true };
+
+type Identified = { timestamp: number; pubKeyHex: string; signatureHex: string };
+export type LanMeshPacket =
+  | ({ type: 'LAN_BEACON'; did: Did; nickname: string; transport: string } & Identified)
+  | ({ type: 'LAN_SIGNAL'; sourceDid: Did; targetDid: Did; signalPayload: string } & Identified);
+
+type Curve = typeof import('@noble/curves/ed25519.js')['ed25519'];
+
+const decodeHex = (text: string, length: number) => {
+  const bytes = fromHex(text.replace(/^0x/i, ''));
+  return bytes?.length === length ? bytes : null;
+};
+const beaconText = (did: string, timestamp: number, transport: string) => `LAN_BEACON|${did}|${timestamp}|${transport}`;
+const signalText = (source: string, target: string, timestamp: number, payload: string) =>
+  `LAN_SIGNAL|${source}|${target}|${timestamp}|${payload}`;
+
+export type LanMeshDiscovery = ReturnType<typeof createLanMeshDiscovery>;
+
+export function createLanMeshDiscovery({ now }: { now(): number }) {
+  const peers = new Map<Did, LanPeer>();
+  const peersListeners = new Set<(peers: readonly LanPeer[]) => void>();
+  const signalListeners = new Set<(sourceDid: Did, payload: string) => void>();
+  let self = { did: '', nickname: '' };
+  let curve: Curve | undefined;
+  let signing: { key: Uint8Array; pubKeyHex: string } | null = null;
+  let channel: BroadcastChannel | undefined;
+  let timers: ReturnType<typeof setInterval>[] = [];
+  /** Counts the starts and ends, so that one that was overtaken while it fetched the curve opens nothing. */
+  let run = 0;
+
+  const getDiscoveredPeers = (): LanPeer[] => [...peers.values()];
+  const tellPeers = () => {
+    for (const listener of [...peersListeners]) listener(getDiscoveredPeers());
+  };
+
+  function identify(text: string, timestamp: number): Identified | null {
+    if (!signing || !curve) return null;
+    return { timestamp, pubKeyHex: signing.pubKeyHex, signatureHex: toHex(curve.sign(utf8(text), signing.key)) };
+  }
+
+  function broadcastBeacon() {
+    const { did, nickname } = self;
+    const timestamp = now();
+    const proof = did && identify(beaconText(did, timestamp, TRANSPORT), timestamp);
+    if (!channel || !proof) return;
+    try {
+      channel.postMessage({
+        type: 'LAN_BEACON',
+        did,
+        nickname,
+        transport: TRANSPORT,
+        ...proof,
+      } satisfies LanMeshPacket);
+    } catch {
+      // The next one follows soon.
+    }
+  }
+
+  function prunePeers() {
+    const before = peers.size;
+    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > LAN_PEER_TTL_MS) peers.delete(did);
+    if (peers.size < before) tellPeers();
+  }
+
+  function verifyPacketSignature(packet: Fields, claimedDid: Did, textAt: (timestamp: number) => string): boolean {
+    const timestamp = readNumber(packet.timestamp);
+    if (timestamp === undefined || !(Math.abs(now() - timestamp) <= LAN_PACKET_MAX_SKEW_MS)) return false;
+    const key = decodeHex(readText(packet.pubKeyHex) ?? '', 32);
+    const signature = decodeHex(readText(packet.signatureHex) ?? '', 64);
+    if (!curve || !key || !signature || didFromIdentityKey(key) !== claimedDid) return false;
+    try {
+      return curve.verify(signature, utf8(textAt(timestamp)), key);
+    } catch {
+      return false;
+    }
+  }
+
+  function takeBeacon(packet: Fields) {
+    const did = normalizeDid(readText(packet.did) ?? '');
+    if (!did || did === self.did) return;
+    const transport = readFilledText(packet.transport) ?? TRANSPORT;
+    if (!verifyPacketSignature(packet, did, (timestamp) => beaconText(did, timestamp, transport))) return;
+    const isNew = !peers.has(did);
+    const nickname = readFilledText(packet.nickname) ?? 'LAN Peer';
+    peers.set(did, { did, nickname, lastSeen: now(), transport, directAvailable: true });
+    if (isNew) tellPeers();
+  }
+
+  function takeSignal(packet: Fields) {
+    const source = normalizeDid(readText(packet.sourceDid) ?? '');
+    const target = normalizeDid(readText(packet.targetDid) ?? '');
+    const payload = readText(packet.signalPayload);
+    if (!source || !sameDid(target, self.did) || payload === undefined) return;
+    if (!verifyPacketSignature(packet, source, (timestamp) => signalText(source, target, timestamp, payload))) return;
+    for (const listener of [...signalListeners]) listener(source, payload);
+  }
+
+  function handleIncomingPacket(data: unknown) {
+    const packet = readFields(data);
+    if (packet?.type === 'LAN_BEACON') takeBeacon(packet);
+    else if (packet?.type === 'LAN_SIGNAL') takeSignal(packet);
+  }
+
+  function shutdown(): void {
+    run++;
+    timers.forEach(clearInterval);
+    timers = [];
+    channel?.close();
+    channel = undefined;
+    signing = null;
+    peers.clear();
+  }
+
+  return {
+    /** Without the key that belongs to the DID it only listens. */
+    async initialize(did: Did, nickname: string, privateKeyHex = ''): Promise<void> {
+      shutdown();
+      const ownRun = run;
+      self = { did: normalizeDid(did), nickname: nickname.trim() };
+      const { ed25519 } = await import('@noble/curves/ed25519.js');
+      if (run !== ownRun) return;
+      curve = ed25519;
+      const key = decodeHex(privateKeyHex, 32);
+      const publicKey = key && ed25519.getPublicKey(key);
+      if (key && publicKey && didFromIdentityKey(publicKey) === self.did)
+        signing = { key, pubKeyHex: toHex(publicKey) };
+      try {
+        channel = new BroadcastChannel(LAN_MESH_CHANNEL);
+        channel.onmessage = ({ data }) => handleIncomingPacket(data);
+      } catch (error) {
+        console.warn('[LanMeshDiscovery] no channel', error);
+      }
+      broadcastBeacon();
+      timers = [setInterval(broadcastBeacon, LAN_BEACON_INTERVAL_MS), setInterval(prunePeers, PRUNE_INTERVAL_MS)];
+    },
+
+    /** Hears at once who is there now. */
+    onPeersChanged(listener: (peers: readonly LanPeer[]) => void): () => void {
+      peersListeners.add(listener);
+      listener(getDiscoveredPeers());
+      return () => void peersListeners.delete(listener);
+    },
+
+    onSignalReceived(listener: (sourceDid: Did, payload: string) => void): () => void {
+      signalListeners.add(listener);
+      return () => void signalListeners.delete(listener);
+    },
+
+    getDiscoveredPeers,
+    isPeerDiscovered: (did: Did): boolean => peers.has(normalizeDid(did)),
+
+    /** Whether it was posted. */
+    sendLanSignal(did: Did, signalPayload: string): boolean {
+      const targetDid = normalizeDid(did);
+      const timestamp = now();
+      const proof = identify(signalText(self.did, targetDid, timestamp, signalPayload), timestamp);
+      if (!channel || !proof) return false;
+      try {
+        const packet = { type: 'LAN_SIGNAL', sourceDid: self.did, targetDid, signalPayload, ...proof } as const;
+        channel.postMessage(packet satisfies LanMeshPacket);
+        return true;
+      } catch (error) {
+        console.warn(`[LanMeshDiscovery] Failed to broadcast signal to ${targetDid}`, error);
+        return false;
+      }
+    },
+
+    /** Forgets everybody. */
+    shutdown,
+  };
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
+
+const people = peopleInGroups();
+
+test('a device without the key leaves what it cannot read to the one that has it, and asks for it once it is in use', async () => {
+  const [laptop, bob] = await people.friends('Ann', 'Bob');
+  const trip = await found(laptop, 'Trip', [bob]);
+  await write(laptop, trip, 'hello');
+  await eventually(() => expect(texts(bob, trip)).toEqual(['hello']));
+  await write(bob, trip, 'read on the laptop');
+  await eventually(() => expect(texts(laptop, trip)).toContain('read on the laptop'));
+  await laptop.services.stateSaver.save();
+  await eventually(() =>
+    expect(people.gateway().frames.findLast(({ data }) => data.saved)?.data.saved).not.toEqual([]),
+  );
+
+  const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
+  const { contacts } = laptop.store.get();
+  const phone = await people.start('Ann', { seedHex, contacts });
+  await phone.connect();
+  await seesGroup(phone, trip, { name: 'Trip' });
+  // Nobody touches the phone from here on.
+  await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(true));
+  goOffline(laptop);
+  await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(false));
+  await write(bob, trip, 'for the laptop');
+  const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
+  await eventually(() => expect(waits()).toBe(1));
+  goOffline(phone);
+  goOnline(phone);
+  await phone.services.session!.gateway.waitForAuth(20_000);
+  await new Promise((done) => setTimeout(done, 300));
+  expect(waits()).toBe(1);
+
+  goOnline(laptop);
+  await eventually(() => expect(texts(laptop, trip)).toContain('for the laptop'));
+  await phone.touch();
+  phone.services.groupKeys.afterLogin();
+  await phone.services.groupKeys.drainDecryptRetries();
+  await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
+});

@@ -1,0 +1,64 @@
+/** Direct links to friends, for the files that the user shares with them. */
+import type { Services, Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import { sameDid } from '../../foundation/did';
+import { parseFields, readText } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { createLanMeshDiscovery, type LanMeshDiscovery } from '../../gateway/direct/LanMeshDiscovery';
+import { createP2pDirectMesh, type P2pDirectMesh } from '../../gateway/direct/P2pDirectMesh';
+import type { getIceServers } from '../../gateway/iceServers';
+import { createPeerConnection } from '../../gateway/peerConnection';
+import type { RelayEnvelope } from '../../gateway/wire';
+import { isBlocked } from '../contacts/blocklist';
+import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
+import type { Session } from '../session';
+import type { FileTransfers } from './fileTransfers';
+
+declare module '../../foundation/app' {
+  interface Services {
+    p2pDirectMesh: P2pDirectMesh;
+    lanMeshDiscovery: LanMeshDiscovery;
+  }
+}
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'sendControl'> & {
+    session: { gateway: Pick<Session['gateway'], 'injectIncoming'> } | null;
+    fileTransfers: Pick<FileTransfers, 'isSharedWith' | 'takeText'>;
+  };
+  getIceServers: typeof getIceServers;
+};
+
+export function createFileLinks({ store, services, getIceServers }: Deps) {
+  /** Only the leading tab hears what the other devices say. */
+  function mayHaveLink(did: Did): boolean {
+    const state = store.get();
+    return (
+      services.session !== null &&
+      state.isCryptoLeader &&
+      isConfirmedPeer(state, did) &&
+      !isBlocked(state.blockedPeers, did)
+    );
+  }
+
+  const lanMeshDiscovery = createLanMeshDiscovery({ now: Date.now });
+  const p2pDirectMesh = createP2pDirectMesh({
+    sendSignal: async (did, text) => (await services.sendControl(did, text)).outcome === 'sent',
+    getIceServers: () => getIceServers(),
+    createPeerConnection,
+    isLinkWanted: (did) => mayHaveLink(did) && services.fileTransfers.isSharedWith(did),
+    lan: lanMeshDiscovery,
+    now: Date.now,
+  });
+  // Whoever is blocked or no friend any more stays no longer connected.
+  store.subscribe(() => p2pDirectMesh.closeUnless(mayHaveLink));
+  p2pDirectMesh.onInboundMessage(async (did, text) => {
+    if (await services.fileTransfers.takeText(text, did)) return;
+    // A letter may come this way, too, from nobody but its writer.
+    const envelope = parseFields(text) as RelayEnvelope | null;
+    if (envelope && sameDid(readText(envelope.sender_did), did))
+      services.session?.gateway.injectIncoming({ envelope, relayed_at: sharedNow() });
+  });
+  return { p2pDirectMesh, lanMeshDiscovery };
+}

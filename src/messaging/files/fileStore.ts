@@ -1,0 +1,75 @@
+/** What has arrived of files from other devices: their chunks, still encrypted, and what is needed to put them together. */
+import { createStores, sharedIdb } from '../../device/idb';
+import { readFields } from '../../foundation/readers';
+import { type FileManifest, isSoundManifest, readManifest } from '../../protocol/fileOffer';
+
+const P2P_CHUNKS_STORE = 'file_chunks';
+const P2P_MANIFESTS_STORE = 'file_manifests';
+const open = sharedIdb('halvex-p2p-files-v1', 1, createStores(P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE));
+
+const chunkKey = (fileId: string, index: number) => `${fileId}_${index}`;
+/** No id of a file is the beginning of another one. */
+const chunksOf = (fileId: string) => IDBKeyRange.bound(`${fileId}_`, `${fileId}_\uffff`);
+
+/** Settles with the transaction: only a finished one has kept anything. */
+async function transact<T>(
+  mode: IDBTransactionMode,
+  work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,
+): Promise<T> {
+  // A chunk that a power cut takes is asked for again.
+  const begin = async () =>
+    (await open()).transaction([P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE], mode, { durability: 'relaxed' });
+  // The connection may be closed while this call waits for it; the next one is new.
+  const transaction = await begin().catch((error) => {
+    if (error?.name !== 'InvalidStateError') throw error;
+    return begin();
+  });
+  return new Promise((resolve, reject) => {
+    const request = work(transaction.objectStore(P2P_CHUNKS_STORE), transaction.objectStore(P2P_MANIFESTS_STORE));
+    transaction.oncomplete = () => resolve(request.result);
+    transaction.onabort = () => reject(transaction.error ?? new Error('The transaction was aborted'));
+  });
+}
+
+export const P2pFileStore = {
+  async saveManifest(manifest: FileManifest): Promise<void> {
+    await transact('readwrite', (_, manifests) => manifests.put(manifest, manifest.fileId));
+  },
+
+  async getManifest(fileId: string): Promise<FileManifest | null> {
+    const fields = readFields(await transact<unknown>('readonly', (_, manifests) => manifests.get(fileId)));
+    const manifest = fields && readManifest(fields);
+    return manifest && isSoundManifest(manifest) ? manifest : null;
+  },
+
+  async saveChunk(fileId: string, index: number, text: string): Promise<void> {
+    await transact('readwrite', (chunks) => chunks.put(text, chunkKey(fileId, index)));
+  },
+
+  /** In the order of the indices; null for those that are not there. */
+  async getChunks(fileId: string, indices: readonly number[]): Promise<(string | null)[]> {
+    const requests: IDBRequest<unknown>[] = [];
+    await transact('readonly', (chunks) => {
+      for (const index of indices) requests.push(chunks.get(chunkKey(fileId, index)));
+      return requests.at(-1)!;
+    });
+    return requests.map(({ result }) => (typeof result === 'string' && result ? result : null));
+  },
+
+  /** Reads their names alone, however large they are. */
+  async getDownloadedChunkIndices(fileId: string, totalChunks: number): Promise<Set<number>> {
+    const keys = await transact('readonly', (chunks) => chunks.getAllKeys(chunksOf(fileId)));
+    const indices = keys.map((key) => Number(String(key).slice(fileId.length + 1)));
+    return new Set(indices.filter((index) => Number.isInteger(index) && index >= 0 && index < totalChunks));
+  },
+
+  /** Never fails. */
+  async clearFileStorage(fileId: string): Promise<void> {
+    await transact('readwrite', (chunks, manifests) => {
+      chunks.delete(chunksOf(fileId));
+      return manifests.delete(fileId);
+    }).catch((error) => console.warn('[P2pFileTransfer] not removed', error));
+  },
+};
+
+export type P2pFileStore = typeof P2pFileStore;

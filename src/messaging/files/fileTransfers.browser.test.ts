@@ -1,0 +1,277 @@
+/** Two people's services over a wire of this test, with the real database, cipher and worker. */
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { deleteIdbDatabase } from '../../device/idb';
+import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { setLocale, translate } from '../../foundation/translate';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { encodeWirePacket, type FileManifest, parseWirePacket, type WirePacket } from '../../protocol/fileOffer';
+import { parseStructuredBody } from '../../protocol/structuredBody';
+import { appendMessages } from '../conversations';
+import { BEA, CAL, ME, message, messagingStore, T } from '../testing/fixtures';
+import { P2pFileStore } from './fileStore';
+import { createFileTransfers } from './fileTransfers';
+import { fileWorker } from './fileWorker';
+import { p2pFileTexts } from './texts';
+
+keepQuiet();
+beforeEach(() => {
+  setLocale('en');
+  addTexts({ p2pFile: p2pFileTexts });
+});
+afterEach(() => deleteIdbDatabase('halvex-p2p-files-v1'));
+
+type Sent = { from: Did; to: Did; packet: WirePacket };
+
+function connect() {
+  const wire = {
+    log: [] as Sent[],
+    /** False for what gets lost. */
+    passes: (_sent: Sent): boolean => true,
+    chunksTo: (did: Did) =>
+      wire.log.flatMap(({ to, packet }) =>
+        to === did && packet.type === 'CHUNK_PAYLOAD' ? packet.payload.chunkIndex : [],
+      ),
+    requests: () =>
+      wire.log.flatMap(({ packet }) => (packet.type === 'CHUNK_REQUEST' ? [packet.payload.requestedIndices] : [])),
+  };
+  const people = new Map<Did, ReturnType<typeof join>>();
+
+  function join(did: Did) {
+    const store = messagingStore({
+      ...{ isCryptoLeader: true, gatewayStatus: 'ok', fileTransfers: {}, offeredFiles: {} },
+      myIdentity: { did, nickname: did.slice(-1), createdAt: 0 },
+    });
+    const disk = { usage: 0, quota: 0, usageRatio: 0 };
+    const transfers = createFileTransfers({
+      store,
+      services: {
+        session: { gateway: { isReady: () => true } as never },
+        messageSender: {
+          mayAttach: () => true,
+          async send(to, { body }) {
+            const own = message(T, body, { isSelf: true, senderDid: did });
+            store.set('conversations', (all) => appendMessages(all, to, own));
+            people.get(to)?.store.set('conversations', (all) => appendMessages(all, did, { ...own, isSelf: false }));
+            return 'sent';
+          },
+        },
+        async sendControl(to, text) {
+          const packet = parseWirePacket(text) as WirePacket;
+          const sent = { from: did, to, packet };
+          wire.log.push(sent);
+          // As the gateway does: its word comes first.
+          if (wire.passes(sent)) setTimeout(() => void people.get(to)?.transfers.takeText(text, did));
+          return { outcome: 'sent' };
+        },
+        p2pDirectMesh: {
+          ensureDirectConnection: async () => {},
+          isDirectConnected: () => false,
+          sendDirect: () => false,
+          sendWhenRoom: async () => false,
+          onInboundMessage: () => () => {},
+          onLinkChange: () => () => {},
+        },
+      },
+      fileStore: P2pFileStore,
+      worker: fileWorker,
+      estimate: async () => disk,
+      now: Date.now,
+    });
+    const person = {
+      did,
+      store,
+      disk,
+      transfers,
+      /** The last offer from somebody. */
+      offerFrom(other: Did): FileManifest {
+        const [{ text }] = store.get().conversations[other]!.slice(-1) as [ChatMessage];
+        const body = parseStructuredBody(text);
+        return body?.type === 'p2p_file_offer_v1' ? body.manifest : (undefined as never);
+      },
+      progress: (manifest: FileManifest) => store.get().fileTransfers[manifest.fileId],
+      receive: (manifest: FileManifest, from: Did) => transfers.startOrResumeDownload(manifest, from),
+    };
+    people.set(did, person);
+    return person;
+  }
+  return { wire, join };
+}
+
+const bytesOfSize = (size: number): Bytes => Uint8Array.from({ length: size }, (_, i) => i % 251);
+const film = (size: number) => new File([bytesOfSize(size)], 'film.mp4', { type: 'video/mp4' });
+const CHUNK = 65_536;
+
+/** A file of 40 chunks, which Bea has offered to the user. */
+async function offered(size = 40 * CHUNK) {
+  const { wire, join } = connect();
+  const [bea, me, cal] = [join(BEA), join(ME), join(CAL)];
+  await bea.transfers.offer(ME, film(size));
+  return { wire, bea, me, cal, manifest: me.offerFrom(BEA) };
+}
+const storedOf = async ({ fileId, totalChunks }: FileManifest) =>
+  (await P2pFileStore.getDownloadedChunkIndices(fileId, totalChunks)).size;
+const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
+
+test.each([0, 1, CHUNK, CHUNK + 1, 16 * CHUNK])('a file of %i bytes arrives as it was', async (size) => {
+  const { me, bea, manifest, wire } = await offered(size);
+  me.receive(manifest, BEA);
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
+  // In the end nothing is missing, which its owner may know.
+  expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
+  await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
+  expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
+  const save = vi.spyOn(URL, 'createObjectURL');
+  onTestFinished(() => save.mockRestore());
+  await me.transfers.save(manifest);
+  const file = save.mock.calls[0]![0] as File;
+  expect([file.name, file.type]).toEqual(['film.mp4', 'video/mp4']);
+  expect(await sha256HexAsync(new Uint8Array(await file.arrayBuffer()))).toBe(await sha256HexAsync(bytesOfSize(size)));
+});
+
+test('a stopped transfer holds, and goes on with what is missing, also after both apps were opened anew', async () => {
+  const { me, bea, manifest, wire } = await offered();
+  wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;
+  me.receive(manifest, BEA);
+  await expect.poll(() => storedOf(manifest)).toBe(20);
+  me.transfers.pauseTransfer(manifest.fileId);
+  expect(me.progress(manifest)).toMatchObject({ status: 'paused', percent: 50 });
+  // What was still on its way is kept, and changes nothing else.
+  wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex === 39;
+  bea.transfers.takeText(
+    encodeWirePacket(
+      { type: 'CHUNK_REQUEST', fileId: manifest.fileId, senderDid: BEA, payload: { requestedIndices: [39, 39] } },
+      T,
+    ),
+    ME,
+  );
+  await expect.poll(() => storedOf(manifest)).toBe(21);
+  expect(me.progress(manifest)?.status).toBe('paused');
+
+  const { wire: newWire, join } = connect();
+  const [again, them] = [join(ME), join(BEA)];
+  them.store.set('conversations', bea.store.get().conversations);
+  await them.transfers.offer(ME, film(40 * CHUNK));
+  again.receive(again.offerFrom(BEA), BEA);
+  await expect.poll(() => again.progress(manifest)?.status).toBe('completed');
+  expect(newWire.requests()).toEqual([numbers(20, 36), numbers(36, 39), []]);
+});
+
+test('chunks of a former offer under another key are of no use, and go', async () => {
+  const first = await offered(3 * CHUNK);
+  first.wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 2;
+  first.me.receive(first.manifest, BEA);
+  await expect.poll(() => storedOf(first.manifest)).toBe(2);
+  const { me, manifest, wire } = await offered(3 * CHUNK);
+  expect(manifest.encryptionKeyHex).not.toBe(first.manifest.encryptionKeyHex);
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
+  expect(wire.requests()[0]).toEqual([0, 1, 2]);
+});
+
+test('nobody else can stop it, add to it, or get any of it', async () => {
+  const { me, bea, cal, manifest, wire } = await offered();
+  const { fileId } = manifest;
+  const say = (packet: Pick<WirePacket, 'type' | 'payload'>, senderDid = '') =>
+    encodeWirePacket({ ...packet, fileId, senderDid } as WirePacket, T);
+  let isHalf = false;
+  wire.passes = ({ packet }) => {
+    if (packet.type === 'CHUNK_PAYLOAD' && packet.payload.chunkIndex === 20 && !isHalf) {
+      isHalf = true;
+      const payload = { chunkIndex: 30, totalChunks: 40, encryptedBase64: 'AAAA', crc32: 0 };
+      void me.transfers.takeText(say({ type: 'TRANSFER_ABORT', payload: {} }), CAL);
+      void bea.transfers.takeText(say({ type: 'TRANSFER_ABORT', payload: {} }), CAL);
+      void me.transfers.takeText(say({ type: 'CHUNK_PAYLOAD', payload }, CAL), CAL);
+      void me.transfers.takeText(say({ type: 'CHUNK_PAYLOAD', payload }, BEA), CAL);
+      void bea.transfers.takeText(say({ type: 'CHUNK_REQUEST', payload: { requestedIndices: [0] } }, BEA), CAL);
+    }
+    return true;
+  };
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
+  expect([isHalf, wire.chunksTo(CAL), wire.chunksTo(ME)]).toEqual([true, [], numbers(0, 40)]);
+  expect(cal.store.get().fileTransfers).toEqual({});
+  expect([ME, CAL].map(bea.transfers.isSharedWith)).toEqual([true, false]);
+});
+
+test('silence is asked about three times, and the button then goes on; what is on its way is not sent again', async () => {
+  const { me, manifest, wire } = await offered();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD';
+  me.receive(manifest, BEA);
+  const asked = async (times: number) => {
+    await vi.advanceTimersByTimeAsync(0);
+    await vi.waitFor(() => expect(wire.requests().length).toBe(times), { interval: 5 });
+  };
+  await asked(1);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(0);
+    expect(wire.chunksTo(ME).length).toBe(16);
+  });
+  for (const times of [2, 3]) {
+    await vi.advanceTimersByTimeAsync(4_000);
+    await asked(times);
+  }
+  expect(wire.chunksTo(ME).length).toBe(16);
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(me.progress(manifest)).toMatchObject({ status: 'error', errorMessage: translate('p2pFile.timeout') });
+  vi.useRealTimers();
+  wire.passes = () => true;
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
+});
+
+test('where there is no room nothing is asked for; a chunk that cannot be stored stops it, and the rest follows', async () => {
+  const { me, manifest, wire } = await offered();
+  Object.assign(me.disk, { usage: 1, quota: 10 });
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'error' });
+  expect(me.progress(manifest)?.errorMessage).toBe(translate('p2pFile.noRoom', { size: '5.8 MB' }));
+  expect(wire.log).toEqual([]);
+
+  Object.assign(me.disk, { usage: 0, quota: 0 });
+  const saveChunk = vi.spyOn(P2pFileStore, 'saveChunk');
+  onTestFinished(() => saveChunk.mockRestore());
+  saveChunk.mockImplementation(async () => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.errorMessage).toBe(translate('common.storageFull'));
+  saveChunk.mockRestore();
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
+});
+
+test('everything goes with its message, at both ends', async () => {
+  const { me, bea, manifest, wire } = await offered();
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
+  const gone = me.store.get().conversations[BEA]!;
+  me.store.set('conversations', {});
+  me.transfers.forget(gone);
+  await expect.poll(() => storedOf(manifest)).toBe(0);
+  expect([await P2pFileStore.getManifest(manifest.fileId), me.progress(manifest)]).toEqual([null, undefined]);
+
+  const sent = bea.store.get().conversations[ME]!;
+  bea.store.set('conversations', {});
+  bea.transfers.forget(sent);
+  expect([bea.store.get().offeredFiles, bea.transfers.isSharedWith(ME)]).toEqual([{}, false]);
+  const before = wire.chunksTo(ME).length;
+  me.receive(manifest, BEA);
+  await expect.poll(() => wire.requests().length).toBe(5);
+  expect(wire.chunksTo(ME).length).toBe(before);
+});
+
+test('a file that was changed since stops at both ends, and has to be offered again', async () => {
+  const { me, bea, manifest } = await offered();
+  const slice = vi.spyOn(File.prototype, 'slice').mockImplementation(() => {
+    throw new DOMException('changed', 'NotReadableError');
+  });
+  onTestFinished(() => slice.mockRestore());
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)?.status).toBe('canceled');
+  expect(bea.store.get().offeredFiles).toEqual({});
+});

@@ -1,0 +1,305 @@
+/**
+ * Files that go from device to device. Only the leading tab hears the other side, so it does all the work: the other tabs tell it
+ * what the user does, and show what it tells them. A file that the user offers is known in every tab, and outlives the one in
+ * which it was chosen.
+ */
+import type { StorageQuota } from '../../device/storageQuota';
+import type { Store } from '../../foundation/app';
+import { randomHex } from '../../foundation/bytes';
+import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import { readFields } from '../../foundation/readers';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { saveFile } from '../../foundation/saveFile';
+import type { DirectLinks } from '../../gateway/direct/directLink';
+import {
+  chunkCountOf,
+  type FileManifest,
+  fileIdOf,
+  isSoundManifest,
+  P2P_CHUNK_SIZE,
+  parseWirePacket,
+} from '../../protocol/fileOffer';
+import { safeMimeType } from '../../protocol/media';
+import { messageContent } from '../../protocol/messageContent';
+import { encodeP2pFileOffer } from '../../protocol/structuredBody';
+import { findGroup } from '../contactList';
+import { messagesOf } from '../conversations';
+import type { MessageSender } from '../sending/messageSender';
+import type { SendControl } from '../sending/sendControl';
+import { isConnected, type Session } from '../session';
+import { createFileDownloads } from './fileDownloads';
+import { createFileSources, type Source } from './fileSources';
+import type { P2pFileStore } from './fileStore';
+import type { FileWorker } from './fileWorker';
+import { createPacketSender } from './packetSender';
+import type { OfferedFile, TransferProgress } from './transferProgress';
+
+const CHANNEL_NAME = 'halvex-file-transfers-v1';
+
+/** What the tabs of one person say to each other. */
+type Post =
+  /** To all: keep it, too. */
+  | { type: 'source'; source: Source; offered: OfferedFile }
+  /** To all: it cannot be read any more. */
+  | { type: 'lost'; fileId: string }
+  /** From a tab that has just opened. */
+  | { type: 'opened' }
+  /** From the leading one. */
+  | { type: 'progress'; progress: TransferProgress }
+  | { type: 'fetched'; fileId: string; did: Did; share: number }
+  /** To the leading one. */
+  | { type: 'download'; manifest: FileManifest; peerDid: Did }
+  | { type: 'pause'; fileId: string };
+
+type Deps = {
+  store: Store;
+  services: {
+    session: Pick<Session, 'gateway'> | null;
+    sendControl: SendControl;
+    messageSender: Pick<MessageSender, 'mayAttach' | 'send'>;
+    p2pDirectMesh: DirectLinks;
+  };
+  fileStore: P2pFileStore;
+  worker: FileWorker;
+  estimate: typeof StorageQuota.estimate;
+  now(): number;
+};
+
+const NOT_OFFERED: OfferedFile = { dids: [], fetched: {} };
+
+const offerIn = (message: ChatMessage): FileManifest | undefined => {
+  const { card } = message.text.includes('p2p_file_offer_v1') ? messageContent(message) : {};
+  return card?.type === 'p2p_file_offer_v1' ? card.manifest : undefined;
+};
+
+const ownOfferOf = (fileId: string) => (message: ChatMessage) => message.isSelf && offerIn(message)?.fileId === fileId;
+const othersOfferOf = (fileId: string) => (message: ChatMessage) =>
+  !message.isSelf && offerIn(message)?.fileId === fileId;
+
+export function createFileTransfers({ store, services, fileStore, worker, estimate, now }: Deps) {
+  let channel: BroadcastChannel | null = null;
+  const post = (message: Post) => channel?.postMessage(message);
+  const leads = () => store.get().isCryptoLeader;
+
+  const sender = createPacketSender({ services, now });
+  const sources = createFileSources({
+    ...{ sender, now },
+    lost(fileId) {
+      withdraw(fileId);
+      post({ type: 'lost', fileId });
+    },
+    fetched(did, fileId, share) {
+      noteFetched(did, fileId, share);
+      post({ type: 'fetched', did, fileId, share });
+    },
+  });
+  const downloads = createFileDownloads({
+    ...{ store: fileStore, worker, sender, estimate, now },
+    openLink: (did) => void services.p2pDirectMesh.ensureDirectConnection(did),
+    isOnline: (did) => isConnected(store.get(), services.session) || services.p2pDirectMesh.isDirectConnected(did),
+    show(progress) {
+      keepProgress(progress);
+      post({ type: 'progress', progress });
+    },
+  });
+
+  const keepProgress = (progress: TransferProgress) =>
+    store.set('fileTransfers', (all) => ({ ...all, [progress.fileId]: progress }));
+
+  const setOffered = (fileId: string, offered: OfferedFile) =>
+    store.set('offeredFiles', ({ [fileId]: _, ...others }) =>
+      offered.dids.length ? { ...others, [fileId]: offered } : others,
+    );
+
+  function noteFetched(did: Did, fileId: string, share: number) {
+    const offered = store.get().offeredFiles[fileId];
+    if (offered) setOffered(fileId, { ...offered, fetched: { ...offered.fetched, [did]: share } });
+  }
+
+  function withdraw(fileId: string) {
+    sources.remove(fileId);
+    setOffered(fileId, NOT_OFFERED);
+  }
+
+  function keepSource(source: Source, { dids, fetched }: OfferedFile) {
+    const { fileId } = source.manifest;
+    const known = store.get().offeredFiles[fileId] ?? NOT_OFFERED;
+    // What was chosen last is where the user has it now.
+    if (source.manifest.createdAt > (sources.get(fileId)?.manifest.createdAt ?? 0)) sources.add(source);
+    setOffered(fileId, {
+      dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))],
+      fetched: { ...fetched, ...known.fetched },
+    });
+  }
+
+  /** The members of a conversation count as they are now. */
+  const isIn = (threadDid: Did, did: Did) =>
+    sameDid(threadDid, did) || includesDid(findGroup(store.get().groups, threadDid)?.members, did);
+  const isOfferedTo = (did: Did, fileId: string) =>
+    store.get().offeredFiles[fileId]?.dids.some((threadDid) => isIn(threadDid, did)) === true;
+
+  const download = (manifest: FileManifest, peerDid: Did) =>
+    leads() ? downloads.start(manifest, peerDid) : post({ type: 'download', manifest, peerDid });
+
+  function hear(message: Post) {
+    if (message.type === 'source') keepSource(message.source, message.offered);
+    else if (message.type === 'fetched') noteFetched(message.did, message.fileId, message.share);
+    else if (message.type === 'lost') withdraw(message.fileId);
+    else if (message.type === 'progress') {
+      if (!leads()) keepProgress(message.progress);
+    } else if (message.type === 'opened') {
+      const { fileTransfers, offeredFiles } = store.get();
+      for (const source of sources.all())
+        post({ type: 'source', source, offered: offeredFiles[source.manifest.fileId] ?? NOT_OFFERED });
+      if (leads()) for (const progress of Object.values(fileTransfers)) post({ type: 'progress', progress });
+    } else if (leads()) {
+      if (message.type === 'download') void downloads.start(message.manifest, message.peerDid);
+      if (message.type === 'pause') downloads.pause(message.fileId);
+    }
+  }
+
+  /** What the former leader was at. */
+  async function takeOver() {
+    for (const { fileId, status } of Object.values(store.get().fileTransfers)) {
+      if (status !== 'transferring' && status !== 'assembling') continue;
+      const manifest = await fileStore.getManifest(fileId).catch(() => null);
+      if (manifest && leads()) void downloads.start(manifest, manifest.senderDid);
+    }
+  }
+
+  async function createManifest(did: Did, file: File, tell?: (share: number) => void): Promise<FileManifest> {
+    const { myIdentity: me } = store.get();
+    if (!me) throw new Error('No account is open');
+    const fileChecksum = await worker.hash(file, tell);
+    const fileId = fileIdOf(file.size, fileChecksum);
+    const former = messagesOf(store.get().conversations, did).findLast(ownOfferOf(fileId));
+    const known = sources.get(fileId)?.manifest ?? (former && offerIn(former));
+    return {
+      fileId,
+      fileName: file.name,
+      fileSize: file.size,
+      mimeType: file.type || 'application/octet-stream',
+      chunkSize: P2P_CHUNK_SIZE,
+      totalChunks: chunkCountOf(file.size, P2P_CHUNK_SIZE),
+      fileChecksum,
+      // Whoever has some of it already can use what they have.
+      encryptionKeyHex: known?.encryptionKeyHex ?? randomHex(32),
+      senderDid: me.did,
+      senderNickname: me.nickname,
+      createdAt: now(),
+    };
+  }
+
+  return {
+    /**
+     * Offers it in this conversation, whichever is open when it has been read. It can be fetched from then on for as long as the app
+     * is open. False when nothing may be sent there; fails when the file cannot be read.
+     */
+    async offer(did: Did, file: File, tell?: (share: number) => void): Promise<boolean> {
+      const { session } = services;
+      const manifest = await createManifest(did, file, tell);
+      if (!session || services.session !== session) throw new Error('The account has been closed');
+      if (!services.messageSender.mayAttach(did)) return false;
+      const source = { manifest, file };
+      const offered = { ...NOT_OFFERED, dids: [did] };
+      keepSource(source, offered);
+      post({ type: 'source', source, offered });
+      await services.messageSender.send(did, { body: encodeP2pFileOffer(manifest) });
+      return true;
+    },
+
+    /** Begins, or goes on where it stopped. */
+    startOrResumeDownload(manifest: FileManifest, peerDid: Did): void {
+      if (isSoundManifest(manifest)) void download(manifest, normalizeDid(peerDid));
+    },
+
+    pauseTransfer(fileId: string): void {
+      if (leads()) downloads.pause(fileId);
+      else post({ type: 'pause', fileId });
+    },
+
+    /** Hands a file that has arrived to the user. */
+    save: async (manifest: FileManifest): Promise<boolean> =>
+      saveFile(manifest.fileName, safeMimeType(manifest.mimeType), await downloads.wholeFile(manifest)),
+
+    /** False for a text that is no packet. Resolves once what it brings is stored. */
+    async takeText(text: string, did: Did): Promise<boolean> {
+      const packet = parseWirePacket(text);
+      if (!packet) return false;
+      if (packet === 'unknown') return true;
+      const { type, fileId, senderDid, payload } = packet;
+      // A request names the one who offers, the others the one who speaks.
+      if (type !== 'CHUNK_REQUEST' && senderDid && !sameDid(did, senderDid)) return true;
+      if (type === 'CHUNK_PAYLOAD') await downloads.takeChunk(did, fileId, payload);
+      else if (type === 'TRANSFER_ABORT') {
+        downloads.takeAbort(did, fileId);
+        sources.stop(did, fileId);
+      } else if (sources.get(fileId) && isOfferedTo(did, fileId)) sources.serve(did, fileId, payload.requestedIndices);
+      else console.warn('[P2pFileTransfer] CHUNK_REQUEST for unregistered file:', fileId);
+      return true;
+    },
+
+    /** Whether a file between the user and this person is on offer or on its way. */
+    isSharedWith: (did: Did): boolean =>
+      downloads.isRunningFrom(did) || Object.keys(store.get().offeredFiles).some((fileId) => isOfferedTo(did, fileId)),
+
+    /** For messages that were deleted, unsent or have disappeared: what was stored or offered by them goes, too. */
+    forget(gone: readonly ChatMessage[]): void {
+      const fileIds = new Set(gone.flatMap((message) => offerIn(message)?.fileId ?? []));
+      if (!fileIds.size) return;
+      const { conversations, overdue, offeredFiles } = store.get();
+      for (const fileId of fileIds) {
+        const left = [conversations, overdue].flatMap((all) => Object.values(all).flat());
+        if (!left.some(othersOfferOf(fileId))) {
+          store.set('fileTransfers', ({ [fileId]: _, ...others }) => others);
+          void downloads.forget(fileId);
+        }
+        const offered = offeredFiles[fileId];
+        if (!offered) continue;
+        const dids = offered.dids.filter((did) => messagesOf(conversations, did).some(ownOfferOf(fileId)));
+        if (dids.length) setOffered(fileId, { ...offered, dids });
+        else withdraw(fileId);
+      }
+    },
+
+    /** Joins the other tabs. Returns the undo. */
+    start(): () => void {
+      const current = new BroadcastChannel(CHANNEL_NAME);
+      channel = current;
+      current.onmessage = ({ data }: MessageEvent) => {
+        const message = readFields(data) as Post | null;
+        if (message) hear(message);
+      };
+      post({ type: 'opened' });
+      let didLead = leads();
+      const stopFollowing = store.subscribe(() => {
+        if (leads() === didLead) return;
+        didLead = leads();
+        if (didLead) void takeOver();
+        else downloads.leave();
+      });
+      const stopWatching = services.p2pDirectMesh.onLinkChange((did, isOpen) => {
+        if (isOpen) return;
+        sources.linkLost(did);
+        downloads.linkLost(did);
+      });
+      return () => {
+        for (const stop of [stopFollowing, stopWatching]) stop();
+        downloads.leave();
+        sources.clear();
+        store.set('fileTransfers', {});
+        store.set('offeredFiles', {});
+        current.close();
+        if (channel === current) channel = null;
+      };
+    },
+  };
+}
+
+export type FileTransfers = ReturnType<typeof createFileTransfers>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    fileTransfers: FileTransfers;
+  }
+}

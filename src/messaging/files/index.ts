@@ -1,0 +1,52 @@
+import { StorageQuota } from '../../device/storageQuota';
+import type { App } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import type { Feature } from '../../foundation/features';
+import { addTexts } from '../../foundation/texts/catalogs';
+import type { p2pFileTexts } from './texts';
+
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    p2pFile: typeof p2pFileTexts;
+  }
+}
+
+const SIGNAL_LIFE_MS = 45_000;
+
+/** Files of any size, from device to device. No server keeps them. */
+export const files = {
+  state: () => ({ fileTransfers: {}, offeredFiles: {} }),
+  sessionServices: async () => {
+    const [{ createFileLinks }, { getIceServers }, { createFileTransfers }, { P2pFileStore }, { fileWorker }, texts] =
+      await Promise.all([
+        import('./fileLinks'),
+        import('../../gateway/iceServers'),
+        import('./fileTransfers'),
+        import('./fileStore'),
+        import('./fileWorker'),
+        import('./texts'),
+      ]);
+    // Its cards stand in conversations.
+    addTexts({ p2pFile: texts.p2pFileTexts });
+    return (app: App) => ({
+      ...createFileLinks({ ...app, getIceServers }),
+      fileTransfers: createFileTransfers({
+        ...app,
+        fileStore: P2pFileStore,
+        worker: fileWorker,
+        estimate: StorageQuota.estimate,
+        now: sharedNow,
+      }),
+    });
+  },
+  inbound: ({ services }) => ({
+    filePacket: (text, { senderDid }) => services.fileTransfers.takeText(text, senderDid),
+  }),
+  controls: ({ services }) => ({
+    p2p_direct: (signal, { senderDid, fromMe, relayedAt }) => {
+      // One that waited while this device was away would only put an end to the link that there is now.
+      const isFresh = sharedNow() - relayedAt < SIGNAL_LIFE_MS;
+      if (!fromMe && isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
+    },
+  }),
+} satisfies Feature;

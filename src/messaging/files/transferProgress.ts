@@ -1,0 +1,55 @@
+/** What the screens know of files that go from device to device. Every tab holds the same. */
+import type { Did } from '../../foundation/records';
+
+export type TransferProgress = {
+  fileId: string;
+  /** "error": it stopped by itself, and `errorMessage` says why; "paused": by the user; "canceled": by the other side. */
+  status: 'transferring' | 'assembling' | 'completed' | 'error' | 'paused' | 'canceled';
+  transferredBytes: number;
+  totalBytes: number;
+  percent: number;
+  /** Kilobytes in a second, and the seconds that are left at this rate; 0 while nobody knows. */
+  speedKbps: number;
+  etaSeconds: number;
+  currentChunk: number;
+  totalChunks: number;
+  errorMessage?: string;
+};
+
+/** A file of the user's own that others can fetch, as long as the app is open. */
+export type OfferedFile = {
+  /** The conversations in which it was offered. */
+  readonly dids: readonly Did[];
+  /** Whoever fetches it, and how much of it they have: from 0 to 1. */
+  readonly fetched: Readonly<Record<Did, number>>;
+};
+
+declare module '../../foundation/app' {
+  interface AppState {
+    /** Of files that others offered, by file id, since the app was opened. */
+    fileTransfers: Readonly<Record<string, TransferProgress>>;
+    /** By file id. */
+    offeredFiles: Readonly<Record<string, OfferedFile>>;
+  }
+}
+
+const MEASURED_MS = 5_000;
+
+/** How fast chunks come: over the last seconds, since a line changes. */
+export function createRate(now: () => number) {
+  let marks: { at: number; count: number }[] = [];
+  return {
+    /** Chunks in a second. */
+    count(count: number): number {
+      marks.push({ at: now(), count });
+      const since = now() - MEASURED_MS;
+      // The last one before that time is where the measured part begins.
+      while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
+      const { at, count: before } = marks[0]!;
+      return now() > at ? ((count - before) * 1_000) / (now() - at) : 0;
+    },
+    reset(): void {
+      marks = [];
+    },
+  };
+}

@@ -1,0 +1,88 @@
+/**
+ * The keys with which others begin to write to this account, as the gateway hands them out: those of the device that published
+ * last. Before this one puts its own in their place, it looks whose are there.
+ */
+
+import type { Store } from '../../foundation/app';
+import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { readFields } from '../../foundation/readers';
+import type { PrekeyBundle } from '../../foundation/records';
+import type { Session } from '../session';
+import type { OtherDevice } from './otherDevice';
+
+/** One new bundle for all messages that used up prekeys meanwhile. */
+const RENEW_DELAY_MS = 1_000;
+/** An account that has no keys yet must not wait for a slow line for long. */
+const LOOK_LIMIT_MS = 4_000;
+
+type Deps = {
+  store: Store;
+  services: {
+    session: {
+      crypto: Pick<Session['crypto'], 'publicBundle' | 'ownsBundle'>;
+      gateway: Pick<Session['gateway'], 'isReady' | 'publishBundle'>;
+    } | null;
+    otherDevice: Pick<OtherDevice, 'isKnown' | 'isInHand' | 'note'>;
+  };
+  fetch: typeof fetchWithTimeout;
+};
+
+/** "elsewhere": another device has published, and this one leaves it at that. "unknown": ask again later. */
+export type Published = 'here' | 'elsewhere' | 'unknown';
+
+export function createOwnKeys({ store, services, fetch }: Deps) {
+  /** Whose keys are there was seen on this connection. */
+  let isSeen = false;
+  let isRenewing = false;
+
+  async function look(): Promise<void> {
+    const { session, otherDevice } = services;
+    const { httpBase, myIdentity } = store.get();
+    const url = `${httpBase}/prekeys/${encodeURIComponent(myIdentity?.did ?? '')}`;
+    const answer = await fetch(url, { cache: 'no-store' }, LOOK_LIMIT_MS);
+    if (!session || (!answer.ok && answer.status !== 404)) return;
+    const bundle = answer.ok ? readFields(await answer.json()) : undefined;
+    // What cannot be read is of no use to anybody, and gives way.
+    const isOwn = !bundle || (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => true));
+    if (!isOwn) otherDevice.note();
+    isSeen = services.session === session;
+  }
+
+  /** Never fails. */
+  async function publish(): Promise<Published> {
+    const { session, otherDevice } = services;
+    if (!isSeen) await look().catch((error) => console.warn('[OwnKeys] not looked up', error));
+    if (!otherDevice.isInHand() && (otherDevice.isKnown() || !isSeen)) return isSeen ? 'elsewhere' : 'unknown';
+    const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
+    // The next login begins anew.
+    if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
+    session.gateway.publishBundle(own.bundle);
+    return 'here';
+  }
+
+  return {
+    publish,
+
+    loggedIn(): void {
+      isSeen = false;
+    },
+
+    /** Some of them were used. */
+    renew(): void {
+      if (isRenewing) return;
+      isRenewing = true;
+      setTimeout(() => {
+        isRenewing = false;
+        void publish();
+      }, RENEW_DELAY_MS);
+    },
+  };
+}
+
+export type OwnKeys = ReturnType<typeof createOwnKeys>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    ownKeys: OwnKeys;
+  }
+}

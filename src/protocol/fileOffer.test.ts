@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { encodeWirePacket, type FileManifest, isSoundManifest, parseWirePacket } from './fileOffer';
+
+const CHECKSUM = `${'ab'.repeat(8)}${'0'.repeat(48)}`;
+const manifest = (more: Partial<FileManifest> = {}): FileManifest => ({
+  fileId: `hv_p2p_${more.fileSize ?? 65_537}_abababababababab`,
+  ...{ fileName: 'film.mp4', fileSize: 65_537, mimeType: 'video/mp4', chunkSize: 65_536, totalChunks: 2 },
+  ...{ fileChecksum: CHECKSUM, encryptionKeyHex: 'f'.repeat(64), senderDid: 'did:quor:a', senderNickname: 'A' },
+  createdAt: 1,
+  ...more,
+});
+
+test.each([
+  ['a file of one chunk and a byte', {}, true],
+  ['an empty file', { fileSize: 0, totalChunks: 1 }, true],
+  ['a million chunks', { fileSize: 1e6 * 65_536, totalChunks: 1e6 }, true],
+  ['more chunks than that', { fileSize: 1e6 * 65_536 + 1, totalChunks: 1e6 + 1 }, false],
+  ['more chunks than its size has', { totalChunks: 1e12 }, false],
+  ['chunks that are too small', { chunkSize: 4_095, totalChunks: 17 }, false],
+  ['chunks that are too large', { chunkSize: 1_048_577, totalChunks: 1 }, false],
+  ['half a byte', { fileSize: 0.5, totalChunks: 1 }, false],
+  ['the id of another file', { fileId: 'hv_p2p_65537_0000000000000000' }, false],
+  ['a key that is none', { encryptionKeyHex: 'f'.repeat(63) }, false],
+])('an offer of %s is sound or not', (_what, more, isSound) => expect(isSoundManifest(manifest(more))).toBe(isSound));
+
+test('packets come back as they were sent; what is no packet stays a message, and nothing throws', () => {
+  const about = { fileId: 'f', senderDid: 'did:quor:a' };
+  const request = { type: 'CHUNK_REQUEST', ...about, payload: { requestedIndices: [0, 1] } } as const;
+  const text = encodeWirePacket(request, 7);
+  expect(text).toBe(
+    '{"version":"v1","type":"CHUNK_REQUEST","fileId":"f","senderDid":"did:quor:a","seq":7,"payload":{"requestedIndices":[0,1]}}',
+  );
+  expect(parseWirePacket(text)).toEqual(request);
+  const say = (fields: object) => JSON.stringify({ version: 'v1', ...about, ...fields });
+  expect(parseWirePacket(say({ type: 'CHUNK_REQUEST', payload: { requestedIndices: [1, '2', -1, 0.5] } }))).toEqual({
+    ...request,
+    payload: { requestedIndices: [1, -1] },
+  });
+  for (const unknown of [{ type: 'constructor' }, { type: 'CHUNK_PAYLOAD' }, { type: 'CHUNK_REQUEST', payload: [] }])
+    expect(parseWirePacket(say(unknown))).toBe('unknown');
+  for (const other of ['hello', '{"fileId":', say({ version: 'v2', type: 'x' }), say({ type: 1 }), ` ${text}`])
+    expect(parseWirePacket(other)).toBe(null);
+});

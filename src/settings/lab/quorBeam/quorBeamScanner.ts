@@ -1,0 +1,57 @@
+/** The list of devices nearby, nearest first. */
+import type { Did } from '../../../foundation/records';
+
+const PEER_TTL_MS = 15_000;
+/** What is received at one metre, and how fast it fades. */
+const RSSI_AT_ONE_METRE = -55;
+const PATH_LOSS_EXPONENT = 2.2;
+const LEAST_METRES = 0.2;
+
+type Discovery = { did: Did; name: string; rssi: number; isReady: boolean };
+export type QuorBeamPeer = Discovery & { distanceMeters: number; lastSeen: number };
+export type QuorBeamInvitation = { senderName: string; fileName: string; fileSize: number };
+
+const distanceOf = (rssi: number) => {
+  const metres = 10 ** ((RSSI_AT_ONE_METRE - rssi) / (10 * PATH_LOSS_EXPONENT));
+  return Math.max(LEAST_METRES, Math.round(metres * 10) / 10);
+};
+
+type Options = {
+  onPeersUpdated?(peers: readonly QuorBeamPeer[]): void;
+  onInvitationReceived?(invitation: QuorBeamInvitation): void;
+  now?(): number;
+};
+
+export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, now = Date.now }: Options) {
+  const peers = new Map<Did, QuorBeamPeer>();
+  let isScanning = false;
+
+  function getPeers(): QuorBeamPeer[] {
+    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > PEER_TTL_MS) peers.delete(did);
+    return [...peers.values()].sort((a, b) => a.distanceMeters - b.distanceMeters);
+  }
+  const notifyPeers = () => onPeersUpdated?.(getPeers());
+
+  return {
+    startScan(): void {
+      isScanning = true;
+      notifyPeers();
+    },
+    /** The list stays. */
+    stopScan(): void {
+      isScanning = false;
+    },
+    discoverPeer(peer: Discovery): void {
+      if (!isScanning) return;
+      peers.set(peer.did, { ...peer, distanceMeters: distanceOf(peer.rssi), lastSeen: now() });
+      notifyPeers();
+    },
+    removePeer(did: Did): void {
+      peers.delete(did);
+      notifyPeers();
+    },
+    getPeers,
+    dispatchInvitation: (invitation: QuorBeamInvitation): void => onInvitationReceived?.(invitation),
+    notifyPeers,
+  };
+}

@@ -1,0 +1,89 @@
+import { CircleCheck, Nfc } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Haptics } from '../../../device/haptics';
+import { useServices, useStore } from '../../../foundation/app';
+import { useT } from '../../../foundation/LocaleProvider';
+import { Banner, BottomSheet, Button, useCloseLayer } from '../../../ui';
+import { useMyCard } from '../useMyCard';
+import styles from './NearfieldPairSheet.module.css';
+import { deriveSas, generateBeacon } from './proximityBeacon';
+
+const SEARCH_MS = 2_400;
+/** Nobody's. */
+export const NEARFIELD_MOCK_PEER_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
+
+/** Finds no real device: it shows how two people who stand together will find each other. */
+export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const [search, setSearch] = useState(0);
+  return (
+    <BottomSheet
+      title={<span className={styles.title}>{t('nearfield.title')}</span>}
+      second={t('nearfield.subtitle')}
+      onClose={onClose}
+    >
+      <div className={styles.content}>
+        <Banner tone="warning">{t('nearfield.demo')}</Banner>
+        <Search key={search} onRetry={() => setSearch(search + 1)} />
+      </div>
+    </BottomSheet>
+  );
+}
+
+/** One search, from its beginning. */
+function Search({ onRetry }: { onRetry(): void }) {
+  const t = useT();
+  const { did } = useMyCard();
+  const [sasCode, setSasCode] = useState<string | null>(null);
+  useEffect(() => {
+    Haptics.light();
+    const own = generateBeacon(did);
+    const timer = setTimeout(() => {
+      setSasCode(deriveSas(own, generateBeacon(NEARFIELD_MOCK_PEER_KEY)).sasCode);
+      Haptics.trigger('success');
+    }, SEARCH_MS);
+    return () => clearTimeout(timer);
+  }, [did]);
+
+  return (
+    <div className={styles.search} aria-live="polite">
+      <div className={styles.radar} data-searching={!sasCode}>
+        {sasCode ? <CircleCheck size={40} aria-hidden="true" /> : <Nfc size={40} aria-hidden="true" />}
+      </div>
+      {sasCode ? (
+        <>
+          <strong>{t('nearfield.matchedFound')}</strong>
+          <p className={styles.code}>{sasCode}</p>
+          <p>{t('nearfield.sasHint')}</p>
+          <div className={styles.actions}>
+            <Button onClick={onRetry}>{t('nearfield.retry')}</Button>
+            <ConfirmButton />
+          </div>
+        </>
+      ) : (
+        <>
+          <strong>{t('nearfield.searching')}</strong>
+          <p>{t('nearfield.searchingHint')}</p>
+        </>
+      )}
+    </div>
+  );
+}
+
+function ConfirmButton() {
+  const t = useT();
+  const store = useStore();
+  const { friendActions } = useServices();
+  const close = useCloseLayer();
+  function confirm() {
+    Haptics.medium();
+    close();
+    store.set('openSheets', (open) => open.filter(({ name }) => name !== 'addFriend'));
+    void friendActions.sendFriendRequest(NEARFIELD_MOCK_PEER_KEY);
+  }
+  return (
+    <Button variant="primary" onClick={confirm}>
+      {t('nearfield.confirmPair')}
+    </Button>
+  );
+}

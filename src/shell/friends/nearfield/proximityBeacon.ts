@@ -1,0 +1,35 @@
+/** What two devices side by side tell each other, and the digits that both then show. */
+import { randomHex, sha256Hex } from '../../../foundation/bytes';
+
+export const BEACON_TTL_MS = 60_000;
+
+export type ProximityBeacon = {
+  beaconId: string;
+  proximityNonce: string;
+  timestamp: number;
+  expiresAt: number;
+  ephemeralPublicKeyHex: string;
+  rssiEstimate: number;
+};
+
+export function generateBeacon(publicKeyHex: string, rssiEstimate = -45): ProximityBeacon {
+  const proximityNonce = randomHex(8);
+  const timestamp = Date.now();
+  return {
+    beaconId: sha256Hex(`${publicKeyHex}:${proximityNonce}`).slice(0, 16),
+    proximityNonce,
+    timestamp,
+    expiresAt: timestamp + BEACON_TTL_MS,
+    ephemeralPublicKeyHex: publicKeyHex,
+    rssiEstimate,
+  };
+}
+
+/** The same four digits whichever way the keys are given, and new ones with every nonce. */
+export function deriveSas(initiator: ProximityBeacon, responder: ProximityBeacon) {
+  const [initiatorPubKeyHex, responderPubKeyHex] = [initiator.ephemeralPublicKeyHex, responder.ephemeralPublicKeyHex];
+  const keys = [initiatorPubKeyHex, responderPubKeyHex].sort();
+  const hash = sha256Hex([...keys, initiator.proximityNonce, responder.proximityNonce].join(':'));
+  const sasCode = String(Number.parseInt(hash.slice(0, 8), 16) % 10_000).padStart(4, '0');
+  return { sasCode, initiatorPubKeyHex, responderPubKeyHex, establishedAt: Date.now() };
+}

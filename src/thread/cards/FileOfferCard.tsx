@@ -1,0 +1,193 @@
+import { FileArchive, File as FileIcon, Film, type LucideIcon, Music, Pause } from 'lucide-react';
+import { useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { chooseFile } from '../../foundation/chooseFile';
+import { includesDid, sameDid } from '../../foundation/did';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { useT } from '../../foundation/LocaleProvider';
+import type { Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
+import type { TransferProgress } from '../../messaging/files/transferProgress';
+import { fileSizeText } from '../../messaging/wording/fileSizeText';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { type FileManifest, isSoundManifest } from '../../protocol/fileOffer';
+import { ProgressBar, Spinner } from '../../ui';
+import type { BodyProps } from './bodyRenderers';
+import { CardFrame, CardLine } from './CardFrame';
+import styles from './FileOfferCard.module.css';
+
+const ICONS: readonly [types: RegExp, endings: RegExp, icon: LucideIcon][] = [
+  [/^video\//, /\.(mp4|mkv|mov|webm)$/i, Film],
+  [/^audio\//, /\.(mp3|wav|flac|aac)$/i, Music],
+  [/^$/, /\.(zip|tar|gz|7z|rar)$/i, FileArchive],
+];
+const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
+  ICONS.find(([types, endings]) => (mimeType && types.test(mimeType)) || endings.test(fileName))?.[2] ?? FileIcon;
+
+/** A file that lies with whoever offered it until it is fetched. */
+export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_file_offer_v1'>) {
+  const t = useT();
+  const progress = useApp((state) => (message.isSelf ? undefined : state.fileTransfers[manifest.fileId]));
+  const peerDid = message.senderDid || manifest.senderDid;
+  // Its figures cannot be true, or it speaks of somebody else's file.
+  if (!isSoundManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
+    return <span>{messagePreviewText(message, { contacts: [] }) || t('media.file')}</span>;
+  const Icon = iconFor(manifest);
+  return (
+    <CardFrame icon={<Icon size={22} />} title={<span title={manifest.fileName}>{manifest.fileName}</span>}>
+      <CardLine>
+        {fileSizeText(manifest.fileSize)} · {t('p2pFile.lossless')}
+      </CardLine>
+      <span className={styles.state}>
+        <span className={styles.direct}>{t('p2pFile.direct')}</span>
+        {progress?.status !== 'completed' && t(message.isSelf ? 'p2pFile.sent' : 'p2pFile.waiting')}
+      </span>
+      {message.isSelf ? (
+        <OwnOffer manifest={manifest} />
+      ) : (
+        <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />
+      )}
+    </CardFrame>
+  );
+}
+
+/** Fetched from here, as long as the app has not been closed since. */
+function OwnOffer({ manifest: { fileId } }: { manifest: FileManifest }) {
+  const t = useT();
+  const store = useStore();
+  const did = useApp((state) => state.activeContactDid);
+  const offered = useApp((state) => state.offeredFiles[fileId]);
+  if (includesDid(offered?.dids, did)) return <Fetched shares={Object.values(offered!.fetched)} />;
+
+  async function chooseAgain() {
+    const file = await chooseFile('');
+    if (file) openSheet(store, 'offerFiles', { did, files: [file] });
+  }
+  return (
+    <>
+      <CardLine>{t('p2pFile.gone')}</CardLine>
+      <CardButton label={t('p2pFile.sendAgain')} onPress={chooseAgain} />
+    </>
+  );
+}
+
+/** Nobody has to be told to wait for what nobody fetches yet. */
+function Fetched({ shares }: { shares: readonly number[] }) {
+  const t = useT();
+  if (!shares.length) return null;
+  const least = Math.min(...shares);
+  if (least === 1)
+    return <CardLine>{t(shares[1] ? 'p2pFile.arrivedAt' : 'p2pFile.arrived', { n: shares.length })}</CardLine>;
+  return (
+    <span className={styles.receiving}>
+      <span className={styles.figures}>
+        <span>{t('p2pFile.leaving')}</span>
+        <span>{Math.floor(least * 100)}%</span>
+      </span>
+      <ProgressBar value={least} label={t('p2pFile.leaving')} />
+    </span>
+  );
+}
+
+type TransferProps = { manifest: FileManifest; peerDid: Did; progress: TransferProgress | undefined };
+
+function Transfer({ manifest, peerDid, progress }: TransferProps) {
+  const t = useT();
+  const { fileTransfers } = useServices();
+  const { status, errorMessage } = progress ?? {};
+  if (progress && status === 'transferring')
+    return <Receiving progress={progress} onPause={() => fileTransfers.pauseTransfer(manifest.fileId)} />;
+  if (status === 'assembling')
+    return (
+      <span className={styles.working}>
+        <Spinner size={14} /> {t('p2pFile.assembling')}
+      </span>
+    );
+  if (status === 'completed') return <OpenButton manifest={manifest} />;
+  const why = status === 'paused' ? t('p2pFile.paused') : status === 'canceled' ? t('p2pFile.canceled') : errorMessage;
+  return (
+    <>
+      {why && (
+        <span className={styles.problem} data-error={status === 'error' || undefined} role="status">
+          {why}
+        </span>
+      )}
+      <CardButton label={t('p2pFile.receive')} onPress={() => fileTransfers.startOrResumeDownload(manifest, peerDid)} />
+    </>
+  );
+}
+
+/** "3:05" */
+const clockText = (seconds: number) => {
+  const [minutes, rest] = [Math.floor(seconds / 60), String(seconds % 60).padStart(2, '0')];
+  return minutes < 60
+    ? `${minutes}:${rest}`
+    : `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}:${rest}`;
+};
+const rateText = (kbps: number) => (kbps > 1_024 ? `${(kbps / 1_024).toFixed(1)} MB/s` : `${kbps} KB/s`);
+
+function Receiving({ progress, onPause }: { progress: TransferProgress; onPause(): void }) {
+  const t = useT();
+  const { percent, speedKbps, etaSeconds } = progress;
+  return (
+    <span className={styles.receiving}>
+      <span className={styles.figures}>
+        <span>
+          {rateText(speedKbps)}
+          {etaSeconds > 0 && ` · ${t('p2pFile.timeLeft', { time: clockText(etaSeconds) })}`}
+        </span>
+        <span>{percent}%</span>
+      </span>
+      <ProgressBar value={percent / 100} label={t('p2pFile.receiving')} />
+      <span className={styles.working}>
+        <Spinner size={14} /> {t('p2pFile.receiving')}
+        <button type="button" className={styles.pause} tabIndex={-1} aria-label={t('p2pFile.pause')} onClick={onPause}>
+          <Pause size={18} aria-hidden="true" />
+        </button>
+      </span>
+    </span>
+  );
+}
+
+function OpenButton({ manifest }: { manifest: FileManifest }) {
+  const t = useT();
+  const { fileTransfers } = useServices();
+  const [isOpening, setOpening] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  async function open() {
+    if (isOpening) return;
+    setOpening(true);
+    setProblem(null);
+    try {
+      await fileTransfers.save(manifest);
+    } catch (error) {
+      console.warn('Failed to assemble blob for save/open', error);
+      setProblem(errorMessageFor(error, 'p2pFile.damaged'));
+    }
+    setOpening(false);
+  }
+  return (
+    <>
+      {problem && (
+        <span className={styles.problem} data-error role="alert">
+          {problem}
+        </span>
+      )}
+      <CardButton label={t('p2pFile.open')} isBusy={isOpening} onPress={open} />
+    </>
+  );
+}
+
+function CardButton({ label, isBusy, onPress }: { label: string; isBusy?: boolean; onPress(): void }) {
+  function press() {
+    Haptics.light();
+    onPress();
+  }
+  return (
+    <button type="button" className={styles.button} tabIndex={-1} aria-busy={isBusy} onClick={press}>
+      {isBusy && <Spinner size={16} />} {label}
+    </button>
+  );
+}
