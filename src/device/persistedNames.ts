@@ -81,12 +81,13 @@ export const LOCAL_KEYS = {
   halvex_native_push_token_v1: ['notifications: by which Google’s service finds the phone', 'keep'],
   halvex_gemini_api_key: ['older versions', 'clear'],
   halvex_admin_secret_token_v1: ['shell: administrator token', 'clear'],
-  halvex_moments_posts_v1: ['older versions', 'clear'],
-  halvex_moments_notices_v1: ['older versions', 'clear'],
-  halvex_moments_profile_v1: ['older versions', 'clear'],
+  halvex_moments_posts_v1: ['moments: posts, with what was said under them', 'clear'],
+  halvex_moments_notices_v1: ['moments: what friends did', 'clear'],
+  halvex_moments_profile_v1: ['moments: cover and signature', 'clear'],
+  halvex_moments_asked_v1: ['moments: when friends who were away were last asked for their posts', 'clear'],
   halvex_moments_v1: ['older versions', 'clear'],
   halvex_scheduled_messages_v1: ['older versions', 'clear'],
-  halvex_channels_v1: ['older versions', 'clear'],
+  halvex_channels_v1: ['moments: broadcast channels', 'clear'],
   halvex_companion_pairing_auth: ['older versions', 'clear'],
   halvex_active_roaming_bundle: ['older versions', 'clear'],
   'halvex-sw-contacts-v1': ['older versions', 'clear'],
@@ -133,6 +134,7 @@ export const KV_KEYS = {
   halvex_group_letters_v1: ['groups: invitations and requests that wait to be sent', 'clear'],
   halvex_group_sk_retry_v1: ['groups: messages that wait for their key, one record per group', 'clear'],
   halvex_groups_v1: ['messaging: groups', 'clear'],
+  halvex_moments_outbox_v1: ['moments: what friends have yet to hear of', 'clear'],
 } as const satisfies Record<string, Row>;
 
 /** Directories of the private file store. */

@@ -1,0 +1,106 @@
+/** Large files through a real gateway, where two devices find no direct way to each other. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../../server/gateway';
+import { stubPage } from '../../device/testing/stubPage';
+import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { createLine } from '../../gateway/testing/tabs';
+import type { FileManifest } from '../../protocol/fileOffer';
+import { messageContent } from '../../protocol/messageContent';
+import { person } from '../testing/fixtures';
+import { startTestUser, type TestUser } from '../testing/testUser';
+import type { P2pFileStore } from './fileStore';
+import { createFileTransfers } from './fileTransfers';
+import { hashFile, joinFile } from './wholeFile';
+
+keepQuiet();
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 120_000, interval: 20 });
+
+let gateway: Gateway;
+let users: TestUser[] = [];
+beforeEach(async () => {
+  gateway = await startGateway({ recordFrames: true });
+  stubPage(gateway.origin);
+});
+afterEach(async () => {
+  for (const user of users) user.close();
+  users = [];
+  await gateway.stop();
+  vi.unstubAllGlobals();
+});
+
+function memoryStore(): P2pFileStore {
+  const chunks = new Map<string, string>();
+  const manifests = new Map<string, FileManifest>();
+  return {
+    saveManifest: async (manifest) => void manifests.set(manifest.fileId, manifest),
+    getManifest: async (fileId) => manifests.get(fileId) ?? null,
+    saveChunk: async (fileId, index, text) => void chunks.set(`${fileId}_${index}`, text),
+    getChunks: async (fileId, indices) => indices.map((index) => chunks.get(`${fileId}_${index}`) ?? null),
+    getDownloadedChunkIndices: async (fileId) =>
+      new Set([...chunks.keys()].map((key) => Number(key.slice(fileId.length + 1)))),
+    clearFileStorage: async () => chunks.clear(),
+  };
+}
+
+async function start(name: string, origin = gateway.origin) {
+  const user = await startTestUser({ name, origin });
+  users.push(user);
+  const fileStore = memoryStore();
+  const { store, services } = user;
+  store.set('fileTransfers', {});
+  store.set('offeredFiles', {});
+  const joined: Blob[] = [];
+  Object.assign(services, {
+    p2pDirectMesh: { ensureDirectConnection: async () => {}, isDirectConnected: () => false, sendDirect: () => false },
+  });
+  services.fileTransfers = createFileTransfers({
+    ...{ store, services, fileStore, now: Date.now },
+    worker: {
+      hash: (file) => hashFile(file, () => {}),
+      async join(manifest) {
+        joined.push(await joinFile(manifest, fileStore, () => {}));
+        return joined.at(-1)!;
+      },
+    },
+    estimate: async () => ({ usage: 0, quota: 0, usageRatio: 0 }),
+  });
+  Object.assign(services.features, {
+    inbound: {
+      ...services.features.inbound,
+      filePacket: (text: string, { senderDid }: { senderDid: string }) =>
+        services.fileTransfers.takeText(text, senderDid),
+    },
+  });
+  await user.connect();
+  return { ...user, joined };
+}
+
+test('over a slow line each chunk leaves once, and a text that is written meanwhile passes them', async () => {
+  const line = await createLine(gateway.port);
+  const [ann, bob] = [await start('Ann', `http://127.0.0.1:${line.port}`), await start('Bob')];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  const bytes: Bytes = Uint8Array.from({ length: 18 * 65_536 }, (_, i) => i % 251);
+  await ann.services.fileTransfers.offer(bob.did, new File([bytes], 'film.mp4'));
+  await eventually(() => expect(bob.thread(ann.did)).toHaveLength(1));
+  const { card } = messageContent(bob.thread(ann.did)[0]!);
+  const manifest = (card as { manifest: FileManifest }).manifest;
+
+  // A batch takes longer than any wait for it.
+  line.slowDown(400_000);
+  bob.services.fileTransfers.startOrResumeDownload(manifest, ann.did);
+  const progress = () => bob.store.get().fileTransfers[manifest.fileId];
+  await eventually(() => expect(progress()?.currentChunk).toBeGreaterThan(4));
+  void ann.services.messageSender.send(bob.did, { body: 'hello' });
+  const before = progress()!.currentChunk;
+  await eventually(() => expect(bob.thread(ann.did)).toHaveLength(2));
+  expect(progress()!.currentChunk - before).toBeLessThan(8);
+  await eventually(() => expect(progress()?.status).toBe('completed'));
+  expect(await sha256HexAsync(new Uint8Array(await bob.joined[0]!.arrayBuffer()))).toBe(await sha256HexAsync(bytes));
+  const chunks = gateway.frames.filter(
+    ({ action, data }) => action === 'Relay' && JSON.stringify(data).length > 65_536,
+  );
+  expect(chunks).toHaveLength(18);
+  line.close();
+});
