@@ -51,6 +51,7 @@ const allowed = {
   'src/calls/link': [...basics, 'src/gateway/peerConnection', 'src/messaging/inTurn'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts', 'src/calls/link'],
+  'src/moments': [...common, 'src/calls/link/capture'],
   // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
   'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],
   'src/calls/meeting': [

@@ -24,10 +24,13 @@ type Flow = {
   names: boolean | undefined;
   /** Named before they were sent again on this connection. */
   named: Set<string>;
-  /** When there last was a sign of life. Who names deliveries is not asked for one: a frozen page's browser answers pings. */
+  /** When the client last showed that it runs. */
   heardAt: number;
+  /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
+  answeredAt: number;
 };
-type Watch = { at: number; unanswered: () => void };
+/** `isConnected`: the line works, but nobody behind it takes anything. */
+type Watch = { at: number; unanswered: (isConnected: boolean) => void };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
@@ -99,7 +102,8 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     flow.connection.ping(() => {
       flow.asking = false;
       flow.proven = sent;
-      flow.heardAt = now();
+      flow.answeredAt = now();
+      if (!flow.names || !flow.live) flow.heardAt = now();
       settleProven(flow);
       if (!flow.live) sendPage(flow);
       else if (flow.sent > sent) proveSoon(flow);
@@ -131,14 +135,17 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
 
   chores.every(1_000, () => {
     for (const [did, watched] of watches) {
+      const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
       // Who is still busy with older mail is there all the same.
-      const heardAt = Math.max(...Array.from(sockets().of(did), (connection) => flows.get(connection)?.heardAt ?? 0));
-      const patience = sockets().isOnline(did) ? ANSWER_MS : GONE_MS;
+      const heardAt = Math.max(...theirs.map((flow) => flow.heardAt));
+      const patience = theirs.length ? ANSWER_MS : GONE_MS;
       for (const [n, watch] of watched) {
         watch.at = Math.max(watch.at, heardAt);
-        if (now() - watch.at < patience) continue;
+        const waited = now() - watch.at;
+        if (waited >= patience / 2) theirs.forEach(askForProof);
+        if (waited < patience) continue;
         watched.delete(n);
-        watch.unanswered();
+        watch.unanswered(theirs.some((flow) => flow.answeredAt > watch.at));
       }
       if (!watched.size) watches.delete(did);
     }
@@ -156,6 +163,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
         names: undefined,
         named: new Set(),
         heardAt: now(),
+        answeredAt: 0,
       };
       flows.set(connection, flow);
       sendPage(flow);
@@ -174,7 +182,7 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     },
 
     /** Calls back when no client of the recipient has taken the letter, and none has shown for some seconds that it runs. */
-    watch({ n }: Letter, recipient: Did, unanswered: () => void) {
+    watch({ n }: Letter, recipient: Did, unanswered: Watch['unanswered']) {
       const watched = watches.get(recipient) ?? new Map<number, Watch>();
       watches.set(recipient, watched);
       if (watched.size < MOST_WATCHED) watched.set(n, { at: now(), unanswered });

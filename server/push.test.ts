@@ -121,6 +121,7 @@ test('a connection that does not answer for ten seconds counts as away', async (
 test('a page that is closed or frozen before it saved a message counts as away, though its browser still answers', async () => {
   const { gateway, ann, bob, pushedTo } = await start();
   await bob.receipt([]);
+  const toldOfBob = () => ann.events.some((one) => one.event === 'OFFLINE_QUEUED' && one.recipient_did === bob.did);
   const send = () => {
     ann.relay(testEnvelope(ann.did, bob.did));
     return bob.next('INCOMING_MESSAGE');
@@ -137,14 +138,21 @@ test('a page that is closed or frozen before it saved a message counts as away, 
   expect(await later(9_000)).toEqual([]);
   // Still busy with it.
   await bob.receipt([]);
+  const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   expect(await later(9_000)).toEqual([]);
+  await asked;
+  bob.send({ action: 'ListOnline' });
+  await bob.next('ONLINE_PEERS');
   expect(await later(2_000)).toHaveLength(1);
   expect(await later(11_000)).toHaveLength(1);
+  // It may only be slow.
+  expect(toldOfBob()).toBe(false);
 
   await send();
   await bob.close();
   expect(await later(4_000)).toHaveLength(1);
   expect(await later(2_000)).toHaveLength(2);
+  expect(toldOfBob()).toBe(true);
 });
 
 test('a call rings until it is answered, given up or too old', async () => {

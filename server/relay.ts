@@ -135,7 +135,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
       if (quiet || !filed.stored) continue;
       // A call does not reach them later, as a message does.
       const tellSender = single && !isService && !call;
-      const absent = () => alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender });
+      const absent = (isConnected = false) =>
+        alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender: tellSender && !isConnected });
       if (isOnline) delivery.watch(letter, recipient, absent);
       else absent();
     }

@@ -31,6 +31,10 @@ export function didShortCode(did: string): string {
 export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:group:');
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
+/** The id of a channel says when it was made; 0 for everybody else. */
+export const channelCreatedAt = (did: string): number =>
+  Number(/^did:quor:channel:(\d{1,15})_/.exec(normalizeDid(did))?.[1] ?? 0);
+
 /** Neither a group nor an assistant; broadcast channels pass. */
 export function isUserDid(did: string): boolean {
   const normal = normalizeDid(did);

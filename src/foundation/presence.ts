@@ -1,5 +1,5 @@
-/** Who may see that the user is online, who is online among the contacts, and how that reads. */
-import { isPersonDid, normalizeDid, toDidSet } from './did';
+/** Who is online among the contacts, and how that reads. */
+import { normalizeDid } from './did';
 import type { Contact, Did, PresenceState } from './records';
 import { translate } from './translate';
 
@@ -17,15 +17,6 @@ export function presenceLabel(state: PresenceState | undefined, { lastSeenPrefix
 }
 
 type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup'>;
-
-/** The people who may be told that the user is online. */
-export function presenceAudienceDids(contacts: readonly Peer[], excludedDids: readonly Did[] = []): Did[] {
-  const excluded = toDidSet(excludedDids);
-  return contacts
-    .filter((contact) => !contact.isAi && !contact.isGroup && isPersonDid(contact.did))
-    .map((contact) => normalizeDid(contact.did))
-    .filter((did) => !excluded.has(did));
-}
 
 /** By what the gateway says of each normalised DID. */
 export const isContactOnline = (

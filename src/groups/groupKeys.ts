@@ -2,6 +2,7 @@
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
+import { createPostman } from '../messaging/sending/postman';
 import { invitePayload } from '../protocol/groups/groupPayloads';
 import type { GroupDeps } from './createGroups';
 import type { Committed, GroupKeys } from './groupServices';
@@ -10,7 +11,6 @@ import { createGroupLetters } from './keys/groupLetters';
 import { createGroupTexts } from './keys/groupTexts';
 import { createKeySharing } from './keys/keySharing';
 import { createLetters } from './keys/letters';
-import { createPostman } from './keys/postman';
 import { loadTexts } from './loadTexts';
 
 /** Up to so many members get keys at once, in larger groups before the next own text: most people there never write. */
@@ -20,7 +20,7 @@ const SHARE_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
-  const postman = createPostman(deps);
+  const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
   const letters = createLetters(deps, postman);
   const sharing = createKeySharing(deps, postman);
   const texts = createGroupTexts(deps, letters);

@@ -62,19 +62,24 @@ function readMeasures({ w, h }: Fields): { w: number; h: number } | undefined {
   return width > 0 && height > 0 ? { w: width, h: height } : undefined;
 }
 
+/** No file system has longer names. */
+const MOST_OF_A_NAME = 255;
+/** Addresses, keys and types: undefined for what is too long to be one. */
+const readShort = (value: unknown) => (typeof value === 'string' && value.length <= 255 ? value : undefined);
+
 /** The descriptor in a value that is parsed already. Fields that do not belong to it are left behind. */
 export function readMediaDescriptor(value: unknown): MediaDescriptor | null {
   const fields = readFields(value);
   if (fields?.type !== 'media_v1') return null;
-  const [cid, mime, key, iv] = [fields.cid, fields.mime, fields.key, fields.iv].map((field) => readText(field));
+  const [cid, mime, key, iv] = [fields.cid, fields.mime, fields.key, fields.iv].map(readShort);
   if (!cid || !mime || !key || !iv) return null;
-  const [size, name] = [readNumber(fields.size) ?? 0, readText(fields.name) ?? ''];
+  const [size, name] = [readNumber(fields.size) ?? 0, readText(fields.name, MOST_OF_A_NAME) ?? ''];
   const descriptor: MediaDescriptor = { type: 'media_v1', cid, mime, size, name, key, iv, ...readMeasures(fields) };
 
   const { cids, ivs } = fields;
   if (!Array.isArray(cids) || !cids.length) return descriptor;
   if (cids.length > MEDIA_MAX_CHUNKS || !Array.isArray(ivs) || ivs.length !== cids.length) return null;
-  return [...cids, ...ivs].every((entry) => typeof entry === 'string') ? { ...descriptor, cids, ivs } : null;
+  return [...cids, ...ivs].every(readShort) ? { ...descriptor, cids, ivs } : null;
 }
 
 const parseTyped = (text: string, type: string): Fields | null => {

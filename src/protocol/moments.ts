@@ -46,16 +46,18 @@ export type MomentPost = {
 const MAX_LENGTH = { id: 64, did: 128, name: 32, text: 2_000, comment: 500, location: 60 };
 const MAX_IMAGES = 9;
 const MAX_REMINDERS = 30;
-const MAX_INTERACTIONS = 100;
+/** Likes or comments of one post in an answer: whoever reads it takes the first ones. */
+export const MAX_INTERACTIONS = 100;
 
 const readAuthorName = (value: unknown) => readText(value, MAX_LENGTH.name) ?? 'QuorUser';
+const readDid = (value: unknown) => readText(value, MAX_LENGTH.did);
 const readTime = (value: unknown) => readWhole(value) ?? Date.now();
 
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
   readList(value, MAX_IMAGES, readMediaDescriptor) ?? [];
 
-export const parseMomentLikes = (value: unknown): MomentLike[] =>
-  readList(value, MAX_INTERACTIONS, (entry) => {
+export const parseMomentLikes = (value: unknown, most = MAX_INTERACTIONS): MomentLike[] =>
+  readList(value, most, (entry) => {
     const like = readFields(entry);
     const did = readFilledText(like?.did, MAX_LENGTH.did);
     return like && did ? { did, name: readAuthorName(like.name), createdAt: readTime(like.createdAt) } : null;
@@ -67,17 +69,17 @@ export function parseMomentComment(value: unknown): MomentComment | null {
   if (!comment || id === undefined || text === undefined) return null;
   return {
     id,
-    authorDid: readText(comment.authorDid, MAX_LENGTH.did) ?? '',
+    authorDid: readDid(comment.authorDid) ?? '',
     authorName: readAuthorName(comment.authorName),
-    replyToDid: readText(comment.replyToDid, MAX_LENGTH.did),
+    replyToDid: readDid(comment.replyToDid),
     replyToName: readText(comment.replyToName, MAX_LENGTH.name),
     text,
     createdAt: readTime(comment.createdAt),
   };
 }
 
-export const parseMomentComments = (value: unknown): MomentComment[] =>
-  readList(value, MAX_INTERACTIONS, parseMomentComment) ?? [];
+export const parseMomentComments = (value: unknown, most = MAX_INTERACTIONS): MomentComment[] =>
+  readList(value, most, parseMomentComment) ?? [];
 
 /** Likes and comments are taken only where the author sends them, never with a new post. */
 export function parseMomentPost(value: unknown, withInteractions: boolean): MomentPost | null {
@@ -93,12 +95,25 @@ export function parseMomentPost(value: unknown, withInteractions: boolean): Mome
     images: parseMomentImages(post.images),
     location: readTrimmed(post.location, MAX_LENGTH.location),
     visibility: readOneOf(post.visibility, ['include', 'exclude', 'private']) ?? 'all',
-    reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, (did) => readText(did))?.slice(
-      0,
-      MAX_REMINDERS,
-    ),
+    reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, readDid)?.slice(0, MAX_REMINDERS),
     likes: withInteractions ? parseMomentLikes(post.likes) : [],
     comments: withInteractions ? parseMomentComments(post.comments) : [],
     createdAt: readTime(post.createdAt),
   };
+}
+
+/** As its own device keeps it: with its audience, and with every word under it. */
+export function parseStoredMoment(value: unknown): MomentPost | null {
+  const post = parseMomentPost(value, false);
+  const { likes, comments, visibleDids, excludedDids } = readFields(value) ?? {};
+  const everything = Number.POSITIVE_INFINITY;
+  return (
+    post && {
+      ...post,
+      visibleDids: readList(visibleDids, everything, readDid),
+      excludedDids: readList(excludedDids, everything, readDid),
+      likes: parseMomentLikes(likes, everything),
+      comments: parseMomentComments(comments, everything),
+    }
+  );
 }

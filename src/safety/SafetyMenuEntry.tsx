@@ -1,5 +1,6 @@
 import { ShieldCheck, ShieldQuestion } from 'lucide-react';
 import { useApp, useStore } from '../foundation/app';
+import { isChannelDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
@@ -10,7 +11,7 @@ export function SafetyMenuEntry({ contact: { did, isAi, isGroup } }: { contact: 
   const t = useT();
   const store = useStore();
   const isVerified = useApp((state) => verifiedRecordFor(state.verifiedPeers, did) !== undefined);
-  if (isAi || isGroup) return null;
+  if (isAi || isGroup || isChannelDid(did)) return null;
   return (
     <MenuEntry
       icon={isVerified ? ShieldCheck : ShieldQuestion}

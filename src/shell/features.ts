@@ -15,6 +15,8 @@ import { groups } from '../groups';
 import { install } from '../install';
 import { files } from '../messaging/files';
 import { receiving } from '../messaging/receiving';
+import { moments } from '../moments';
+import { live } from '../moments/live';
 import { notifications } from '../notifications';
 import { outbox } from '../outbox';
 import { safety } from '../safety';
@@ -38,6 +40,8 @@ const list = [
   calls,
   meetings,
   whiteboard,
+  moments,
+  live,
   safety,
   schedule,
   outbox,

@@ -25,6 +25,7 @@ function OpenThread({ did }: { did: Did }) {
   const t = useT();
   const store = useStore();
   const services = useServices();
+  const { Panel } = services.features.thread;
   const [query, setQuery] = useState<string | null>(null);
   const shownQuery = useDeferredValue(query ?? '');
   const selected = useApp((state) => (sameDid(state.selection?.did, did) ? state.selection!.msgIds : null));
@@ -87,6 +88,7 @@ function OpenThread({ did }: { did: Did }) {
         <Composer did={did} actions={actions} field={field} />
       )}
       {drop.isOver && <p className={styles.drop}>{t('thread.dropSend')}</p>}
+      {Panel && <Panel />}
     </main>
   );
 }

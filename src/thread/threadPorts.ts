@@ -14,6 +14,8 @@ export type ThreadPorts = {
   syncGroupKey?(groupId: GroupId): void;
   /** Under the header: a running meeting, the timer of disappearing messages. */
   Banners?: InThread;
+  /** Over the messages, whichever conversation is open. */
+  Panel?: ComponentType;
 };
 
 declare module '../foundation/features' {

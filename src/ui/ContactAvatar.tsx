@@ -1,3 +1,4 @@
+import { isChannelDid } from '../foundation/did';
 import { contactDisplayName } from '../foundation/displayNames';
 import type { Contact } from '../foundation/records';
 import { Avatar } from './Avatar';
@@ -11,18 +12,20 @@ export type ContactAvatarProps = {
   online?: boolean;
 };
 
-/** The picture of a person, a group or the assistant. */
+/** The picture of a person, a group, a channel or the assistant. */
 export function ContactAvatar({ contact, size, online }: ContactAvatarProps) {
   const { did, isGroup, isAi, avatarRef, avatarEmoji } = contact;
+  const isChannel = isChannelDid(did);
+  const emoji = isAi ? '🤖' : isGroup ? '👥' : isChannel ? '📢' : null;
   return (
     <Avatar
       name={contactDisplayName(contact)}
       seed={did}
       src={useAvatarPhoto(isAi ? null : avatarRef)}
-      emoji={isAi ? avatarEmoji || '🤖' : isGroup ? avatarEmoji || '👥' : null}
+      emoji={emoji && (avatarEmoji || emoji)}
       size={size}
-      online={online && !isGroup && !isAi}
-      group={isGroup}
+      online={online && !emoji}
+      group={isGroup || isChannel}
     />
   );
 }

@@ -54,3 +54,4 @@ export { useCopy } from './useCopy';
 export { useEscape } from './useEscape';
 export { useCloseLayer } from './useLayer';
 export { useLongPress } from './useLongPress';
+export { useSlices } from './useSlices';

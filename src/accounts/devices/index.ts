@@ -1,7 +1,6 @@
 import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
-import type { companionTexts } from './companions/texts';
-import type { deviceTexts } from './texts';
+import type { companionTexts, deviceTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
@@ -18,13 +17,7 @@ declare module '../../foundation/texts/catalogs' {
 
 /** One account on several devices. Each keeps its own lists: nothing that is changed here shows on another one. */
 export const devices = {
-  texts: async () => {
-    const [{ deviceTexts: device }, { companionTexts: companion }] = await Promise.all([
-      import('./texts'),
-      import('./companions/texts'),
-    ]);
-    return { device, companion };
-  },
+  texts: () => import('./texts').then(({ deviceTexts: device, companionTexts: companion }) => ({ device, companion })),
   sessionServices: async () => {
     const { createDeviceServices } = await import('./deviceServices');
     return (app) => createDeviceServices({ ...app, now: sharedNow });

@@ -19,6 +19,7 @@ import { contacts } from './contacts';
 import { cryptoErr } from './cryptoErr';
 import { cryptoInspector } from './cryptoInspector';
 import { cryptoTransfer } from './cryptoTransfer';
+import { discover } from './discover';
 import { expire } from './expire';
 import { forward } from './forward';
 import { friendSheets } from './friendSheets';
@@ -82,6 +83,7 @@ const namespaces = {
   cryptoErr,
   cryptoInspector,
   cryptoTransfer,
+  discover,
   expire,
   forward,
   friendSheets,

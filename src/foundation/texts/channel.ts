@@ -3,6 +3,10 @@ import type { Rows } from './rows';
 /** Making a broadcast channel, and reading one. */
 export const channel = {
   createTitle: ['创建广播频道', 'Create Broadcast Channel'],
+  onlyHere: [
+    '目前频道只保存在此设备上，其他人还无法搜索或订阅。',
+    'For now a channel stays on this device: nobody else can find it or subscribe.',
+  ],
   icon: ['图标', 'Icon'],
   name: ['名称', 'Name'],
   namePlaceholder: ['例如：Halvex 全球广播', 'e.g. Halvex Global Broadcast'],

@@ -4,7 +4,7 @@ import { formatDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, InviteLink } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { uploadAvatar } from '../../messaging/media/uploadAvatar';
+import { uploadAvatar } from '../../messaging/media/uploadPicture';
 import { isConnected } from '../../messaging/session';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';

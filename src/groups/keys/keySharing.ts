@@ -7,9 +7,11 @@ import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { inTurn } from '../../messaging/inTurn';
+import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../createGroups';
+import { asService } from './letters';
 import {
   among,
   chainOf,
@@ -22,7 +24,6 @@ import {
   withHanded,
   withLost,
 } from './ownChains';
-import type { Postman } from './postman';
 
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
@@ -80,7 +81,11 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     for (const chain of known) {
       const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
       if (!waiting.length) continue;
-      const reached = await postman.deliverToEach(waiting, senderKeyPayload(await distributionOf(chain), told));
+      const reached = await postman.deliverToEach(
+        waiting,
+        senderKeyPayload(await distributionOf(chain), told),
+        asService(),
+      );
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
     if (!group && !(await pending(groupId)).length) await chains.forget(groupId);

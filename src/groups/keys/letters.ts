@@ -4,8 +4,8 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
+import type { HandOver, Postman } from '../../messaging/sending/postman';
 import type { GroupDeps } from '../createGroups';
-import type { Postman } from './postman';
 
 export const GROUP_LETTERS_KEY: KvKey = 'halvex_group_letters_v1';
 /** As long as gateways keep mail. */
@@ -19,6 +19,14 @@ type Letter = QueueJob & {
   groupId?: GroupId;
 };
 export type LetterOptions = Partial<Pick<Letter, 'notify' | 'groupId'>>;
+
+/** Others cannot be read without it. It wakes people for `groupId` alone. */
+export const asService =
+  (groupId?: GroupId): HandOver =>
+  (gateway, envelope) => {
+    const wakes = groupId ? { notify: true, group_id: groupId } : { notify: false };
+    return gateway.deliverEnvelope({ ...envelope, ...wakes, service: true });
+  };
 
 export function createLetters({ store, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
   const { now } = queueDeps;
@@ -38,7 +46,8 @@ export function createLetters({ store, nextMessageId, ...queueDeps }: GroupDeps,
     if (underWay.has(id)) return;
     underWay.add(id);
     try {
-      const reached = new Set(await postman.deliverToEach(readersOf(letter), text, notify ? groupId : undefined));
+      const handOver = asService(notify ? groupId : undefined);
+      const reached = new Set(await postman.deliverToEach(readersOf(letter), text, handOver));
       await queue.update((letters) => {
         const stored = letters[id];
         if (!stored) return;

@@ -2,12 +2,12 @@ import { Check, SearchX, UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useStore } from '../../foundation/app';
-import { isPersonDid, normalizeDid, toDidSet } from '../../foundation/did';
+import { normalizeDid, toDidSet } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
-import { isBlocked } from '../../messaging/contacts/blocklist';
+import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { Button, ContactAvatar, EmptyState, ListRow, LongList, SearchField, TextField, useCloseLayer } from '../../ui';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
@@ -43,19 +43,13 @@ type Props = {
   onClose(): void;
 };
 
-/** Friends whom a group may take in: neither assistants nor channels, nor strangers who have only written. */
+/** Friends whom a group may take in. */
 function useCandidates(excluded: readonly Did[]): readonly Contact[] {
-  const me = useApp((state) => state.myIdentity?.did);
+  const myIdentity = useApp((state) => state.myIdentity);
   const contacts = useApp((state) => state.contacts);
-  const blocked = useApp((state) => state.blockedPeers);
-  const others = toDidSet([...excluded, me ?? '']);
-  return contacts.filter(
-    ({ did, isAi, isGroup, isChannel, unconfirmed }) =>
-      isPersonDid(did) &&
-      !(isAi || isGroup || isChannel || unconfirmed) &&
-      !others.has(normalizeDid(did)) &&
-      !isBlocked(blocked, did),
-  );
+  const blockedPeers = useApp((state) => state.blockedPeers);
+  const others = toDidSet(excluded);
+  return selectFriends({ contacts, blockedPeers, myIdentity }).filter(({ did }) => !others.has(normalizeDid(did)));
 }
 
 /** Whom to take into a group, and for a new one what it is called. */

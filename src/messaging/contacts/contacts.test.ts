@@ -14,6 +14,7 @@ import {
   saveFriendRequests,
   upsertFriendRequest,
 } from './friendRequests';
+import { selectFriends } from './selectFriends';
 
 beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
@@ -42,6 +43,21 @@ describe('blocklist', () => {
     writeLocalJson(BLOCKLIST_KEY, 'nonsense');
     expect(loadBlocklist()).toEqual([]);
   });
+});
+
+test('only people whom the user knows and has not blocked are friends', () => {
+  const contacts = [
+    person('DID:quor:a', 'Ann'),
+    person('did:quor:blocked', 'Bob'),
+    person('did:quor:stranger', 'Cal', { unconfirmed: true }),
+    person('did:quor:helper', 'AI', { isAi: true }),
+    person('did:quor:agent:guide', 'Guide'),
+    person('did:quor:group:1', 'Group', { isGroup: true }),
+    person('did:quor:channel:1_abc', 'News'),
+    person('did:web:b', 'Web'),
+  ];
+  const blockedPeers = [{ did: 'did:quor:blocked', name: '' }];
+  expect(selectFriends({ contacts, blockedPeers, myIdentity: null }).map(({ name }) => name)).toEqual(['Ann']);
 });
 
 test('whom one tab knows as a friend is no stranger because another has only seen them write', () => {

@@ -1,6 +1,6 @@
 /** The files that messages speak of: from this device when they are here, else from the gateway. */
 import type { Store } from '../../foundation/app';
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { type AnyMedia, MEDIA_CHUNK_BYTES, mediaKind, safeMimeType } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
@@ -60,6 +60,12 @@ export function createMediaFiles({ store, services }: Deps) {
     media.size <= MEDIA_CHUNK_BYTES &&
     (await services.mediaCache.hasRoom());
 
+  /** With whatever is still being fetched of them. */
+  async function drop(media: readonly MediaDescriptor[]): Promise<void> {
+    for (const { cid } of media) forgotten.add(cid);
+    await services.mediaCache.remove(...media);
+  }
+
   const contentOf = async (media: AnyMedia): Promise<Blob> => (await onDevice(media)) ?? (await download(media));
 
   return {
@@ -78,6 +84,9 @@ export function createMediaFiles({ store, services }: Deps) {
     save: async (media: AnyMedia): Promise<boolean> =>
       saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
 
+    /** For files of which no message speaks. */
+    drop,
+
     /**
      * For messages that were deleted, unsent or have disappeared. A file of which another one speaks stays. Answers how many are
      * gone; never fails.
@@ -91,9 +100,8 @@ export function createMediaFiles({ store, services }: Deps) {
         left.flatMap((message) => (message.text.includes('media_v1') ? messageContent(message).media?.cid : [])),
       );
       const unneeded = files.filter(({ cid }) => !needed.has(cid));
-      for (const { cid } of unneeded) forgotten.add(cid);
       try {
-        await services.mediaCache.remove(...unneeded);
+        await drop(unneeded);
         return unneeded.length;
       } catch (error) {
         console.warn('[MediaFiles] not removed', error);

@@ -16,7 +16,7 @@ import { fetchBlob } from './fetchBlob';
 import type { MediaCache } from './mediaCache';
 import { isRefused } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
-import { uploadAvatar } from './uploadAvatar';
+import { uploadAvatar } from './uploadPicture';
 
 const SLOT_KEY = 'halvex_pending_profile_avatar_v1';
 

@@ -6,7 +6,7 @@
 
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { sameDid } from '../../foundation/did';
+import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
@@ -99,6 +99,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, mentionedDids });
       return { deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
+    // The page ended before it was noted as sent.
+    if (isChannelDid(did)) return { deliver: async () => true };
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, text)),
       notify: notify !== false,
@@ -163,8 +165,18 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return isOver;
   }
 
+  /** A channel has no other readers: its texts have arrived once they are stored. */
+  async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    await keep(job);
+    report(job, 'sent');
+    await services.stateSaver.save();
+    await queue.dequeue(job.id);
+    return { outcome: 'sent' };
+  }
+
   async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     try {
+      if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
       const [entry] = await Promise.all([keep(job), services.stateSaver.save()]);
       // Nothing is left to do for a text that was taken back.

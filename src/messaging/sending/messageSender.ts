@@ -139,7 +139,7 @@ export function createMessageSender(deps: Deps) {
       return { outcome: 'sent' };
     }
     if (session && !isReady) void networkWatchdog.ensureNetworkReadyForSend(session.gateway);
-    if (!isReady && !waits) {
+    if (!isReady && !waits && !thread.isChannel) {
       setStatus(did, id, 'failed');
       return { outcome: 'failed' };
     }

@@ -1,5 +1,5 @@
 /**
- * Sends what waits once the gateway can be reached again: keys first, then texts, then what those keys open, then attachments.
+ * Sends what waits once the gateway can be reached again: keys first, then texts, then what those keys open, then attachments and Moments.
  * Whoever has reason to think so asks; requests that come close together make one run, one that comes during a run makes one more.
  */
 import type { Rooms } from '../../foundation/features';
@@ -27,6 +27,7 @@ export function createOutboxSync({ services }: Deps) {
     [120, () => services.features.outbound.groups?.drainDecryptRetries()],
     // Nobody waits for these: a file may take minutes, and the next keys and texts must not.
     [180, async () => void services.mediaOutbox.flush()],
+    [0, async () => void services.features.outbound.moments?.flush()],
   ];
   let isWanted = false;
   let running: AbortController | null = null;

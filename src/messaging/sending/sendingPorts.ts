@@ -25,6 +25,8 @@ declare module '../../foundation/features' {
       /** Whether its rules are known as they are now, and not only as they were when the app was last open. */
       knowsGroup?(groupId: GroupId): boolean;
       assistant?: Assistant;
+      /** What friends have yet to hear of Moments. */
+      moments?: { flush(): Promise<unknown> };
       /** The user has sent this text into that conversation. */
       ownDevices?(did: Did, text: string): void;
     };

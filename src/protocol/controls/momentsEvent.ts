@@ -1,22 +1,28 @@
 /** What friends' devices tell each other about the Moments feed. */
 import { type Fields, readBoolean, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost } from '../moments';
 import { encodeControl } from './encodeControl';
 
 /** Most posts in one answer to a request. */
 export const MAX_SYNCED_POSTS = 20;
 
+/** Two authors may use the same id. Older versions do not say whose post they mean. */
+type OnPost = { postId: string; postAuthorDid?: Did };
+
 export type MomentsEvent = { kind: 'moments' } & (
   | { action: 'post'; post: MomentPost }
   | { action: 'sync_req'; since: number; at: number }
   | { action: 'sync_resp'; posts: MomentPost[]; at: number }
-  | { action: 'like'; postId: string; liked: boolean; name?: string; at: number }
-  | { action: 'comment'; postId: string; comment: MomentComment }
+  | ({ action: 'like'; liked: boolean; name?: string; at: number } & OnPost)
+  | ({ action: 'comment'; comment: MomentComment } & OnPost)
   | { action: 'delete'; postId: string; at: number }
-  | { action: 'del_comment'; postId: string; commentId: string; at: number }
+  | ({ action: 'del_comment'; commentId: string; at: number } & OnPost)
 );
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
+/** As its sender makes it. */
+export type NewMomentsEvent = WithoutKind<MomentsEvent>;
 
 const withoutAudience = (post: MomentPost): MomentPost => ({
   ...post,
@@ -25,7 +31,7 @@ const withoutAudience = (post: MomentPost): MomentPost => ({
 });
 
 /** Fields travel in the order in which the event has them. Who may see a post is never told. */
-export function encodeMomentsControl(event: WithoutKind<MomentsEvent>): string {
+export function encodeMomentsControl(event: NewMomentsEvent): string {
   if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
   if (event.action === 'sync_resp')
     return encodeControl('moments', { ...event, posts: event.posts.map(withoutAudience) });
@@ -37,6 +43,7 @@ const readId = (value: unknown) => readText(value, 64);
 export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
   const kind = 'moments';
   const [postId, at] = [readId(fields.postId), readWhole(fields.at) ?? Date.now()];
+  const postAuthorDid = readText(fields.postAuthorDid, 128);
   switch (fields.action) {
     case 'post': {
       const post = parseMomentPost(fields.post, false);
@@ -53,16 +60,16 @@ export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
     case 'like': {
       const liked = readBoolean(fields.liked);
       if (postId === undefined || liked === undefined) return null;
-      return { kind, action: 'like', postId, liked, name: readText(fields.name, 32), at };
+      return { kind, action: 'like', postId, liked, name: readText(fields.name, 32), at, postAuthorDid };
     }
     case 'comment': {
       const comment = parseMomentComment(fields.comment);
-      return comment && postId !== undefined ? { kind, action: 'comment', postId, comment } : null;
+      return comment && postId !== undefined ? { kind, action: 'comment', postId, comment, postAuthorDid } : null;
     }
     case 'del_comment': {
       const commentId = readId(fields.commentId);
       if (postId === undefined || commentId === undefined) return null;
-      return { kind, action: 'del_comment', postId, commentId, at };
+      return { kind, action: 'del_comment', postId, commentId, at, postAuthorDid };
     }
     default:
       return null;

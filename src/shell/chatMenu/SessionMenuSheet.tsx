@@ -94,7 +94,7 @@ function Entries({ contact }: { contact: Contact }) {
       haptic: 'warning',
       onPress: () => void conversationActions.blockContact(did),
       danger: true,
-      isShown: isPerson,
+      isShown: isPerson && !contact.isChannel,
     },
     {
       icon: UserPlus,

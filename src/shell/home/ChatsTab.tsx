@@ -9,6 +9,7 @@ import { ScanButton } from '../friends/ScanButton';
 import { ChatList } from './ChatList';
 import styles from './ChatsTab.module.css';
 import { hasNobody } from './friends';
+import { NewChannelButton } from './NewChannelButton';
 import { TabScreen } from './TabScreen';
 
 export const GlobalSearchPanel = lazyScreen(() =>
@@ -62,6 +63,7 @@ export function ChatsTab() {
           >
             <UsersRound size={22} />
           </IconButton>
+          <NewChannelButton />
           <ScanButton />
           <IconButton label={t('addFriend.title')} onClick={() => openSheet(store, 'addFriend', {})}>
             <UserPlus size={22} />

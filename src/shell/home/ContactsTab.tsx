@@ -16,6 +16,7 @@ import { ScanButton } from '../friends/ScanButton';
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { countRequests, hasAsked, humanContacts } from './friends';
+import { NewChannelButton } from './NewChannelButton';
 import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
 
@@ -49,6 +50,7 @@ export function ContactsTab() {
           <IconButton label={t('chats.createGroup')} onClick={() => newGroup(store)}>
             <UsersRound size={22} />
           </IconButton>
+          <NewChannelButton />
           <ScanButton />
           <IconButton label={t('addFriend.title')} onClick={addFriend}>
             <UserPlus size={22} />
@@ -140,13 +142,15 @@ function ContactRow({ contact, handle, onOpen }: RowProps) {
       second={
         contact.isGroup ? (
           t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) })
+        ) : contact.isChannel ? (
+          t('channel.subscribers', { n: contact.subscriberCount ?? 1 })
         ) : handle ? (
           `@${handle}`
         ) : (
           <span className={styles.code}>{didShortCode(contact.did)}</span>
         )
       }
-      right={!contact.isGroup && presenceLabel(presence)}
+      right={!contact.isGroup && !contact.isChannel && presenceLabel(presence)}
       onPress={onOpen}
     />
   );

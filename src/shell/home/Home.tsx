@@ -1,7 +1,9 @@
-import { MessageCircle, UserRound, UsersRound } from 'lucide-react';
+import { Compass, MessageCircle, UserRound, UsersRound } from 'lucide-react';
 import { Activity } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { DiscoverView } from '../../moments/DiscoverView';
+import { getUnreadCount } from '../../moments/momentsState';
 import { OutboxBanner } from '../../outbox/OutboxBanner';
 import { settings } from '../../settings';
 import { EmptyState, lazyScreen, QrScannerModal, QuestionHost, Spinner, TabBar } from '../../ui';
@@ -19,6 +21,7 @@ import { HomeCards } from './HomeCards';
 import { MaintenanceBanner } from './MaintenanceBanner';
 import { Notice } from './Notice';
 import { PortraitHold } from './PortraitHold';
+import { TabScreen } from './TabScreen';
 import { useIsWide } from './useIsWide';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
@@ -58,6 +61,7 @@ export function Home() {
             <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
               <ContactsTab />
             </Activity>
+            {tab === 'discover' && <DiscoverTab />}
             {tab === 'profile' && <ProfileView />}
             <OutboxBanner />
             <HomeTabs />
@@ -93,12 +97,22 @@ function Coming() {
   );
 }
 
+function DiscoverTab() {
+  const t = useT();
+  return (
+    <TabScreen title={t('discover.title')} cards>
+      <DiscoverView />
+    </TabScreen>
+  );
+}
+
 function HomeTabs() {
   const t = useT();
   const store = useStore();
   const active = useApp((state) => state.activeTab);
   const unread = useApp(selectTotalUnread);
   const requests = useApp(countRequests);
+  const moments = useApp(getUnreadCount);
   return (
     <div className={styles.tabs}>
       <HomeCards isInThread={false} />
@@ -117,6 +131,13 @@ function HomeTabs() {
             icon: <UsersRound size={24} />,
             count: requests,
             countLabel: t('contacts.pendingIn', { n: requests }),
+          },
+          {
+            id: 'discover',
+            label: t('tabs.discover'),
+            icon: <Compass size={24} />,
+            count: moments,
+            countLabel: t('chats.unreadCount', { n: moments }),
           },
           { id: 'profile', label: t('tabs.profile'), icon: <UserRound size={24} /> },
         ]}

@@ -1,6 +1,6 @@
 /** The chat list as it is drawn. A conversation in which nothing happened keeps its row, object and all. */
 import type { AppState } from '../../foundation/app';
-import { didShortCode, includesDid, normalizeDid } from '../../foundation/did';
+import { channelCreatedAt, didShortCode, includesDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
@@ -24,7 +24,7 @@ export type ChatRowModel = {
   unreadMention: 'me' | 'all' | null;
   time: string;
   unread: number;
-  /** When the message in the preview was sent. */
+  /** When the message in the preview was sent, or the channel made. */
   sortKey: number;
 };
 
@@ -104,7 +104,7 @@ function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, m
     unreadMention,
     time: message ? chatListTimeLabel(message.id, message.time, today) : '',
     unread,
-    sortKey: message?.id ?? 0,
+    sortKey: message?.id ?? channelCreatedAt(contact.did),
   };
 }
 

@@ -11,6 +11,7 @@ import { resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
+import { followChannels } from '../../moments/channels/channelContacts';
 import { clearBootReloadFlag } from '../bootReloadGuard';
 import { watch } from '../effects/watch';
 import { followGateway } from './followGateway';
@@ -79,6 +80,9 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   store.set('myQuorId', quorId);
   store.set('myIdentity', identity);
   store.set('isCryptoLeader', crypto.isLeader);
+  undo.push(services.momentsActions.start());
+  undo.push(followChannels(app));
+  undo.push(services.liveRoom.end);
 
   const gateway = new GatewayClient(wsUrl);
   undo.push(() => gateway.dispose());

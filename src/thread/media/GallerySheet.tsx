@@ -1,5 +1,5 @@
 import { Check, Copy, Download, FileText, Film, Image, Images, Link } from 'lucide-react';
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { StorageQuota } from '../../device/storageQuota';
 import { useApp, useServices, useStore } from '../../foundation/app';
@@ -22,6 +22,7 @@ import {
   useCloseLayer,
   useCopy,
   useMedia,
+  useSlices,
 } from '../../ui';
 import styles from './GallerySheet.module.css';
 import { galleryItems, type SharedLink, type SharedMedia } from './galleryItems';
@@ -121,20 +122,11 @@ type PagesProps<T> = {
 
 /** Goes on as its end comes into sight. */
 function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
-  const [count, setCount] = useState(PAGE);
-  const end = useRef<HTMLSpanElement>(null);
-  const hasMore = count < items.length;
-  useEffect(() => {
-    if (!hasMore || !end.current) return;
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && setCount((old) => old + PAGE));
-    observer.observe(end.current);
-    return () => observer.disconnect();
-    // Once more after each page: it may end in sight, too.
-  }, [hasMore, count]);
+  const { drawn, hasMore, end } = useSlices<HTMLSpanElement>(items.length, { first: PAGE, more: PAGE, ahead: 0 });
   if (!items.length) return empty;
   return (
     <div className={className}>
-      {items.slice(0, count).map(draw)}
+      {items.slice(0, drawn).map(draw)}
       {hasMore && <span ref={end} className={styles.end} />}
     </div>
   );

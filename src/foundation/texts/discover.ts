@@ -1,4 +1,4 @@
-import type { Rows } from '../rows';
+import type { Rows } from './rows';
 
 /** The Discover tab. */
 export const discover = {

@@ -1,0 +1,40 @@
+/** A feed of 300 posts, each with three photos. */
+import { chromium } from 'playwright';
+import { launchOptions } from '../scripts/chromium.mjs';
+import { busyMs } from './busyMs';
+import { median } from './median';
+import type { MomentsBenchPage } from './page/moments';
+import { servePage } from './servePage';
+
+const ROUNDS = 7;
+
+type Report = (name: string, value: number, unit: string, target?: string) => void;
+declare const momentsBench: MomentsBenchPage;
+
+export default async function bench(report: Report): Promise<void> {
+  const { server, url } = await servePage('moments');
+  const browser = await chromium.launch(launchOptions());
+  try {
+    const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
+    await page.goto(url);
+    await page.waitForFunction(() => 'momentsBench' in globalThis);
+    const first = await busyMs(page, () => page.evaluate(() => momentsBench.open()));
+    // Whatever comes into sight loads by then.
+    await page.waitForTimeout(2_000);
+    report('open a feed of 300 posts', first, 'ms of the page', '< 200');
+    report(
+      'photos it asks for before anybody scrolls',
+      await page.evaluate(() => momentsBench.photosAsked()),
+      '',
+      '≤ 30',
+    );
+
+    const answers: number[] = [];
+    for (let round = 0; round < ROUNDS; round++)
+      answers.push(await busyMs(page, () => page.evaluate((n) => momentsBench.takeAnswer(n), round)));
+    report('take an answer with 20 posts, and show it', median(answers), 'ms of the page', '< 50');
+  } finally {
+    await browser.close();
+    await server.close();
+  }
+}

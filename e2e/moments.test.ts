@@ -1,0 +1,184 @@
+/** Friends share photos with exactly the people whom they mean, in real browsers over the real gateway. */
+import type { Locator, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { inMenuOf, leaveThread, write } from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+let app: TestApp;
+let ada: Person;
+let ben: Person;
+beforeAll(async () => {
+  app = await startTestApp();
+  [ada, ben] = await app.twoUsers();
+});
+afterAll(() => app?.stop());
+
+const button = (page: Page | Locator, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const feed = (page: Page) => page.getByRole('dialog', { name: 'Moments', exact: true });
+const composer = (page: Page) => page.getByRole('dialog', { name: 'New Moment' });
+const card = (page: Page, text: string) => feed(page).getByRole('article').filter({ hasText: text });
+const discoverTab = (page: Page) => page.getByRole('navigation').getByRole('button', { name: /Discover/ });
+
+async function openFeed(page: Page) {
+  await discoverTab(page).click();
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /^Moments/ })
+    .click();
+  await feed(page).waitFor();
+}
+
+/** As large as a phone's, in one colour. */
+const photos = (page: Page, colours: readonly string[]) =>
+  page.evaluate(async (colours) => {
+    const draw = async (colour: string) => {
+      const canvas = new OffscreenCanvas(1_600, 1_200);
+      const pen = canvas.getContext('2d')!;
+      pen.fillStyle = colour;
+      pen.fillRect(0, 0, 1_600, 1_200);
+      const bytes = new Uint8Array(await (await canvas.convertToBlob({ type: 'image/jpeg' })).arrayBuffer());
+      return [...bytes];
+    };
+    return Promise.all(colours.map(draw));
+  }, colours);
+
+async function addPhotos(page: Page, colours: readonly string[]) {
+  const files = (await photos(page, colours)).map((bytes, i) => ({
+    name: `${colours[i]}.jpg`,
+    mimeType: 'image/jpeg',
+    buffer: Buffer.from(bytes),
+  }));
+  const chooser = page.waitForEvent('filechooser');
+  await composer(page)
+    .getByRole('button', { name: /^Add photos/ })
+    .click();
+  await (await chooser).setFiles(files);
+  await composer(page)
+    .getByRole('button', { name: `Add photos, ${files.length}/9` })
+    .waitFor();
+}
+
+test('a post with photos for one friend reaches them, and what the gateway refused is posted at the second try', async () => {
+  const { page } = ada;
+  await openFeed(page);
+  await button(feed(page), 'Post Moment').first().click();
+  await composer(page).getByPlaceholder('Share a moment').fill('Lake day');
+  await addPhotos(page, ['red', 'green', 'blue']);
+  await composer(page)
+    .getByRole('button', { name: /^Who can view/ })
+    .click();
+  await composer(page).getByRole('button', { name: 'Selected', exact: true }).click();
+  await composer(page).getByRole('checkbox', { name: ben.name }).click();
+  await composer(page)
+    .getByRole('button', { name: /^Mention/ })
+    .click();
+  await composer(page).getByRole('checkbox', { name: ben.name }).click();
+
+  const relayed = () => app.gateway.frames.filter(({ did, action }) => did !== '' && action.startsWith('Relay')).length;
+  const before = relayed();
+  app.gateway.switches.blobAnswers = [
+    {},
+    { instead: { event: 'BLOB_REJECTED', reason: 'the gateway has no room left' } },
+  ];
+  await button(composer(page), 'Post').click();
+  await composer(page).getByRole('alert').waitFor();
+  expect(await composer(page).getByPlaceholder('Share a moment').inputValue()).toBe('Lake day');
+  await composer(page).getByRole('button', { name: 'Add photos, 3/9' }).waitFor();
+  await composer(page)
+    .getByRole('button', { name: /Selected \(1\)/ })
+    .waitFor();
+  expect(relayed()).toBe(before);
+  await button(composer(page), 'Post').click();
+  await composer(page).waitFor({ state: 'detached' });
+  await card(page, 'Lake day').waitFor();
+
+  await ben.page
+    .getByRole('navigation')
+    .getByRole('button', { name: /1 unread.*Discover/ })
+    .waitFor();
+  await openFeed(ben.page);
+  await button(feed(ben.page), /^Notifications/).click();
+  await ben.page.getByRole('dialog', { name: 'Moments Interactions' }).getByText('@ Mentioned you').waitFor();
+  await ben.page.keyboard.press('Escape');
+  await button(card(ben.page, 'Lake day'), 'green.jpg').click();
+  const gallery = ben.page.getByRole('dialog', { name: 'Photo gallery' });
+  await gallery.getByText('2 / 3').waitFor();
+  await ben.page.keyboard.press('ArrowRight');
+  await gallery.getByRole('img', { name: 'blue.jpg' }).waitFor();
+  await ben.page.keyboard.press('Escape');
+  await gallery.waitFor({ state: 'detached' });
+  expect(await card(ben.page, 'Lake day').count()).toBe(1);
+  expect(app.seenByGateway()).not.toContain('Lake day');
+});
+
+test('a page that closes without a network tells friends at its next start what was deleted and said there', async () => {
+  await (await appIn(ben.page)).evaluate(({ services }) =>
+    services.momentsActions.publish({
+      ...{ text: 'Dinner?', images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
+    }),
+  );
+  await card(ada.page, 'Dinner?').waitFor();
+  app.gateway.switches.refuseConnections = true;
+  app.gateway.cut();
+
+  await card(ada.page, 'Lake day').getByRole('button', { name: 'Delete' }).click();
+  await card(ada.page, 'Lake day').getByRole('button', { name: 'Confirm' }).click();
+  await card(ada.page, 'Lake day').waitFor({ state: 'detached' });
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Actions' }).click();
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Comment' }).click();
+  await ada.page.getByPlaceholder('Write a comment').fill('See you at 6');
+  await ada.page.keyboard.press('Enter');
+  await card(ada.page, 'See you at 6').waitFor();
+  const waiting = () =>
+    ada.page.evaluate(async () => {
+      const opening = indexedDB.open('halvex-app-v1');
+      await new Promise((done) => opening.addEventListener('success', done));
+      const get = opening.result.transaction('kv').objectStore('kv').get('halvex_moments_outbox_v1');
+      await new Promise((done) => get.addEventListener('success', done));
+      opening.result.close();
+      return Object.keys(get.result ?? {}).length;
+    });
+  await expect.poll(waiting).toBe(2);
+  await ada.page.close();
+
+  app.gateway.switches.refuseConnections = false;
+  ada.page = await ada.context.newPage();
+  await ada.page.goto(app.origin);
+  await card(ben.page, 'Lake day').waitFor({ state: 'detached' });
+  await card(ben.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).waitFor();
+  expect(await card(ben.page, 'Dinner?').getByText('See you at 6').count()).toBe(1);
+  expect(await waiting()).toBe(0);
+});
+
+test('a channel is the user’s own notebook in every tab, names itself to nobody, and stays away once deleted', async () => {
+  const page = await ada.context.newPage();
+  await page.goto(app.origin);
+  const first = (at: Page) => at.getByRole('main').getByRole('listitem').first();
+  await button(page, 'Create Broadcast Channel').click();
+  const dialog = page.getByRole('dialog', { name: 'Create Broadcast Channel' });
+  await dialog.getByRole('radio', { name: '🚀' }).click();
+  await dialog.getByLabel('Name').fill('Daily notes');
+  await dialog.getByRole('button', { name: 'OK' }).click();
+  await page.getByText(/Broadcast channel · subscribers: 1/).waitFor();
+  await write(page, 'one');
+  const statuses = async () =>
+    (await appIn(page)).evaluate(({ store }) =>
+      (store.get().conversations[store.get().activeContactDid] ?? []).map(({ status }) => status),
+    );
+  await expect.poll(statuses).toEqual(['sent']);
+
+  await ada.page.getByRole('navigation').getByRole('button', { name: /Chats/ }).click();
+  await expect.poll(() => first(ada.page).innerText()).toMatch(/🚀[\s\S]*Daily notes[\s\S]*one/);
+  await leaveThread(page);
+  await page.reload();
+  await expect.poll(() => first(page).innerText()).toMatch(/🚀[\s\S]*Daily notes/);
+  await inMenuOf(page, 'Daily notes', 'Delete');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  const rows = (at: Page) => at.getByRole('listitem').filter({ hasText: 'Daily notes' });
+  for (const tab of [page, ada.page]) await rows(tab).waitFor({ state: 'detached' });
+  await page.reload();
+  await first(page).waitFor();
+  expect(await rows(page).count()).toBe(0);
+  expect(app.seenByGateway()).not.toContain('did:quor:channel');
+});

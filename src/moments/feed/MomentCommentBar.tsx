@@ -1,0 +1,68 @@
+import { X } from 'lucide-react';
+import { useRef } from 'react';
+import { useT } from '../../foundation/LocaleProvider';
+import type { MomentComment } from '../../protocol/moments';
+import { Button, IconButton, isEnter, TextField, useEscape } from '../../ui';
+import styles from './MomentCommentBar.module.css';
+import { useNames } from './people';
+
+const MOMENTS_QUICK_EMOJI = ['👍', '❤️', '😂', '🎉', '🔥', '👏', '😭', '🥰'];
+const MOST_CHARACTERS = 500;
+
+type Props = {
+  /** The comment to which this is the answer. */
+  answered?: MomentComment;
+  text: string;
+  onChangeText(text: string): void;
+  onSend(): void;
+  onClose(): void;
+};
+
+/** Below the posts, while something is being said under one of them. */
+export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose }: Props) {
+  const t = useT();
+  const nameOf = useNames();
+  const field = useRef<HTMLInputElement>(null);
+  useEscape(onClose);
+  const label = answered
+    ? t('moments.reply', { name: nameOf(answered.authorDid, answered.authorName) })
+    : t('moments.writeComment');
+  return (
+    <section className={styles.bar} aria-label={t('moments.comment')}>
+      <div className={styles.emoji}>
+        {MOMENTS_QUICK_EMOJI.map((emoji) => (
+          <button
+            key={emoji}
+            type="button"
+            onClick={() => {
+              onChangeText((text + emoji).slice(0, MOST_CHARACTERS));
+              field.current?.focus();
+            }}
+          >
+            {emoji}
+          </button>
+        ))}
+      </div>
+      <div className={styles.row}>
+        <TextField
+          ref={field}
+          label={label}
+          hideLabel
+          placeholder={label}
+          value={text}
+          onChange={onChangeText}
+          maxLength={MOST_CHARACTERS}
+          autoComplete="off"
+          autoFocus
+          onKeyDown={(event) => isEnter(event) && onSend()}
+        />
+        <Button variant="primary" disabled={!text.trim()} onClick={onSend}>
+          {t('moments.send')}
+        </Button>
+        <IconButton label={t('common.close')} onClick={onClose}>
+          <X size={22} />
+        </IconButton>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,119 @@
+/**
+ * Everything that can happen to posts and notices. A change may be applied again to a feed that has it already, and then changes
+ * nothing: so a tab applies its latest ones to whatever another tab has stored meanwhile.
+ */
+import { normalizeDid, sameDid, toDidSet } from '../foundation/did';
+import type { Did, MediaDescriptor } from '../foundation/records';
+import type { MomentComment, MomentLike, MomentPost } from '../protocol/moments';
+import type { MomentNotice, MomentsState } from './momentsState';
+
+export type Feed = Pick<MomentsState, 'posts' | 'notices'>;
+/** Answers the same feed when there is nothing to change. */
+export type FeedChange = (feed: Feed) => Feed;
+
+/** Ids are made by the authors' devices: two people may use the same one. */
+export type PostRef = Pick<MomentPost, 'id' | 'authorDid'>;
+
+export const isPost = (ref: PostRef) => (post: PostRef) => post.id === ref.id && sameDid(post.authorDid, ref.authorDid);
+
+export const findPost = (posts: readonly MomentPost[], ref: PostRef): MomentPost | undefined => posts.find(isPost(ref));
+
+const changePost =
+  (ref: PostRef, change: (post: MomentPost) => MomentPost): FeedChange =>
+  (feed) => {
+    const index = feed.posts.findIndex(isPost(ref));
+    const post = feed.posts[index];
+    const next = post && change(post);
+    return next && next !== post ? { ...feed, posts: feed.posts.with(index, next) } : feed;
+  };
+
+export const addPost =
+  (post: MomentPost): FeedChange =>
+  (feed) =>
+    findPost(feed.posts, post) ? feed : { ...feed, posts: [post, ...feed.posts] };
+
+/** With what the user was told of it. */
+export const removePost =
+  (ref: PostRef): FeedChange =>
+  (feed) => {
+    const posts = feed.posts.filter((post) => !isPost(ref)(post));
+    if (posts.length === feed.posts.length) return feed;
+    const isOther = posts.some(({ id }) => id === ref.id);
+    return { posts, notices: isOther ? feed.notices : feed.notices.filter(({ postId }) => postId !== ref.id) };
+  };
+
+export const like = (ref: PostRef, one: MomentLike): FeedChange =>
+  changePost(ref, (post) =>
+    post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: [...post.likes, one] },
+  );
+
+export const unlike = (ref: PostRef, did: Did): FeedChange =>
+  changePost(ref, (post) => {
+    const likes = post.likes.filter((one) => !sameDid(one.did, did));
+    return likes.length === post.likes.length ? post : { ...post, likes };
+  });
+
+export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
+  changePost(ref, (post) =>
+    post.comments.some(({ id }) => id === comment.id) ? post : { ...post, comments: [...post.comments, comment] },
+  );
+
+/** `by`: only when it is theirs. */
+export const removeComment = (ref: PostRef, commentId: string, by?: Did): FeedChange =>
+  changePost(ref, (post) => {
+    const comments = post.comments.filter(({ id, authorDid }) => id !== commentId || (by && !sameDid(authorDid, by)));
+    return comments.length === post.comments.length ? post : { ...post, comments };
+  });
+
+/** A photo that lay on this device alone has been uploaded. */
+export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor): FeedChange =>
+  changePost(ref, (post) =>
+    post.images.some((image) => image.cid === cid)
+      ? { ...post, images: post.images.map((image) => (image.cid === cid ? photo : image)) }
+      : post,
+  );
+
+const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
+const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
+  news.length ? [...known, ...news].sort(byTime) : (known as T[]);
+
+/** What a friend's device says of its own post: it adds, and never takes away. */
+export const mergePost =
+  (post: MomentPost): FeedChange =>
+  (feed) => {
+    if (!findPost(feed.posts, post)) return addPost(post)(feed);
+    return changePost(post, (known) => {
+      const likers = toDidSet(known.likes.map(({ did }) => did));
+      const ids = new Set(known.comments.map(({ id }) => id));
+      const likes = post.likes.filter(({ did }) => !likers.has(normalizeDid(did)));
+      const comments = post.comments.filter(({ id }) => !ids.has(id));
+      if (!likes.length && !comments.length) return known;
+      return { ...known, likes: sorted(known.likes, likes), comments: sorted(known.comments, comments) };
+    })(feed);
+  };
+
+export const addNotice =
+  (notice: MomentNotice): FeedChange =>
+  (feed) =>
+    feed.notices.some(({ id }) => id === notice.id) ? feed : { ...feed, notices: [notice, ...feed.notices] };
+
+const changeNotices =
+  (ids: ReadonlySet<string>, change: (notice: MomentNotice) => readonly MomentNotice[]): FeedChange =>
+  (feed) => {
+    const notices = feed.notices.flatMap((notice) => (ids.has(notice.id) ? change(notice) : notice));
+    const isSame = notices.length === feed.notices.length && notices.every((notice, i) => notice === feed.notices[i]);
+    return isSame ? feed : { ...feed, notices };
+  };
+
+const idsOf = (notices: readonly MomentNotice[]) => new Set(notices.map(({ id }) => id));
+
+/** Those that the user has before them, not those that come later. */
+export const readNotices = (seen: readonly MomentNotice[]): FeedChange =>
+  changeNotices(idsOf(seen), (notice) => [notice.read ? notice : { ...notice, read: true }]);
+
+export const removeNotices = (seen: readonly MomentNotice[]): FeedChange => changeNotices(idsOf(seen), () => []);
+
+export const all =
+  (...changes: readonly FeedChange[]): FeedChange =>
+  (feed) =>
+    changes.reduce((next, change) => change(next), feed);

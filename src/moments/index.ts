@@ -1,0 +1,43 @@
+import { kv } from '../device/kv';
+import type { App } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
+import type { Feature } from '../foundation/features';
+import { nextMessageId } from '../messaging/messageClock';
+import { emptyMoments } from './momentsState';
+import type { momentsTexts } from './texts';
+
+declare module '../foundation/sheets' {
+  interface Sheets {
+    /** The feed. */
+    moments: object;
+    newChannel: object;
+  }
+}
+declare module '../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    moments: typeof momentsTexts;
+  }
+}
+
+/** Friends share photos and a line with exactly the people whom they mean. */
+export const moments = {
+  state: () => ({ moments: emptyMoments }),
+  texts: () => import('./texts').then(({ momentsTexts }) => ({ moments: momentsTexts })),
+  sessionServices: async () => {
+    const [{ createMomentsStore }, { createMomentsActions }] = await Promise.all([
+      import('./momentsStore'),
+      import('./momentsActions'),
+    ]);
+    return (app: App) => {
+      const deps = { ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks };
+      const prepare = async (file: File) => (await import('../messaging/media/prepareFile')).prepareFile(file);
+      return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
+    };
+  },
+  sheets: {
+    moments: () => import('./feed/MomentsShell').then((module) => module.MomentsShell),
+    newChannel: () => import('./channels/ChannelCreateModal').then((module) => module.ChannelCreateModal),
+  },
+  controls: ({ services }) => ({ moments: (event, arrival) => services.momentsActions.takeEvent(event, arrival) }),
+  outbound: ({ services }) => ({ moments: { flush: () => services.momentsActions.flush() } }),
+} satisfies Feature;

@@ -1,0 +1,143 @@
+/**
+ * The one live room in which this device takes part. Nothing of it leaves the device: there is no signalling yet, and the audience is
+ * an estimate.
+ */
+import { acquireCallMedia, isScreenShareSupported, stopStream } from '../../calls/link/capture';
+import { Haptics } from '../../device/haptics';
+import type { Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import type { Did, GroupId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { createLiveRoomPolicy } from './liveRoomPolicy';
+import type { LiveRoomState } from './liveRoomState';
+
+/** Of a room about which this device knows nothing yet. */
+const USUAL_AUDIENCE = 5;
+
+type Mode = LiveRoomState['mode'];
+type Room = { groupId: GroupId; groupName: string; mode?: Mode };
+type Host = Room & { title?: string; myDid: Did; myName: string; isGroupOwner?: boolean };
+type Listener = Room & { roomId: string; title: string; hostDid: Did; hostName: string };
+type Outcome = { success: true } | { success: false; error: string };
+
+async function capture(mode: Mode, signal: AbortSignal): Promise<MediaStream | null> {
+  if (mode === 'audio') return acquireCallMedia('audio', { signal });
+  if (mode !== 'screen') return null;
+  if (!isScreenShareSupported()) throw new Error(translate('live.noScreen'));
+  const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true });
+  if (signal.aborted) stopStream(stream);
+  signal.throwIfAborted();
+  return stream;
+}
+
+export function createLiveRoom({ store }: { store: Store }) {
+  const policy = createLiveRoomPolicy();
+  /** While the user is asked for the microphone. */
+  let starting: AbortController | null = null;
+
+  const getState = () => store.get().liveRoom;
+  /** Of two rooms one after the other, only the last one may hear the user. */
+  function enter(room: LiveRoomState | null) {
+    stopStream(getState()?.localStream);
+    store.set('liveRoom', room);
+  }
+  function cancelStart() {
+    starting?.abort();
+    starting = null;
+  }
+
+  return {
+    getState,
+    grantHostPrivilege: policy.grantHostPrivilege,
+
+    async startBroadcast({ mode = 'audio', title, myDid, myName, isGroupOwner, ...room }: Host): Promise<Outcome> {
+      const permission = policy.canStartBroadcast({ myDid, isGroupOwner });
+      if (!permission.allowed) {
+        Haptics.warning();
+        return { success: false, error: permission.reason };
+      }
+      cancelStart();
+      const start = new AbortController();
+      starting = start;
+      try {
+        const localStream = await capture(mode, start.signal);
+        const startedAt = sharedNow();
+        enter({
+          roomId: `live_${room.groupId}_${startedAt}`,
+          groupId: room.groupId,
+          groupName: room.groupName,
+          title: title || translate('live.defaultTitle'),
+          hostDid: myDid,
+          hostName: myName,
+          isHost: true,
+          isActive: true,
+          mode,
+          audienceCount: 1,
+          isMuted: false,
+          isScreenSharing: mode === 'screen',
+          localStream,
+          startedAt,
+        });
+        Haptics.trigger('success');
+        return { success: true };
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error);
+        return { success: false, error: translate('live.mediaFailed', { reason }) };
+      } finally {
+        if (starting === start) starting = null;
+      }
+    },
+
+    joinBroadcast({ mode = 'audio', ...room }: Listener): Outcome {
+      const known = getState()?.audienceCount ?? USUAL_AUDIENCE;
+      const permission = policy.canJoinAudience(known);
+      if (!permission.allowed) {
+        Haptics.warning();
+        return { success: false, error: permission.reason };
+      }
+      cancelStart();
+      enter({
+        ...room,
+        isHost: false,
+        isActive: true,
+        mode,
+        audienceCount: known + 1,
+        isMuted: true,
+        isScreenSharing: false,
+        localStream: null,
+        startedAt: sharedNow(),
+      });
+      Haptics.light();
+      return { success: true };
+    },
+
+    /** The host's microphone. */
+    toggleMute(): void {
+      const room = getState();
+      if (!room?.isHost || !room.localStream) return;
+      for (const track of room.localStream.getAudioTracks()) track.enabled = room.isMuted;
+      store.set('liveRoom', { ...room, isMuted: !room.isMuted });
+      Haptics.light();
+    },
+
+    leaveBroadcast(): void {
+      cancelStart();
+      enter(null);
+      Haptics.medium();
+    },
+
+    /** The account ends, and nobody asked for it here. */
+    end(): void {
+      cancelStart();
+      enter(null);
+    },
+  };
+}
+
+export type LiveRoom = ReturnType<typeof createLiveRoom>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    liveRoom: LiveRoom;
+  }
+}

@@ -1,0 +1,32 @@
+import { type App, useApp, useServices } from '../../foundation/app';
+import type { Feature } from '../../foundation/features';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { lazyScreen } from '../../ui';
+import './liveRoomState';
+import type { liveTexts } from './texts';
+
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    live: typeof liveTexts;
+  }
+}
+
+const LiveRoomPanel = lazyScreen(() => import('./LiveRoomPanel').then((module) => module.LiveRoomPanel));
+
+function LiveRoom() {
+  const { messageSender } = useServices();
+  const room = useApp((state) => state.liveRoom);
+  return room && <LiveRoomPanel room={room} onDispatchStrategy={(text) => void messageSender.handleSend(text)} />;
+}
+
+/** A host speaks to a group. No screen starts a room yet. */
+export const live = {
+  state: () => ({ liveRoom: null }),
+  sessionServices: async () => {
+    const [{ createLiveRoom }, { liveTexts }] = await Promise.all([import('./createLiveRoom'), import('./texts')]);
+    // It speaks to the user before its panel is there.
+    addTexts({ live: liveTexts });
+    return (app: App) => ({ liveRoom: createLiveRoom(app) });
+  },
+  thread: () => ({ Panel: LiveRoom }),
+} satisfies Feature;

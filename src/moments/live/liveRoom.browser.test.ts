@@ -1,0 +1,36 @@
+/** With the browser's own microphone, which is a fake one here. */
+import { afterEach, expect, test } from 'vitest';
+import { BEA, GROUP, ME, messagingStore } from '../../messaging/testing/fixtures';
+import { createLiveRoom } from './createLiveRoom';
+
+const { mediaDevices } = navigator;
+const capture = mediaDevices.getUserMedia.bind(mediaDevices);
+afterEach(() => {
+  mediaDevices.getUserMedia = capture;
+});
+
+test('of two rooms one after the other only the last one hears the user, and none after leaving', async () => {
+  const streams: MediaStream[] = [];
+  mediaDevices.getUserMedia = async (wish) => {
+    const stream = await capture(wish);
+    streams.push(stream);
+    return stream;
+  };
+  const live = () => streams.flatMap((stream) => stream.getTracks()).filter(({ readyState }) => readyState === 'live');
+  const room = createLiveRoom({ store: messagingStore({ liveRoom: null }) });
+  const host = { groupId: GROUP, groupName: 'Lab', title: '', myDid: ME, myName: 'Ada', isGroupOwner: true };
+
+  expect(await room.startBroadcast({ ...host, isGroupOwner: false })).toMatchObject({ success: false });
+  await room.startBroadcast(host);
+  // Impatient: the first answer comes too late.
+  const [early, late] = await Promise.all([room.startBroadcast(host), room.startBroadcast(host)]);
+  expect([early.success, late.success, live().length]).toEqual([false, true, 1]);
+  room.toggleMute();
+  expect([room.getState()?.isMuted, live()[0]?.enabled]).toEqual([true, false]);
+
+  const listening = { roomId: 'r', groupId: GROUP, groupName: 'Lab', title: 'Talk', hostDid: BEA, hostName: 'Bea' };
+  expect([room.joinBroadcast(listening).success, live().length]).toEqual([true, 0]);
+  await room.startBroadcast(host);
+  room.leaveBroadcast();
+  expect([room.getState(), live().length]).toEqual([null, 0]);
+});

@@ -1,0 +1,140 @@
+/** What friends get of one another's Moments, over a real gateway. */
+import { expect, test, vi } from 'vitest';
+import { createMemoryKv } from '../device/testing/memoryKv';
+import type { MediaDescriptor } from '../foundation/records';
+import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
+import { createMessageClock } from '../messaging/messageClock';
+import type { TestUser } from '../messaging/testing/testUser';
+import { createMomentsActions, type MomentDraft } from './momentsActions';
+import { emptyMoments } from './momentsState';
+import { createMomentsStore } from './momentsStore';
+import { createSharedRecords } from './testing/sharedRecords';
+
+const people = peopleInGroups();
+
+/** Their devices know Moments from here on. */
+function withMoments<P extends readonly TestUser[]>(users: P): P {
+  for (const { store, services } of users) {
+    const deps = { store, services, kv: createMemoryKv(), now: Date.now, nextMessageId: createMessageClock(Date.now) };
+    store.set('moments', emptyMoments);
+    services.momentsStore = createMomentsStore({ ...deps, records: createSharedRecords().openTab() });
+    const prepare = async ({ name, type }: File) => ({ content: new Blob([name]), mime: type, name });
+    services.momentsActions = createMomentsActions({ ...deps, prepare });
+    services.features = {
+      ...services.features,
+      controls: { moments: services.momentsActions.takeEvent },
+      outbound: { ...services.features.outbound, moments: services.momentsActions },
+    };
+    services.mediaFiles = { ...services.mediaFiles, drop: async () => {} };
+    services.mediaCache = { ...services.mediaCache, put: async () => {}, remove: async () => {} };
+    services.momentsActions.start();
+  }
+  return users;
+}
+
+const draft = (text: string, more: Partial<MomentDraft> = {}): MomentDraft => ({
+  ...{ text, images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
+  ...more,
+});
+const postOf = ({ store }: TestUser, text: string) => store.get().moments.posts.find((post) => post.text === text)!;
+const notices = ({ store }: TestUser) =>
+  store.get().moments.notices.map(({ kind, actorName }) => `${kind} ${actorName}`);
+/** Envelopes that the gateway took from them since, with whom they woke. */
+const mailOf = ({ did }: TestUser, since = 0) =>
+  people
+    .gateway()
+    .frames.slice(since)
+    .flatMap(({ did: from, action, data }) => {
+      if (from !== did || !action.startsWith('Relay')) return [];
+      const envelope = data.envelope as { recipient_did: string; notify: boolean };
+      return [{ to: envelope.recipient_did, notify: data.notify }];
+    });
+
+test('a post reaches exactly those whom its author means, and wakes only whom it mentions', async () => {
+  const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
+  const before = people.gateway().frames.length;
+  const forBob = { visibility: 'include', selectedDids: [bob.did], reminderDids: [bob.did, cal.did] } as const;
+  await ann.services.momentsActions.publish(draft('Lake day', forBob));
+  await eventually(() => expect(notices(bob)).toEqual(['mention Ann']));
+  expect(mailOf(ann, before)).toEqual([{ to: bob.did, notify: true }]);
+
+  // Cal's device asks, too.
+  cal.services.momentsActions.requestMomentsSync(true);
+  await ann.services.momentsActions.publish(draft('For everybody'));
+  await eventually(() => expect(postOf(cal, 'For everybody')).toBeDefined());
+  expect(postOf(cal, 'Lake day')).toBeUndefined();
+
+  // Whoever is not meant learns nothing of what is said there either.
+  const marker = people.gateway().frames.length;
+  bob.services.momentsActions.comment(postOf(bob, 'Lake day'), 'Wish you were here');
+  await eventually(() => expect(notices(ann)).toEqual(['comment Bob']));
+  expect(mailOf(bob, marker).map(({ to }) => to)).toEqual([ann.did]);
+
+  // Everybody hears of what is said for all, but it wakes only those who are told of it.
+  const last = people.gateway().frames.length;
+  cal.services.momentsActions.toggleLike(postOf(cal, 'For everybody'));
+  await eventually(() => expect(postOf(bob, 'For everybody')?.likes).toHaveLength(1));
+  await eventually(() => expect(notices(ann)).toEqual(['like Cal', 'comment Bob']));
+  expect(mailOf(cal, last).toSorted((a, b) => Number(b.notify) - Number(a.notify))).toEqual([
+    { to: ann.did, notify: true },
+    { to: bob.did, notify: false },
+  ]);
+});
+
+test('what is said and deleted without a connection reaches friends with the next one, in order and once', async () => {
+  const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
+  await ann.services.momentsActions.publish(draft('regretted'));
+  await bob.services.momentsActions.publish(draft('Dinner?'));
+  await eventually(() => expect([postOf(bob, 'regretted'), postOf(ann, 'Dinner?')]).not.toContain(undefined));
+
+  goOffline(ann);
+  ann.services.momentsActions.deletePost(postOf(ann, 'regretted'));
+  ann.services.momentsActions.comment(postOf(ann, 'Dinner?'), 'See you at 6');
+  ann.services.momentsActions.toggleLike(postOf(ann, 'Dinner?'));
+  ann.services.momentsActions.toggleLike(postOf(ann, 'Dinner?'));
+  await ann.services.momentsActions.publish(draft('never mind'));
+  ann.services.momentsActions.deletePost(postOf(ann, 'never mind'));
+  const before = people.gateway().frames.length;
+  goOnline(ann);
+
+  await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
+  await eventually(() => expect(notices(bob)).toEqual(['like Ann', 'comment Ann']));
+  await eventually(() => expect(postOf(bob, 'Dinner?').likes).toEqual([]));
+  expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
+  // Two deletions, a comment, a like and its end; the post itself never left.
+  await vi.waitFor(() => expect(mailOf(ann, before).filter(({ to }) => to === bob.did)).toHaveLength(5));
+});
+
+test('a device that lost its feed gets it back from friends, and is told of nothing old', async () => {
+  const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
+  await ann.services.momentsActions.publish(draft('Hello'));
+  await eventually(() => expect(postOf(bob, 'Hello')).toBeDefined());
+  bob.services.momentsActions.comment(postOf(bob, 'Hello'), 'Hi!');
+  await eventually(() => expect(postOf(ann, 'Hello').comments).toHaveLength(1));
+  // So that the gateway's list of those who are there says so.
+  withMoments([bob]);
+  expect(bob.store.get().moments.posts).toEqual([]);
+  bob.services.momentsActions.requestMomentsSync();
+  await eventually(() => expect(postOf(bob, 'Hello')).toMatchObject({ comments: [{ text: 'Hi!' }] }));
+  expect(notices(bob)).toEqual([]);
+});
+
+test('a photo posted before the first friend was there is uploaded before they see it', async () => {
+  const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
+  const friends = ann.store.get().contacts;
+  const kept = new Map<string, Blob>();
+  Object.assign(ann.services.mediaCache, {
+    put: async ({ cid }: MediaDescriptor, content: Blob) => void kept.set(cid, content),
+    get: async ({ cid }: MediaDescriptor) => kept.get(cid) ?? null,
+  });
+  ann.store.set('contacts', []);
+  goOffline(ann);
+  const photo = await ann.services.momentsActions.addPhoto(new File(['…'], 'lake.jpg', { type: 'image/jpeg' }));
+  expect(photo.cid).toMatch(/^local_/);
+  await ann.services.momentsActions.publish(draft('Lake', { images: [photo] }));
+  ann.store.set('contacts', friends);
+  goOnline(ann);
+  await eventually(() => expect(postOf(ann, 'Lake').images[0]?.cid).toMatch(/^[0-9a-f]{64}$/));
+  bob.services.momentsActions.requestMomentsSync(true);
+  await eventually(() => expect(postOf(bob, 'Lake')?.images).toEqual(postOf(ann, 'Lake').images));
+});

@@ -1,0 +1,239 @@
+/** What the user does in Moments, and what friends' devices ask for: who hears of it, and whom it wakes. */
+import { readLocalJson, writeLocalJson } from '../device/localStore';
+import type { App } from '../foundation/app';
+import { normalizeDid } from '../foundation/did';
+import { senderDisplayName } from '../foundation/displayNames';
+import { ErrorForUser } from '../foundation/ErrorForUser';
+import { fewAtOnce } from '../foundation/fewAtOnce';
+import { isContactOnline } from '../foundation/presence';
+import { readFields, readWhole } from '../foundation/readers';
+import type { Contact, Did, MediaDescriptor } from '../foundation/records';
+import type { Arrival } from '../messaging/arrival';
+import { findContact } from '../messaging/contactList';
+import { selectFriends } from '../messaging/contacts/selectFriends';
+import type { PreparedFile } from '../messaging/media/prepareFile';
+import type { QueueDeps } from '../messaging/sending/persistentQueue';
+import { isConnected } from '../messaging/session';
+import {
+  encodeMomentsControl,
+  MAX_SYNCED_POSTS,
+  type MomentsEvent,
+  type NewMomentsEvent,
+} from '../protocol/controls/momentsEvent';
+import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
+import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
+import { findPost } from './feedChanges';
+import { jsonOf } from './feedLimits';
+import { createMomentPhotos, isShareable } from './momentPhotos';
+import { createMomentsOutbox } from './momentsOutbox';
+import type { MomentsProfile } from './momentsState';
+
+/** One friend's feed is opened no more often than that. */
+const ANSWER_EVERY_MS = 5_000;
+/** A request that waits for somebody absent takes room in their mailbox. */
+const ASK_ABSENT_EVERY_MS = 3_600_000;
+const ASKED_KEY = 'halvex_moments_asked_v1';
+/** Friends would read no more, and a slow line would be busy with it. */
+const ANSWER_CHARACTERS = 200_000;
+const AT_ONCE = 6;
+
+export type MomentDraft = {
+  text: string;
+  images: readonly MediaDescriptor[];
+  location?: string;
+  visibility: MomentVisibility;
+  /** Who may see it, or who may not. */
+  selectedDids: readonly Did[];
+  reminderDids: readonly Did[];
+};
+
+type Deps = App &
+  QueueDeps & {
+    nextMessageId(): number;
+    prepare(file: File): Promise<PreparedFile>;
+  };
+
+export function createMomentsActions(deps: Deps) {
+  const { store, services, now } = deps;
+  const outbox = createMomentsOutbox(deps);
+  const photos = createMomentPhotos(deps);
+  const answeredAt = new Map<Did, number>();
+
+  const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
+  const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
+  const failed = (error: unknown) => console.warn('[Moments] not stored', error);
+
+  const dropPhotos = (photos: readonly MediaDescriptor[]): void =>
+    void services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
+
+  const readAsked = (): Record<Did, number> =>
+    Object.fromEntries(
+      Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readWhole(at) ?? 0]),
+    );
+
+  /** Those who hear of it; of them it wakes those who will be told of it, if it `isNews`. */
+  function tell(post: MomentPost, event: NewMomentsEvent, isNews = false, comment?: MomentComment): void {
+    const to = interactionRecipients(post, me().did, friends(), comment);
+    const alerts = isNews ? whomItAlerts(post, me().did, comment) : [];
+    const last = event.action === 'delete';
+    void outbox.tell({ text: encodeMomentsControl(event), to, alerts, post }, { last }).catch(failed);
+  }
+
+  /** The newest words under each: whoever reads it takes a hundred. */
+  function answerFor(viewer: Did, since: number): MomentPost[] {
+    let room = ANSWER_CHARACTERS;
+    return services.momentsStore
+      .getVisiblePostsForPeer(viewer, since, MAX_SYNCED_POSTS)
+      .filter(isShareable)
+      .map((post) => ({
+        ...post,
+        likes: post.likes.slice(-MAX_INTERACTIONS),
+        comments: post.comments.slice(-MAX_INTERACTIONS),
+      }))
+      .filter((post, index) => {
+        room -= jsonOf(post).length;
+        return room >= 0 || index === 0;
+      });
+  }
+
+  async function answer(viewer: Did, since: number): Promise<void> {
+    const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
+    if (now() - lastAt < ANSWER_EVERY_MS || !friends().includes(viewer)) return;
+    answeredAt.set(viewer, now());
+    await photos.uploadAllKept().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
+    const posts = answerFor(viewer, since);
+    if (!posts.length) return;
+    await services.sendControl(viewer, encodeMomentsControl({ action: 'sync_resp', posts, at: now() }));
+  }
+
+  return {
+    addPhoto: photos.add,
+    /** That were added, and then not posted. */
+    dropPhotos,
+
+    /** Fails with a text for the user, and then nobody gets it. */
+    async publish({ selectedDids, reminderDids, images, ...draft }: MomentDraft): Promise<void> {
+      const { did, name } = me();
+      const { momentsStore } = services;
+      const post = momentsStore.createPost({
+        authorDid: did,
+        authorName: name,
+        authorAvatar: store.get().myAvatarPhoto ?? undefined,
+        ...draft,
+        images: [...images],
+        visibleDids: draft.visibility === 'include' ? [...selectedDids] : undefined,
+        excludedDids: draft.visibility === 'exclude' ? [...selectedDids] : undefined,
+        reminderDids: reminderDids.length ? [...reminderDids] : undefined,
+      });
+      if (!post) throw new ErrorForUser('moments.noRoom');
+      const to = audienceOf(post, friends());
+      const text = encodeMomentsControl({ action: 'post', post });
+      try {
+        await outbox.tell({ text, to, alerts: to.filter((friend) => isMentioned(post, friend)), post });
+      } catch (error) {
+        momentsStore.deletePost(post);
+        throw error;
+      }
+    },
+
+    /** A theme, or a photo of the user's own, which is then shown instead. */
+    changeCover(cover: Pick<MomentsProfile, 'coverTheme'> | Required<Pick<MomentsProfile, 'coverMedia'>>): void {
+      const { coverMedia } = store.get().moments.profile;
+      services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
+      if (coverMedia) dropPhotos([coverMedia]);
+    },
+
+    toggleLike(post: MomentPost): void {
+      const { did, name } = me();
+      const { liked } = services.momentsStore.toggleLike(post, did, name);
+      tell(post, { action: 'like', postId: post.id, liked, name, at: now(), postAuthorDid: post.authorDid }, liked);
+    },
+
+    /** `answered`: the comment to which this one is the answer. */
+    comment(post: MomentPost, text: string, answered?: MomentComment): void {
+      const { did, name } = me();
+      const added = services.momentsStore.addComment(post, {
+        authorDid: did,
+        authorName: name,
+        replyToDid: answered?.authorDid,
+        replyToName: answered?.authorName,
+        text,
+      });
+      if (!added) return;
+      const { comment } = added;
+      tell(post, { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid }, true, comment);
+    },
+
+    deletePost(post: MomentPost): void {
+      services.momentsStore.deletePost(post);
+      dropPhotos(post.images);
+      tell(post, { action: 'delete', postId: post.id, at: now() });
+    },
+
+    deleteComment(post: MomentPost, comment: MomentComment): void {
+      services.momentsStore.deleteComment(post, comment.id);
+      const event = { action: 'del_comment', postId: post.id, commentId: comment.id, at: now() } as const;
+      tell(post, { ...event, postAuthorDid: post.authorDid }, false, comment);
+    },
+
+    /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
+    requestMomentsSync(isWanted = false): boolean {
+      if (!isConnected(store.get(), services.session)) return false;
+      // Friends answer the device that they heard last, in their chats as well.
+      if (!isWanted && !services.otherDevice.mayTell()) return false;
+      const asked = readAsked();
+      const { presenceByDid } = store.get();
+      const isDue = ({ did }: Contact) =>
+        isContactOnline({ did }, presenceByDid) || now() - (asked[normalizeDid(did)] ?? 0) >= ASK_ABSENT_EVERY_MS;
+      const dids = selectFriends(store.get())
+        .filter((friend) => isWanted || isDue(friend))
+        .map(({ did }) => normalizeDid(did));
+      const text = encodeMomentsControl({ action: 'sync_req', since: 0, at: now() });
+      void fewAtOnce(AT_ONCE, dids, async (did) => {
+        const { outcome } = await services.sendControl(did, text);
+        if (outcome === 'sent') writeLocalJson(ASKED_KEY, { ...readAsked(), [did]: now() });
+      });
+      return dids.length > 0;
+    },
+
+    /** Resolves once it is stored: the gateway forgets it then. */
+    async takeEvent(event: MomentsEvent, { senderDid, fromMe, relayedAt }: Arrival): Promise<void> {
+      if (event.action === 'sync_req') {
+        if (!fromMe) void answer(senderDid, event.since);
+        return;
+      }
+      const { contacts, moments } = store.get();
+      const contact = findContact(contacts, senderDid);
+      // Not the user's own name for them: comments travel on from here.
+      const name = contact?.name.trim() || senderDisplayName(senderDid, contacts, store.get().myIdentity);
+      const sender = { did: senderDid, name, avatar: contact?.avatarRef };
+      await services.momentsStore.applyRemoteEvent(event, { sender, me: me().did, at: relayedAt });
+      if (event.action !== 'delete') return;
+      const gone = findPost(moments.posts, { id: event.postId, authorDid: senderDid });
+      if (gone) dropPhotos(gone.images);
+    },
+
+    /** With each new connection. */
+    async flush(): Promise<void> {
+      await outbox.flush();
+      await photos.uploadAllKept();
+    },
+
+    start(): () => void {
+      const leave = services.momentsStore.start();
+      return () => {
+        leave();
+        outbox.stop();
+        answeredAt.clear();
+      };
+    },
+  };
+}
+
+export type MomentsActions = ReturnType<typeof createMomentsActions>;
+
+declare module '../foundation/app' {
+  interface Services {
+    momentsActions: MomentsActions;
+  }
+}

@@ -1,0 +1,111 @@
+/**
+ * What the user says and deletes in Moments, until every friend's mailbox has it. One event is one stored job with those whom it has
+ * still to reach. Each friend gets them in their order: a comment is of no use before its post.
+ */
+import type { App } from '../foundation/app';
+import { includesDid, normalizeDid, toDidSet } from '../foundation/did';
+import type { Did, MessageId } from '../foundation/records';
+import { createPersistentQueue, type QueueDeps, type QueueJob } from '../messaging/sending/persistentQueue';
+import { createPostman, type HandOver } from '../messaging/sending/postman';
+import { isPost, type PostRef } from './feedChanges';
+
+/** Chat messages never wait behind two hundred friends. */
+const AT_ONCE = 6;
+/** As long as gateways keep mail. */
+const LIFETIME_MS = 30 * 86_400_000;
+
+type Event = {
+  text: string;
+  to: readonly Did[];
+  /** Those whose device it wakes: they will find something new. */
+  alerts: readonly Did[];
+  post: PostRef;
+};
+type Job = QueueJob & Event;
+
+/** The gateway tells whoever wakes somebody absent, and that stands in the chat with them. Of fan-outs it tells nothing. */
+const handOver =
+  ({ alerts }: Event): HandOver =>
+  (gateway, envelope) =>
+    includesDid(alerts, envelope.recipient_did)
+      ? gateway.deliverFanout([envelope.recipient_did], { ...envelope, notify: true })
+      : gateway.deliverEnvelope({ ...envelope, notify: false });
+
+type Deps = App & QueueDeps & { nextMessageId(): MessageId };
+
+export function createMomentsOutbox({ store, services, nextMessageId, ...queueDeps }: Deps) {
+  const { now } = queueDeps;
+  const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
+  const postman = createPostman({ store, services, sender: 'Moments', atOnce: AT_ONCE });
+  let running: Promise<void> | null = null;
+  let isWanted = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** Answers whom it did not reach. */
+  async function send(job: Job, to: readonly Did[]): Promise<Did[]> {
+    const reached = toDidSet(await postman.deliverToEach(to, job.text, handOver(job)));
+    const isLeft = (did: Did) => !reached.has(normalizeDid(did));
+    await queue.update((jobs) => {
+      const stored = jobs[job.id];
+      if (!stored) return;
+      stored.to = stored.to.filter(isLeft);
+      if (!stored.to.length || now() - stored.createdAt > LIFETIME_MS) delete jobs[job.id];
+    });
+    return to.filter(isLeft);
+  }
+
+  async function pass() {
+    isWanted = false;
+    const heldUp = new Set<Did>();
+    for (const { id } of await queue.getAll()) {
+      if (!postman.isReady()) return;
+      // It may have been dropped meanwhile.
+      const job = (await queue.getAll()).find((entry) => entry.id === id);
+      if (!job) continue;
+      const left = await send(
+        job,
+        job.to.filter((did) => !heldUp.has(did)),
+      );
+      for (const did of left) heldUp.add(did);
+    }
+    clearTimeout(timer);
+    if (heldUp.size) timer = setTimeout(flush, postman.pauseFor([...heldUp]));
+  }
+
+  /** One tab at a time is at it; the others wait for their turn, in case it is closed, and then look again. */
+  function flush(): Promise<void> {
+    isWanted = true;
+    running ??= queue
+      .exclusively(async () => {
+        while (isWanted) await pass();
+      }, true)
+      .catch((error) => console.warn('[Moments] not sent yet', error))
+      .then(() => {
+        running = null;
+        if (isWanted) void flush();
+      });
+    return running;
+  }
+
+  return {
+    /** With each new connection. */
+    flush(): Promise<void> {
+      postman.tryAgain();
+      return flush();
+    },
+
+    /** Stored when this resolves: it leaves now or with a later connection. After the `last` word nobody needs the earlier ones. */
+    async tell(event: Event, { last = false } = {}): Promise<void> {
+      const [conversationId] = event.to;
+      if (!conversationId) return;
+      const { id } = await queue.enqueue({ id: nextMessageId(), conversationId, ...event });
+      if (last)
+        await queue.update((jobs) => {
+          for (const job of Object.values(jobs)) if (job.id !== id && isPost(event.post)(job.post)) delete jobs[job.id];
+        });
+      void flush();
+    },
+
+    stop: (): void => clearTimeout(timer),
+  };
+}

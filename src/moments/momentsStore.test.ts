@@ -1,0 +1,165 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { MediaDescriptor } from '../foundation/records';
+import { BEA, CAL, ME, messagingStore, T } from '../messaging/testing/fixtures';
+import type { NewMomentsEvent } from '../protocol/controls/momentsEvent';
+import type { MomentPost } from '../protocol/moments';
+import { emptyMoments } from './momentsState';
+import { createMomentsStore, type NewPost } from './momentsStore';
+import { createSharedRecords } from './testing/sharedRecords';
+
+let now = T;
+beforeEach(() => {
+  now = T;
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+function openTab(records = createSharedRecords()) {
+  const store = messagingStore({ moments: emptyMoments });
+  const moments = createMomentsStore({ store, now: () => now, records: records.openTab() });
+  moments.start();
+  const feed = () => store.get().moments;
+  const texts = () =>
+    feed()
+      .posts.map(({ text }) => text)
+      .sort();
+  /** From a friend's device, until it is stored. */
+  async function receive(event: NewMomentsEvent, from = BEA, at = now) {
+    const sender = { did: from, name: from === BEA ? 'Bea' : 'Cal' };
+    const stored = moments.applyRemoteEvent({ kind: 'moments', ...event } as never, { sender, me: ME, at });
+    vi.advanceTimersByTime(100);
+    await stored;
+  }
+  return { moments, feed, texts, receive };
+}
+
+const draft = (text: string, more: Partial<NewPost> = {}): NewPost => ({
+  authorDid: ME,
+  authorName: 'Me',
+  text,
+  images: [],
+  visibility: 'all',
+  ...more,
+});
+const post = (id: string, more: Partial<MomentPost> = {}): MomentPost => ({
+  id,
+  authorDid: BEA,
+  authorName: 'whoever',
+  text: id,
+  images: [],
+  visibility: 'all',
+  likes: [],
+  comments: [],
+  createdAt: T,
+  ...more,
+});
+
+test('two tabs that write at the same time keep each other’s posts, and what one deletes stays away', async () => {
+  const records = createSharedRecords();
+  const [mine, other] = [openTab(records), openTab(records)];
+  for (let i = 0; i < 10; i++) {
+    mine.moments.createPost(draft(`own ${i}`));
+    await other.receive({ action: 'post', post: post(`hers ${i}`) });
+    if (i % 3 === 0) records.settle();
+  }
+  records.settle();
+  expect(mine.texts()).toHaveLength(20);
+  expect(other.texts()).toEqual(mine.texts());
+  expect(openTab(records).texts()).toEqual(mine.texts());
+
+  now += 10_000;
+  const gone = mine.feed().posts.find(({ text }) => text === 'own 3')!;
+  other.moments.deletePost(gone);
+  records.settle();
+  mine.moments.createPost(draft('later'));
+  records.settle();
+  expect(mine.texts()).toEqual(other.texts());
+  expect(mine.texts()).not.toContain('own 3');
+
+  // The account has left in a third tab.
+  records.clear();
+  records.settle();
+  expect([mine.texts(), openTab(records).texts()]).toEqual([[], []]);
+});
+
+test('a friend who posts a lot takes neither the user’s album nor the storage of the app', async () => {
+  const tab = openTab();
+  const own = tab.moments.createPost(draft('my album'))!;
+  const image: MediaDescriptor = {
+    ...{ type: 'media_v1', mime: 'image/jpeg', size: 1, key: 'k'.repeat(64), iv: 'i'.repeat(24) },
+    ...{ cid: 'c'.repeat(64), name: 'n'.repeat(255) },
+  };
+  const large = { text: 'x'.repeat(2_000), images: Array(9).fill(image) };
+  const posts = Array.from({ length: 350 }, (_, i) => post(`p${i}`, { ...large, createdAt: T + i }));
+  now += 1_000;
+  await tab.receive({ action: 'sync_resp', posts, at: 0 });
+  const { posts: kept } = tab.feed();
+  expect(kept.at(-1)).toMatchObject(own);
+  expect(kept[0]?.id).toBe('p349');
+  expect(kept.length).toBeGreaterThan(200);
+  expect(JSON.stringify(kept).length).toBeLessThan(1_500_000);
+});
+
+test('where storage is full, old posts of others make room; an own post without any is refused', async () => {
+  const tab = openTab(createSharedRecords(20_000));
+  const posts = Array.from({ length: 30 }, (_, i) => post(`p${i}`, { text: 'x'.repeat(1_000), createdAt: T + i }));
+  now += 1_000;
+  await tab.receive({ action: 'sync_resp', posts, at: 0 });
+  expect(tab.moments.createPost(draft('short'))).toMatchObject({ text: 'short' });
+  expect(tab.feed().posts.length).toBeGreaterThan(10);
+  expect(tab.moments.createPost(draft('y'.repeat(25_000)))).toBeNull();
+  expect(tab.feed().posts.filter(({ authorDid }) => authorDid === ME)).toMatchObject([{ text: 'short' }]);
+});
+
+test('events change what their sender may change, once, at a time that can be true', async () => {
+  const { moments, feed, receive } = openTab();
+  const own = moments.createPost(draft('for Bea', { visibility: 'include', visibleDids: [BEA] }))!;
+  const find = (id: string, author = BEA) => feed().posts.find((one) => one.id === id && one.authorDid === author);
+
+  // Somebody else was quicker with the same id.
+  await receive({ action: 'post', post: post('p', { text: 'false', authorDid: CAL }) }, CAL);
+  await receive({ action: 'post', post: post('p', { createdAt: T * 2, reminderDids: [ME.toUpperCase()] }) });
+  await receive({ action: 'post', post: post('p') });
+  await receive({ action: 'post', post: post('q', { visibility: 'private' }) });
+  expect(
+    feed()
+      .posts.map(({ text }) => text)
+      .sort(),
+  ).toEqual(['false', 'for Bea', 'p']);
+  expect(find('p')).toMatchObject({ createdAt: T, authorName: 'Bea' });
+  expect(feed().notices.map(({ kind, actorName }) => [kind, actorName])).toEqual([
+    ['mention', 'Bea'],
+    ['post', 'Cal'],
+  ]);
+
+  const like = { action: 'like', postId: own.id, liked: true, name: 'the boss', at: T } as const;
+  const said = (id: string, author: string) => ({
+    ...({ action: 'comment', postId: own.id } as const),
+    comment: { id, authorDid: author, authorName: 'x', text: id, createdAt: T },
+  });
+  await receive(like);
+  await receive(like);
+  await receive(like, CAL);
+  await receive(said('nice', BEA));
+  await receive(said('intruder', CAL), CAL);
+  expect(find(own.id, ME)).toMatchObject({ likes: [{ did: BEA, name: 'Bea' }], comments: [{ text: 'nice' }] });
+  expect(
+    feed()
+      .notices.slice(0, 2)
+      .map(({ kind, actorName }) => [kind, actorName]),
+  ).toEqual([
+    ['comment', 'Bea'],
+    ['like', 'Bea'],
+  ]);
+
+  await receive({ action: 'del_comment', postId: own.id, commentId: 'nice', at: T }, CAL);
+  expect(find(own.id, ME)?.comments).toHaveLength(1);
+  await receive({ action: 'del_comment', postId: own.id, commentId: 'nice', at: T });
+  await receive({ action: 'delete', postId: own.id, at: T });
+  expect(find(own.id, ME)?.comments).toEqual([]);
+  await receive({ action: 'delete', postId: 'p', at: T });
+  expect([find('p'), find('p', CAL)?.text]).toEqual([undefined, 'false']);
+  expect(feed().notices.some(({ kind }) => kind === 'mention')).toBe(true);
+  await receive({ action: 'delete', postId: 'p', at: T }, CAL);
+  expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
+});

@@ -1,0 +1,3 @@
+/** Of posts, comments and notices. */
+export const newMomentId = (kind: 'mom' | 'cmt' | 'ntc', at: number): string =>
+  `${kind}_${at}_${Math.random().toString(36).slice(2, 7)}`;

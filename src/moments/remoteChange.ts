@@ -1,0 +1,145 @@
+/** What a friend's event does to the feed. Its actor is always whoever sent it. */
+import { sameDid } from '../foundation/did';
+import type { Did, MediaDescriptor } from '../foundation/records';
+import type { MomentsEvent } from '../protocol/controls/momentsEvent';
+import type { MomentComment, MomentPost } from '../protocol/moments';
+import { isMentioned, maySee } from './audience';
+import {
+  addComment,
+  addNotice,
+  addPost,
+  all,
+  type FeedChange,
+  findPost,
+  like,
+  mergePost,
+  removeComment,
+  removePost,
+  unlike,
+} from './feedChanges';
+import type { MomentNotice } from './momentsState';
+import { newMomentId } from './newMomentId';
+
+export type Sender = {
+  did: Did;
+  /** By which the user knows them, not the one that they give themselves. */
+  name: string;
+  avatar?: MediaDescriptor;
+};
+
+/** `at`: when the gateway took the event. Nothing in it can have happened later, whatever the clock of its sender says. */
+export type Receipt = { sender: Sender; me: Did; at: number };
+
+const notLater = <T extends { createdAt: number }>(one: T, at: number): T =>
+  one.createdAt > at ? { ...one, createdAt: at } : one;
+
+const fromSender = (post: MomentPost, { sender, at }: Receipt): MomentPost =>
+  notLater(
+    {
+      ...post,
+      authorDid: sender.did,
+      authorName: sender.name || post.authorName,
+      authorAvatar: sender.avatar ?? post.authorAvatar,
+      likes: post.likes.map((one) => notLater(one, at)),
+      comments: post.comments.map((one) => notLater(one, at)),
+    },
+    at,
+  );
+
+const previewOf = ({ text, images }: MomentPost) => text || (images.length ? `[${images.length}张图片]` : '');
+
+type News = Pick<MomentNotice, 'id' | 'kind' | 'createdAt'> & { previewText?: string };
+const noticeOf = (post: MomentPost, { sender }: Receipt, news: News) =>
+  addNotice({
+    postId: post.id,
+    actorDid: sender.did,
+    actorName: sender.name,
+    actorAvatar: sender.avatar,
+    previewText: previewOf(post),
+    previewImage: post.images[0],
+    read: false,
+    ...news,
+  });
+
+type EventOf<A> = Extract<MomentsEvent, { action: A }>;
+
+function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange {
+  const post = fromSender(sent, receipt);
+  const notice = noticeOf(post, receipt, {
+    id: newMomentId('ntc', receipt.at),
+    kind: isMentioned(post, receipt.me) ? 'mention' : 'post',
+    createdAt: post.createdAt,
+  });
+  return (feed) => (findPost(feed.posts, post) ? feed : all(addPost(post), notice)(feed));
+}
+
+/** To every post that the event may mean; under the user's own only from those who may see it. */
+const onPost =
+  (
+    { postId, postAuthorDid }: { postId: string; postAuthorDid?: Did },
+    { sender, me }: Receipt,
+    change: (post: MomentPost) => FeedChange,
+  ): FeedChange =>
+  (feed) => {
+    const isMeant = (post: MomentPost) =>
+      post.id === postId &&
+      (!postAuthorDid || sameDid(post.authorDid, postAuthorDid)) &&
+      (!sameDid(post.authorDid, me) || sameDid(sender.did, me) || maySee(post, sender.did));
+    return all(...feed.posts.filter(isMeant).map(change))(feed);
+  };
+
+function takeLike(event: EventOf<'like'>, receipt: Receipt): FeedChange {
+  const { sender, me } = receipt;
+  const createdAt = Math.min(event.at, receipt.at);
+  return onPost(event, receipt, (post) => {
+    if (!event.liked) return unlike(post, sender.did);
+    const liked = like(post, { did: sender.did, name: sender.name, createdAt });
+    if (!sameDid(post.authorDid, me) || sameDid(sender.did, me)) return liked;
+    const id = `ntc_${createdAt}_${sender.did.slice(-6)}`;
+    return all(liked, noticeOf(post, receipt, { id, kind: 'like', createdAt }));
+  });
+}
+
+function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
+  const { sender, me, at } = receipt;
+  const comment: MomentComment = notLater(
+    { ...event.comment, authorDid: sender.did, authorName: sender.name || event.comment.authorName },
+    at,
+  );
+  const { id, createdAt, text } = comment;
+  return onPost(event, receipt, (post) => {
+    if (post.comments.some((known) => known.id === id)) return all();
+    const isForMe = sameDid(post.authorDid, me) || sameDid(comment.replyToDid, me);
+    if (!isForMe || sameDid(sender.did, me)) return addComment(post, comment);
+    const news = { id: `ntc_${createdAt}_${id}`, kind: 'comment', createdAt, previewText: text } as const;
+    return all(addComment(post, comment), noticeOf(post, receipt, news));
+  });
+}
+
+/** What of an answer is the sender's own. */
+function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChange {
+  const theirs = posts.filter(
+    ({ authorDid, visibility }) => sameDid(authorDid, receipt.sender.did) && visibility !== 'private',
+  );
+  return all(...theirs.map((post) => mergePost(fromSender(post, receipt))));
+}
+
+export function remoteChange(event: Exclude<MomentsEvent, EventOf<'sync_req'>>, receipt: Receipt): FeedChange {
+  const { sender } = receipt;
+  switch (event.action) {
+    case 'post':
+      return event.post.visibility === 'private' ? all() : takePost(event, receipt);
+    case 'sync_resp':
+      return takeAnswer(event, receipt);
+    case 'like':
+      return takeLike(event, receipt);
+    case 'comment':
+      return takeComment(event, receipt);
+    case 'delete':
+      return removePost({ id: event.postId, authorDid: sender.did });
+    case 'del_comment':
+      return onPost(event, receipt, (post) =>
+        removeComment(post, event.commentId, sameDid(post.authorDid, sender.did) ? undefined : sender.did),
+      );
+  }
+}

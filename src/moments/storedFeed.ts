@@ -1,0 +1,125 @@
+/** The three records in local storage, each written whole. What an older version or a friend has put there is read with limits. */
+import { type LocalName, readLocal, writeLocal } from '../device/localStore';
+import { readBoolean, readFields, readList, readOneOf, readText, readWhole } from '../foundation/readers';
+import type { Did } from '../foundation/records';
+import { readMediaDescriptor } from '../protocol/media';
+import { parseStoredMoment } from '../protocol/moments';
+import type { Feed } from './feedChanges';
+import { fitPosts, jsonOf, MOST_CHARACTERS, newestNotices, newestPosts } from './feedLimits';
+import { COVER_THEMES, emptyMoments, type MomentNotice, type MomentsProfile } from './momentsState';
+
+const POSTS_KEY = 'halvex_moments_posts_v1';
+const NOTICES_KEY = 'halvex_moments_notices_v1';
+const PROFILE_KEY = 'halvex_moments_profile_v1';
+
+/** Of each attempt that storage refused. */
+const NEXT_ATTEMPT = 0.8;
+
+export type LocalRecords = {
+  read(key: LocalName): string | null;
+  write(key: LocalName, value: string): boolean;
+  /** Tells when another tab has changed one of ours. Returns the undo. */
+  follow(tell: () => void): () => void;
+};
+
+export const localRecords: LocalRecords = {
+  read: readLocal,
+  write: writeLocal,
+  follow(tell) {
+    // Without a key, everything was cleared.
+    const onStorage = ({ key }: StorageEvent) => {
+      if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY].includes(key)) tell();
+    };
+    addEventListener('storage', onStorage);
+    return () => removeEventListener('storage', onStorage);
+  },
+};
+
+function parse(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+function parseNotice(value: unknown): MomentNotice | null {
+  const fields = readFields(value);
+  const [id, postId, actorDid] = [readText(fields?.id), readText(fields?.postId), readText(fields?.actorDid)];
+  const kind = readOneOf(fields?.kind, ['post', 'mention', 'like', 'comment']);
+  if (!fields || !id || !postId || !actorDid || !kind) return null;
+  return {
+    id,
+    kind,
+    postId,
+    actorDid,
+    actorName: readText(fields.actorName) ?? '',
+    actorAvatar: readMediaDescriptor(fields.actorAvatar) ?? undefined,
+    previewText: readText(fields.previewText) ?? '',
+    previewImage: readMediaDescriptor(fields.previewImage) ?? undefined,
+    createdAt: readWhole(fields.createdAt) ?? 0,
+    read: readBoolean(fields.read) ?? false,
+  };
+}
+
+export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
+  /** As this tab last read or wrote them. */
+  const texts: Record<typeof POSTS_KEY | typeof NOTICES_KEY, string | null> = {
+    [POSTS_KEY]: null,
+    [NOTICES_KEY]: null,
+  };
+
+  function put(key: keyof typeof texts, text: string): boolean {
+    if (text !== read(key) && !write(key, text)) return false;
+    texts[key] = text;
+    return true;
+  }
+
+  function take<T>(key: keyof typeof texts, readItem: (entry: unknown) => T | null): T[] {
+    texts[key] = read(key);
+    return readList(parse(texts[key]), Number.POSITIVE_INFINITY, readItem) ?? [];
+  }
+
+  function putPosts(posts: Feed['posts'], me: Did): Feed['posts'] | null {
+    let kept = fitPosts(posts, me, MOST_CHARACTERS);
+    for (;;) {
+      const text = `[${kept.map(jsonOf).join(',')}]`;
+      if (put(POSTS_KEY, text)) return kept;
+      const fewer = fitPosts(kept, me, NEXT_ATTEMPT * text.length);
+      if (fewer === kept) return null;
+      kept = fewer;
+    }
+  }
+
+  return {
+    /** Another tab has written since, or cleared everything: then its account is gone. */
+    news(): 'written' | 'cleared' | null {
+      const post = read(POSTS_KEY);
+      if (post === null && texts[POSTS_KEY] !== null) return 'cleared';
+      return post === texts[POSTS_KEY] && read(NOTICES_KEY) === texts[NOTICES_KEY] ? null : 'written';
+    },
+
+    load: (me: Did): Feed => ({
+      posts: newestPosts(take(POSTS_KEY, parseStoredMoment), me),
+      notices: newestNotices(take(NOTICES_KEY, parseNotice)),
+    }),
+
+    /** As much of it as finds room; null, and nothing is stored, when the user's own posts do not. */
+    save({ posts, notices }: Feed, me: Did): Feed | null {
+      const kept = putPosts(posts, me);
+      put(NOTICES_KEY, JSON.stringify(notices));
+      return kept && { posts: kept, notices };
+    },
+
+    loadProfile(): MomentsProfile {
+      const { profile } = emptyMoments;
+      const fields = readFields(parse(read(PROFILE_KEY)));
+      return {
+        coverTheme: readOneOf(fields?.coverTheme, COVER_THEMES) ?? profile.coverTheme,
+        coverMedia: readMediaDescriptor(fields?.coverMedia) ?? undefined,
+        signature: readText(fields?.signature, 60) ?? profile.signature,
+      };
+    },
+    saveProfile: (profile: MomentsProfile): boolean => write(PROFILE_KEY, JSON.stringify(profile)),
+  };
+}

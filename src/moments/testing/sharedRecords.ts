@@ -1,0 +1,57 @@
+import type { LocalRecords } from '../storedFeed';
+
+/**
+ * Local storage as the tabs of one browser have it: each sees its own writes at once and those of the others a moment later, and the
+ * last one written is what stays.
+ */
+export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
+  const views: Map<string, string>[] = [];
+  const listeners: (() => void)[][] = [];
+  let onTheirWay: { from: number; key: string; value: string | null }[] = [];
+
+  const put = (view: Map<string, string>, key: string, value: string | null) =>
+    value === null ? view.delete(key) : view.set(key, value);
+
+  return {
+    openTab(): LocalRecords {
+      const index = views.push(new Map(views[0])) - 1;
+      listeners.push([]);
+      return {
+        read: (key) => views[index]!.get(key) ?? null,
+        write(key, value) {
+          if (value.length > mostCharacters) return false;
+          views[index]!.set(key, value);
+          onTheirWay.push({ from: index, key, value });
+          return true;
+        },
+        follow(tell) {
+          listeners[index]!.push(tell);
+          return () => {};
+        },
+      };
+    },
+
+    /** Another tab signs out. */
+    clear(): void {
+      for (const key of views[0]!.keys()) onTheirWay.push({ from: -1, key, value: null });
+    },
+
+    /** Until every tab has heard of everything. */
+    settle(): void {
+      while (onTheirWay.length) {
+        const writes = onTheirWay;
+        onTheirWay = [];
+        for (const { from, key, value } of writes) {
+          views.forEach((view, index) => {
+            // A tab keeps what it has written later.
+            const isOlder = writes.some((one) => one.from === index && one.key === key && one.value !== value);
+            if (index !== from && !isOlder) put(view, key, value);
+          });
+        }
+        // What was written last is what is stored.
+        for (const { key, value } of writes) for (const view of views) put(view, key, value);
+        for (const tell of listeners.flat()) tell();
+      }
+    },
+  };
+}
