@@ -74,6 +74,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     services.toast(translate(key));
   }
 
+  /** Somebody has changed networks, perhaps: one of the two offers a new connection. */
+  async function reconnect(meeting: Meeting, did: Did): Promise<void> {
+    if (normalizeDid(me()) > normalizeDid(did)) return;
+    const offer = async () => meeting.session?.createOfferForPeer(did, (sdp) => meeting.describeTo(did, 'offer', sdp));
+    await meeting.inTurnOf(did, offer).catch(() => undefined);
+  }
+
   async function connect(meeting: Meeting): Promise<boolean> {
     const iceServers = await getIceServers(store.get().httpBase);
     const { signal, about } = meeting;
@@ -87,7 +94,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         // Some packets that fail to arrive are no news.
         if (state === 'unstable') return;
         changeParticipant(meeting, did, { connectionState: state });
-        if (state === 'failed') change(meeting, (old) => withoutScreenOf(old, did));
+        if (state !== 'failed') return;
+        change(meeting, (old) => withoutScreenOf(old, did));
+        void reconnect(meeting, did);
       },
       onPeerClosed: (did) => removeParticipant(meeting, did),
       onLocalIce: (did, candidate) => meeting.tellPeer(did, 'ice', { candidate }),
