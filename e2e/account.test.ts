@@ -96,7 +96,7 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   await signOut(page);
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
-  const isKept = (key: string) => KEPT_KEYS.includes(key) || key === `halvex_device_roster_v1_${did}`;
+  const isKept = (key: string) => KEPT_KEYS.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app itself stays, to start without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });

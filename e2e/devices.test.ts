@@ -78,7 +78,7 @@ test('friends reach the device that the user has in hand, and one that lies in a
   await message(laptop.page, 'blue door').waitFor();
 });
 
-const dialogOf = (page: Page) => page.getByRole('dialog', { name: 'Log in and sync on several devices' });
+const dialogOf = (page: Page) => page.getByRole('dialog', { name: 'Sync across your devices' });
 async function openPairing(page: Page) {
   await page.getByRole('button', { name: 'Scan to sync devices' }).click();
   await dialogOf(page)

@@ -134,6 +134,10 @@ test('the log of security events is one for both tabs, stays when its user signs
   for (const sheet of [log, otherLog]) await sheet.getByText('99 messages', { exact: true }).waitFor();
   expect(await log.getByRole('listitem').count()).toBe(100);
   expect(await log.innerText()).not.toMatch(/\p{Script=Han}/u);
+  // The keyboard reaches the rest, too.
+  const rows = log.getByRole('list');
+  await rows.press('ArrowDown');
+  await expect.poll(() => rows.evaluate((list) => list.parentElement!.scrollTop)).toBeGreaterThan(0);
   const clear = async (answer: string) => {
     await log.getByRole('button', { name: 'Clear Records' }).click();
     await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();

@@ -167,6 +167,8 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
     await eventually(() => sentBy(ben, device).toEqual(expect.arrayContaining(answers)));
   };
   await talk(laptop, 'laptop');
+  // All share the local storage of this process: each device would send the receipts of the other a moment later.
+  await new Promise((done) => setTimeout(done, 2_000));
   await talk(phone, 'phone');
   expect(framesOf('SESSION_RESET')).toBe(0);
 

@@ -88,7 +88,8 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
         }}
       />
       {shown.length ? (
-        <ul className={styles.events}>
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: from here the arrow keys scroll
+        <ul tabIndex={0} className={styles.events}>
           {shown.map((event) => (
             <Event key={event.id} {...event} />
           ))}

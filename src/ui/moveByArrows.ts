@@ -1,11 +1,14 @@
 import type { KeyboardEvent } from 'react';
 
-/** Arrow keys go through the buttons of a sheet: up and down from line to line, sideways within one. Fields keep theirs. */
+/**
+ * Arrow keys go through the buttons of a sheet: up and down from line to line, sideways within one. Fields keep theirs, and so do
+ * lists to read, which scroll.
+ */
 export function moveByArrows(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget } = event;
   const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[key];
   if (!step || event.defaultPrevented || !(target instanceof HTMLElement)) return;
-  if (target.matches('input, textarea, select, [role=radio]')) return;
+  if (target.matches('input, textarea, select, [role=radio], ol, ul')) return;
   const stops = [...currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled, header *), a')];
   const at = stops.indexOf(target);
   const line = target.getBoundingClientRect();

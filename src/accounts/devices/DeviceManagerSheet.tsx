@@ -87,7 +87,7 @@ function Device({ device, onRevoke }: { device: DeviceListEntry; onRevoke(): voi
         <small>{isCurrentDevice ? t('device.onlineNow') : `${t('device.lastActive')} ${age(lastActiveAt)}`}</small>
       </p>
       {!isCurrentDevice && (
-        <Button small variant="danger" aria-label={`${t('device.revoke')}: ${deviceName}`} onClick={onRevoke}>
+        <Button small aria-label={`${t('device.revoke')}: ${deviceName}`} onClick={onRevoke}>
           {t('device.revoke')}
         </Button>
       )}

@@ -460,10 +460,11 @@ describe('an unreadable message', () => {
     otherDevice.touched();
     expect(await resets()).toBe(0);
 
-    // The other one leaves: it was used last, or this one.
+    // The other one leaves: its user has just taken this one, or went away.
     otherDevice.heard(1);
     expect(await resets()).toBe(1);
     await vi.advanceTimersByTimeAsync(60_000);
+    otherDevice.heard(1);
     await receive(delivery(BEA, broken, Date.now()));
     expect(await resets()).toBe(0);
     otherDevice.touched();

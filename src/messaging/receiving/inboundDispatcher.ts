@@ -132,7 +132,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text))) return;
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) services.ownKeys.renew();
-    if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid);
+    if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid, text);
     for (const handle of textHandlers) if (await handle(text, arrival)) return;
   }
 

@@ -12,18 +12,20 @@ import { normalizeDid } from '../../foundation/did';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
-/** There is one once another device was heard of: with whom this one has begun a session since, and when. */
 export const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
 const TOUCH_CHANNEL_NAME = 'halvex-touch-v1';
 const TOLD_EVERY_MS = 1_000;
-/** As long as gateways keep mail. */
-const MAIL_LIFETIME_MS = 30 * 86_400_000;
+/** As long as gateways keep mail: then nothing is left for one that was not heard of again. */
+const REMEMBERED_MS = 30 * 86_400_000;
+/** Within this time somebody has put away one device and taken the other. */
+const SWITCH_MS = 3_000;
 
-/** Where that is kept: null before another device was heard of. */
-export type OtherDeviceRecord = { read(): unknown; write(heardAt: Readonly<Record<Did, number>>): void };
+/** What outlives the page: when the other device was last heard of, and with whom this one has begun a session since. */
+export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
+type Heard = { at: number; renewed: Readonly<Record<Did, number>> };
 const inLocalStorage: OtherDeviceRecord = {
   read: () => readLocalJson(OTHER_DEVICE_KEY),
-  write: (heardAt) => void writeLocalJson(OTHER_DEVICE_KEY, heardAt),
+  write: (value) => void writeLocalJson(OTHER_DEVICE_KEY, value),
 };
 
 type Deps = { store: Store; now(): number; otherDeviceRecord?: OtherDeviceRecord };
@@ -33,12 +35,20 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   /** Another one is connected right now: each would take the sessions from the other, for ever. */
   let isConnected = false;
   let touchedAt = Number.NEGATIVE_INFINITY;
-  /** Whose mail went to the other device, since when, and who wants to know of it. */
+  /** Whose mail goes to the other device, since when, and who wants to know how that ends. */
   const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
   const followers = new Set<() => void>();
+  const isRecent = (at: unknown) => now() - (readNumber(at) ?? 0) < REMEMBERED_MS;
 
-  const heardAt = () => readFields(record.read());
-  const isKnown = () => heardAt() !== null;
+  /** Null while no other device is known. */
+  function load(): Heard | null {
+    const fields = readFields(record.read());
+    if (!fields || !isRecent(fields.at)) return null;
+    const renewed = Object.entries(readFields(fields.renewed) ?? {}).filter(([, at]) => isRecent(at));
+    return { at: fields.at as number, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
+  }
+  const isKnown = () => load() !== null;
+  const note = () => record.write({ at: now(), renewed: load()?.renewed ?? {} });
   const mayTell = () => !isKnown() || (isInHand && !isConnected);
 
   function decide(did: Did, isOurs: boolean) {
@@ -47,22 +57,13 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     one?.settle(isOurs);
   }
 
-  function letGo() {
-    if (isConnected) return;
-    for (const [did, { since }] of waiting) if (mayTell() || touchedAt > since) decide(did, true);
-  }
-
-  function note() {
-    if (!isKnown()) record.write({});
-  }
-
   function touched() {
     touchedAt = now();
     if (!isInHand) {
       isInHand = true;
       for (const tell of followers) tell();
     }
-    letGo();
+    if (waiting.size && mayTell()) for (const did of waiting.keys()) decide(did, true);
   }
 
   return {
@@ -79,7 +80,6 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       isInHand = hasArrived;
       isConnected = false;
-      letGo();
     },
 
     /** The gateway says on how many devices the account is connected. */
@@ -87,7 +87,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       note();
       isConnected = count > 1;
       isInHand = false;
-      letGo();
+      // The gateway may have noticed later than the user that the other one is gone.
+      const isSwitch = !isConnected && now() - touchedAt < SWITCH_MS;
+      if (isSwitch && [...waiting.values()].some(({ since }) => since < touchedAt)) touched();
     },
 
     /** Tells when the user takes this device in hand, each time anew. Returns the undo. */
@@ -109,14 +111,10 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** This person has heard of a new session with this device: what came before for another one is sent here as well. */
     noteRenewed(did: Did): void {
-      const heard = heardAt();
-      if (!heard) return;
-      const recent = Object.entries(heard).flatMap(([one, at]) =>
-        typeof at === 'number' && now() - at < MAIL_LIFETIME_MS ? [[one, at] as const] : [],
-      );
-      record.write({ ...Object.fromEntries(recent), [normalizeDid(did)]: now() });
+      const heard = load();
+      if (heard) record.write({ ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
     },
-    hasRenewedSince: (did: Did, time: number): boolean => (readNumber(heardAt()?.[normalizeDid(did)]) ?? 0) >= time,
+    hasRenewedSince: (did: Did, time: number): boolean => (load()?.renewed[normalizeDid(did)] ?? 0) >= time,
 
     /** Until the undo is called: notices the user's keys and pointers, also in the tabs without a connection. */
     start(): () => void {

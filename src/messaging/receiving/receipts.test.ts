@@ -32,6 +32,7 @@ function start(isCryptoLeader = true) {
   return createReceipts({
     store: messagingStore({ contacts, isCryptoLeader, gatewayStatus: 'ok' }),
     services: { sendControl, session: { gateway }, otherDevice: onlyDevice },
+    now: Date.now,
   });
 }
 const settle = () => vi.advanceTimersByTimeAsync(300);

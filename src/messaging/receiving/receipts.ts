@@ -17,24 +17,24 @@ const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
 /** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
 const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
 /** So soon after their message a person still writes for this device. */
-const ANSWER_MS = 1_000;
+const ANSWER_MS = 2_000;
 
 type Deps = {
   store: Store;
   services: {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
-    otherDevice: Pick<OtherDevice, 'isOurs' | 'mayTell'>;
+    otherDevice: Pick<OtherDevice, 'mayTell'>;
   };
+  now(): number;
 };
 
-export function createReceipts({ store, services }: Deps) {
+export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */
   const newest = new Map<Did, MessageId>();
   /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
-  const wroteAt = new Map<Did, number>();
   /** Reports that said less than is due. */
   const reported = new Map<Did, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -46,11 +46,11 @@ export function createReceipts({ store, services }: Deps) {
   type Receipt = { did: Did; text: string; sent(): void };
 
   /**
-   * People go on writing for the device that they heard last. While the user has two of them open, a receipt leaves at once, where it
-   * changes nothing, or waits until this one is alone.
+   * People go on writing for the device that they heard last. Where the user has another one, a receipt leaves at once, when it
+   * changes nothing, or waits until this one is in use.
    */
   const mayHear = (did: Did): boolean =>
-    services.otherDevice.mayTell() || performance.now() - (wroteAt.get(did) ?? Number.NEGATIVE_INFINITY) < ANSWER_MS;
+    services.otherDevice.mayTell() || Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   function* due(): Generator<Receipt> {
@@ -76,7 +76,6 @@ export function createReceipts({ store, services }: Deps) {
   }
 
   async function run() {
-    if (!services.otherDevice.isOurs()) return;
     let hasFailed = false;
     for (const { did, text, sent } of due()) {
       if (!mayHear(did)) continue;
@@ -138,7 +137,6 @@ export function createReceipts({ store, services }: Deps) {
       if (!takesSignals(store.get().contacts, did)) return;
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       stored.raise('arrived', did, id);
-      wroteAt.set(did, performance.now());
       sendIn(pause(REPORT_PAUSE_MS));
     },
 

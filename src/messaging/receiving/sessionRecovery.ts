@@ -21,6 +21,8 @@ import type { OtherDevice } from './otherDevice';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
+/** The reason for a session when nothing is wrong: the account is in use on another device than before. */
+const OTHER_DEVICE = 'DEVICE_TRANSFER';
 /** The gateway takes so many letters at a time. */
 const PAUSE_BETWEEN_RESETS_MS = 450;
 /** As long as gateways keep mail. */
@@ -35,7 +37,7 @@ type Deps = {
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
-    otherDevice: Pick<OtherDevice, 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
+    otherDevice: Pick<OtherDevice, 'isKnown' | 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -75,8 +77,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
    * The last row says it already when several messages met the same fault. Whoever had compared another safety number hears that
    * it has to be done again; nobody else is troubled with it.
    */
-  async function appendSessionNotice(peerDid: Did, variant: SessionNotice): Promise<void> {
+  async function appendSessionNotice(peerDid: Did, variant: SessionNotice, { isExpected = false } = {}): Promise<void> {
     const needsSafetyCheck = await hasOtherNumber(peerDid);
+    if (isExpected && !needsSafetyCheck) return;
     if (needsSafetyCheck)
       unmarkVerified({ store, services }, peerDid).catch((error) =>
         console.warn('[SessionRecovery] still verified', error),
@@ -104,8 +107,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** Fails as `beginSession` does. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
     if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
-    await beginSession(peerDid, variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
-    await appendSessionNotice(peerDid, variant);
+    // Whoever uses two devices in turn does so every day.
+    const isExpected = variant === 'auto' && services.otherDevice.isKnown();
+    await beginSession(peerDid, isExpected ? OTHER_DEVICE : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
+    await appendSessionNotice(peerDid, variant, { isExpected });
   }
 
   async function renewIfAllowed(peerDid: Did): Promise<boolean> {
@@ -182,7 +187,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       if (i) await rest();
       if (!services.session?.gateway.isReady()) return false;
       try {
-        await beginSession(did, soft ? 'DEVICE_TRANSFER' : 'REINSTALLED');
+        await beginSession(did, soft ? OTHER_DEVICE : 'REINSTALLED');
         told(did);
         await services.historyStore.clearAutoReset(did);
       } catch (error) {
@@ -244,10 +249,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     },
 
     /** The peer has begun a new session, and cannot read what was encrypted for the former one. */
-    async peerRenewedSession(peerDid: Did): Promise<void> {
+    async peerRenewedSession(peerDid: Did, reason: string): Promise<void> {
       const { session, messageOutbox } = services;
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
-      await appendSessionNotice(peerDid, 'peer');
+      await appendSessionNotice(peerDid, 'peer', { isExpected: reason === OTHER_DEVICE });
       await messageOutbox.forgetEnvelopes(peerDid);
       void resendFor(normalizeDid(peerDid));
     },

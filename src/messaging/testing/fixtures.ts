@@ -36,7 +36,7 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
   } as AppState);
 
 /** The account is on this device alone. */
-export const onlyDevice = { isOurs: () => true, mayTell: () => true };
+export const onlyDevice = { mayTell: () => true };
 
 /** In place of the outbox for files, where none are sent. */
 export const noUploads = {

@@ -38,16 +38,20 @@ export function MultiDeviceSyncModal({ onClose }: { onClose(): void }) {
       onClose={onClose}
     >
       <div className={styles.dialog}>
-        <Banner tone="warning">{t('companion.demoNote')}</Banner>
-        <PillTabs
-          label={t('companion.title')}
-          tabs={[
-            { id: 'sync', label: t('companion.tabSync') },
-            { id: 'pair', label: t('companion.tabPair') },
-          ]}
-          active={tab}
-          onSelect={(next) => setTab(next)}
-        />
+        <div className={styles.note}>
+          <Banner tone="warning">{t('companion.demoNote')}</Banner>
+        </div>
+        <div className={styles.tabs}>
+          <PillTabs
+            label={t('companion.title')}
+            tabs={[
+              { id: 'sync', label: t('companion.tabSync') },
+              { id: 'pair', label: t('companion.tabPair') },
+            ]}
+            active={tab}
+            onSelect={(next) => setTab(next)}
+          />
+        </div>
         {tab === 'sync' ? (
           <SyncTab simulation={simulation} />
         ) : (

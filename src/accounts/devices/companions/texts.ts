@@ -7,7 +7,7 @@ export const companionTexts = {
     'Demonstration: syncing and pairing are only played through on this device. Nothing reaches another one, so do not wipe an old phone because of it.',
   ],
   demo: ['演示', 'Demo'],
-  title: ['多端登录与数据同步', 'Log in and sync on several devices'],
+  title: ['多端登录与数据同步', 'Sync across your devices'],
   subtitle: ['多设备数据协同 · 端到端私密安全同步', 'Your devices in step · private, end to end'],
   tabSync: ['聊天记录与状态同步', 'Chat history and state'],
   tabPair: ['配对新设备 (电脑/平板)', 'Pair a new device (computer/tablet)'],
