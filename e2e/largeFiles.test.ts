@@ -1,6 +1,8 @@
 /** Files that go from device to device, between friends in real browsers. The gateway passes them on and keeps none. */
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -18,14 +20,27 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-const patternOf = (size: number) => Buffer.from(Uint8Array.from({ length: size }, (_, i) => i % 251));
-const hashOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+const patternOf = (size: number) =>
+  Buffer.alloc(
+    size,
+    Uint8Array.from({ length: 251 }, (_, i) => i),
+  );
+const hashOf = (size: number) => createHash('sha256').update(patternOf(size)).digest('hex');
+
+const folder = mkdtempSync(join(tmpdir(), 'halvex-large-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+/** On the disk, since the browser is handed a large one by its path alone. */
+function fileOf(name: string, size: number): string {
+  writeFileSync(join(folder, name), patternOf(size));
+  return join(folder, name);
+}
 
 /** As the dialog does after the user's yes. No film has to be that long here. */
 const offer = async (page: Page, name: string, size: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size }) => {
-      const bytes = Uint8Array.from({ length: size }, (_, i) => i % 251);
+      const part = Uint8Array.from({ length: 251 * 256 }, (_, i) => i % 251);
+      const bytes = new Blob(new Array(Math.ceil(size / part.length)).fill(part)).slice(0, size);
       await services.fileTransfers.offer(store.get().activeContactDid, new File([bytes], name));
     },
     { name, size },
@@ -62,20 +77,21 @@ const storedChunks = (page: Page) =>
   );
 
 test('a document that is too large for the gateway is offered instead, and arrives as it is', async () => {
-  const plan = patternOf(25_000_000);
-  await attach(ada.page, 'Encrypted File', { name: 'plan.pdf', mimeType: 'application/pdf', buffer: plan });
+  await attach(ada.page, 'Encrypted File', fileOf('plan.pdf', 25_200_000));
   const dialog = ada.page.getByRole('dialog', { name: 'Send a large file' });
-  await dialog.getByText('File size: 23.8 MB').waitFor();
+  await dialog.getByText('File size: 24.0 MB').waitFor();
   await dialog.getByRole('button', { name: 'Send' }).click();
   await dialog.waitFor({ state: 'detached' });
   await card(ada.page, 'plan.pdf').getByText(/Sent$/).waitFor();
   await receive(ben.page, 'plan.pdf');
-  expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(plan));
+  expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(25_200_000));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
+  // Only until the two devices had found each other.
+  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length).toBeLessThan(191);
 
   // With its message it leaves the device.
   const chunks = await storedChunks(ben.page);
-  expect(chunks).toBe(382);
+  expect(chunks).toBe(385);
   await (await appIn(ben.page)).evaluate(({ store }) => {
     store.set('conversations', (all) => ({ ...all, [store.get().activeContactDid]: [] }));
   });
@@ -95,7 +111,7 @@ test('it is sent and received in any tab, whichever leads, and whichever is clos
   await receive(bens, 'two-tabs.mp4');
   await card(bens, 'two-tabs.mp4').getByRole('progressbar').waitFor();
   await Promise.all([ada.page.close(), ben.page.close()]);
-  expect(await open(bens, 'two-tabs.mp4')).toBe(hashOf(patternOf(6_000_000)));
+  expect(await open(bens, 'two-tabs.mp4')).toBe(hashOf(6_000_000));
   [ada.page, ben.page] = [adas, bens];
 });
 
@@ -117,8 +133,8 @@ const pauseEarly = async (page: Page) =>
   );
 
 test('after both apps were opened anew the file has to be offered again, and only the rest is fetched', async () => {
-  const film = patternOf(24_000_000);
-  await offer(ada.page, 'again.mp4', film.length);
+  const size = 12_000_000;
+  await offer(ada.page, 'again.mp4', size);
   const isPaused = pauseEarly(ben.page);
   await receive(ben.page, 'again.mp4');
   await isPaused;
@@ -128,12 +144,12 @@ test('after both apps were opened anew the file has to be offered again, and onl
   const old = card(ada.page, 'again.mp4');
   const chooser = ada.page.waitForEvent('filechooser');
   await old.getByRole('button', { name: 'Choose the file again' }).click();
-  await (await chooser).setFiles({ name: 'again.mp4', mimeType: 'video/mp4', buffer: film });
+  await (await chooser).setFiles(fileOf('again.mp4', size));
   await ada.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
   await ben.page.locator('[data-msg-id]', { hasText: 'again.mp4' }).nth(1).waitFor();
 
   const sentBefore = app.gateway.frames.filter(({ action }) => action === 'Relay').length;
   await receive(ben.page, 'again.mp4');
-  expect(await open(ben.page, 'again.mp4')).toBe(hashOf(film));
-  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length - sentBefore).toBeLessThan(366);
+  expect(await open(ben.page, 'again.mp4')).toBe(hashOf(size));
+  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length - sentBefore).toBeLessThan(184);
 });

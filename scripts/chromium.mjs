@@ -29,5 +29,11 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const launchOptions = ({ whole: isWhole = false } = {}) => ({
   executablePath: (isWhole && !process.env.CHROMIUM_PATH && find(whole)) || chromiumPath(),
   chromiumSandbox: process.getuid?.() !== 0,
-  args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
+  args: [
+    '--use-fake-device-for-media-stream',
+    '--use-fake-ui-for-media-stream',
+    '--disable-background-networking',
+    // Devices find each other also where there is no network.
+    '--allow-loopback-in-peer-connection',
+  ],
 });

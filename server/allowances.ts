@@ -48,9 +48,9 @@ export function createAllowances({ store, sources, chores, settings, now, say }:
   }
 
   return {
-    /** `isTaken`: by people who are there, so that it hardly touches the disk. */
+    /** `isTaken`: by people who are there. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
-      if (usedBy(did) + bytes <= settings.textQuotaBytes) return isTaken || sources.hasRoom(did, bytes);
+      if (usedBy(did) + bytes <= settings.textQuotaBytes) return sources.hasRoom(did, bytes, isTaken);
       if (notices.take(did)) say(`${did} has filled the room that one person has for texts`);
       return false;
     },

@@ -173,6 +173,7 @@ test('many accounts from one address fill no more than its share of the disk, ea
   sources.add('a1', 90);
   const mayLeave = (bytes: number) => ['a1', 'a2', 'b'].filter((did) => sources.hasRoom(did, bytes));
   expect([mayLeave(10), mayLeave(11)]).toEqual([['a1', 'a2', 'b'], ['b']]);
+  expect([110, 111].map((bytes) => sources.hasRoom('a2', bytes, true))).toEqual([true, false]);
   // Fetched by its readers.
   sources.add('a1', -50);
   expect(mayLeave(11)).toHaveLength(3);

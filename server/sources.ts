@@ -35,9 +35,10 @@ export function createSources({ settings, chores, freeBytes, say }: Deps) {
       addresses.set(did, address);
       if (addresses.size > MOST_KNOWN) addresses.delete(addresses.keys().next().value!);
     },
-    hasRoom(did: Did, bytes: number): boolean {
+    /** `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. */
+    hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       const source = sourceOf(did);
-      if ((kept.get(source) ?? 0) + bytes <= share()) return true;
+      if ((kept.get(source) ?? 0) + bytes <= share() * (isTaken ? 2 : 1)) return true;
       if (source && !named.has(source))
         say(`${source} has filled its share of the disk: nothing more is kept from there for up to a day`);
       named.add(source);

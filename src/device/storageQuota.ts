@@ -1,6 +1,9 @@
 /** How much the browser lets this app keep, and whether it may clear it. */
+import type { DirectoryName } from './persistedNames';
+
 export type StorageEstimate = { usage: number; quota: number; usageRatio: number };
 
+const PROBED: DirectoryName = 'media-cache';
 const KB = 1_024;
 const MB = KB * KB;
 const GB = KB * MB;
@@ -17,6 +20,29 @@ export const StorageQuota = {
   async estimate(): Promise<StorageEstimate> {
     const { usage = 0, quota = 0 } = (await globalThis.navigator?.storage?.estimate?.().catch(() => null)) ?? {};
     return { usage, quota, usageRatio: quota ? usage / quota : 0 };
+  },
+
+  /**
+   * Whether so much more can be kept. Some browsers name the same room on every device, so as not to tell people apart by it; but
+   * a file that is made that long, and never written, is refused where there is no room. The others are believed.
+   */
+  async hasRoomFor(bytes: number): Promise<boolean> {
+    try {
+      const root = await navigator.storage.getDirectory();
+      const folder = await root.getDirectoryHandle(PROBED, { create: true });
+      const writer = await (await folder.getFileHandle('room', { create: true })).createWritable();
+      try {
+        await writer.truncate(bytes);
+      } finally {
+        await writer.abort().catch(() => undefined);
+        await folder.removeEntry('room').catch(() => undefined);
+      }
+      return true;
+    } catch (error) {
+      if ((error as Error | null)?.name === 'QuotaExceededError') return false;
+      const { usage, quota } = await StorageQuota.estimate();
+      return !quota || quota - usage >= bytes;
+    }
   },
 
   formatBytes(bytes: number): string {

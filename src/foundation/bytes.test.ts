@@ -5,7 +5,6 @@ import {
   fromBase64Url,
   fromHex,
   fromUtf8,
-  hmacSha256Hex,
   randomBytes,
   randomHex,
   randomIntBelow,
@@ -16,6 +15,7 @@ import {
   toHex,
   utf8,
 } from './bytes';
+import { hmacSha256Hex } from './hmacSha256Hex';
 
 test('bytes of every length come back from every text form', () => {
   for (const length of [0, 1, 2, 3, 4, 31, 100_001]) {

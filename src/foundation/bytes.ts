@@ -1,5 +1,4 @@
 /** Bytes as texts and back, secure random values, hashes. Decoders answer null for anything that is not exactly in form. */
-import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 
 export type Bytes = Uint8Array<ArrayBuffer>;
@@ -114,16 +113,13 @@ export function randomIntBelow(maxExclusive: number): number {
   }
 }
 
-const bytesOf = (data: string | Uint8Array) => (typeof data === 'string' ? utf8(data) : data);
+export const bytesOf = (data: string | Uint8Array) => (typeof data === 'string' ? utf8(data) : data);
 
 /** Blocks while it works: for anything that may be large use `sha256HexAsync`. */
 export const sha256Hex = (data: string | Uint8Array): string => toHex(sha256(bytesOf(data)));
 
 export const sha256HexAsync = async (data: string | Bytes): Promise<string> =>
   toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', typeof data === 'string' ? utf8(data) : data)));
-
-export const hmacSha256Hex = (key: string | Uint8Array, message: string | Uint8Array): string =>
-  toHex(hmac(sha256, bytesOf(key), bytesOf(message)));
 
 /** Sent as "crc32" with every chunk of a direct transfer, though it is not that: each step keeps 24 bits and mixes in one unit. */
 export function checksum32(text: string): number {

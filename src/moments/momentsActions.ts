@@ -179,6 +179,8 @@ export function createMomentsActions(deps: Deps) {
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
     requestMomentsSync(isWanted = false): boolean {
       if (!isConnected(store.get(), services.session)) return false;
+      // Friends answer the device that they heard last, in their chats as well.
+      if (!isWanted && !services.otherDevice.mayTell()) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>

@@ -1,5 +1,7 @@
 import type { Rows } from '../../foundation/texts/rows';
 
+export { companionTexts } from './companions/texts';
+
 /** The devices signed in to the account. */
 export const deviceTexts = {
   title: ['已登录设备', 'Logged-in Devices'],

@@ -118,3 +118,23 @@ test('a member leaves at once, the host is asked; beside the chats a tap opens t
   await button('Expand').click();
   await expect.element(page.getByRole('dialog', { name: 'Team' })).toBeVisible();
 });
+
+test('of a camera that is switched off not the black picture is seen, but whose it is', async () => {
+  const paper = document.createElement('canvas');
+  const pen = paper.getContext('2d')!;
+  const paint = (color: string) => {
+    pen.fillStyle = color;
+    pen.fillRect(0, 0, paper.width, paper.height);
+  };
+  paint('#000000');
+  const { change } = open({ mode: 'video' });
+  change({ participants: [ada, { ...ben, stream: paper.captureStream(10) }] });
+  const look = () => getComputedStyle(document.querySelector(`[data-participant="${ben.did}"] video`)!).opacity;
+  await expect.poll(look).toBe('0');
+  await expect
+    .poll(() => {
+      paint('#404040');
+      return look();
+    })
+    .toBe('1');
+});

@@ -46,12 +46,16 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
     /** `at`: when the gateway took the word. */
     hear(banner: MeetingBanner, at: number): void {
       if (!isNews(at)) return;
-      heard = [...heard, { banner, at }]
-        .filter((one) => isNews(one.at) && (one.banner === banner || one.banner.meetingId !== banner.meetingId))
+      // Nobody holds two.
+      heard = [...heard.filter((one) => !sameDid(one.banner.hostDid, banner.hostDid)), { banner, at }]
+        .filter((one) => isNews(one.at))
         .sort((one, other) => (isEarlier(one.banner, other.banner) ? -1 : 1));
       const meeting = current();
       if (meeting?.about.groupId !== banner.groupId || meeting.about.meetingId === banner.meetingId) return;
-      if (sameDid(meeting.about.hostDid, store.get().myIdentity?.did)) settle(meeting, banner);
+      const { hostDid } = meeting.about;
+      if (sameDid(hostDid, store.get().myIdentity?.did)) settle(meeting, banner);
+      // Whoever closes the page finds no way back, and begins anew.
+      else if (sameDid(hostDid, banner.hostDid) && isEarlier(meeting.about, banner)) void moveTo(banner);
       else leaveEmpty(meeting, banner);
     },
 

@@ -83,6 +83,13 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       void turnOf(did, 'out')(() => services.sendControl(did, text));
     },
 
+    /** This side of a connection. */
+    describeTo(did: Did, action: 'offer' | 'answer', sdp: string): void {
+      meeting.tellPeer(did, action, { sdp });
+      // They were not there when the others were told.
+      if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
+    },
+
     /** What one participant says is done in its order. */
     inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => turnOf(did, 'in')(job),
 

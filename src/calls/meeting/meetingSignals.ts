@@ -97,12 +97,6 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     return true;
   }
 
-  function describe(meeting: Meeting, did: Did, action: 'offer' | 'answer', sdp: string) {
-    meeting.tellPeer(did, action, { sdp });
-    // They were not there when the others were told.
-    if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
-  }
-
   async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
     const { session, about } = meeting;
@@ -111,7 +105,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     if (!session || !isMeant || meeting.isOld(senderDid, ts)) return;
     if (action === 'join') {
       if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
-        await session.createOfferForPeer(senderDid, (sdp) => describe(meeting, senderDid, 'offer', sdp));
+        await session.createOfferForPeer(senderDid, (sdp) => meeting.describeTo(senderDid, 'offer', sdp));
     } else if (action === 'leave') {
       meeting.beginAnew(senderDid, ts);
       removeParticipant(meeting, senderDid);
@@ -124,7 +118,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     } else if (targetDid && !sameDid(targetDid, me())) return;
     else if (action === 'offer' && sdp) {
       if (session.takesOfferFrom(senderDid) && meeting.beginAnew(senderDid, ts) && list(meeting, signal))
-        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => describe(meeting, senderDid, 'answer', sdp));
+        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.describeTo(senderDid, 'answer', sdp));
     } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
     else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
   }

@@ -7,13 +7,21 @@ import { callTexts } from '../texts';
 import { type Member, meetingPartners, OTHER_TEAM, TEAM } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
-/** Every track that this page made. */
+/** Every track and every connection that this page made. */
 let tracks: MediaStreamTrack[] = [];
+let connections: RTCPeerConnection[] = [];
 let captures = 0;
 
 beforeAll(() => {
   addTexts({ call: callTexts, meeting: meetingTexts });
   deviceSettings.locale.set('en');
+  const Native = RTCPeerConnection;
+  globalThis.RTCPeerConnection = class extends Native {
+    constructor(config?: RTCConfiguration) {
+      super(config);
+      connections.push(this);
+    }
+  };
   const { mediaDevices } = navigator;
   const capture = mediaDevices.getUserMedia.bind(mediaDevices);
   mediaDevices.getUserMedia = async (wish) => {
@@ -39,6 +47,7 @@ function start<const N extends string>(...names: N[]) {
 
 function startAt<const N extends string>(names: readonly N[], distance?: (name: string) => number) {
   tracks = [];
+  connections = [];
   captures = 0;
   sessionStorage.clear();
   const people = meetingPartners(names, distance);
@@ -113,11 +122,35 @@ test('whoever waits where nobody comes any more is led to those who start anew',
   // It stays, but counts nobody.
   await expect.poll(() => [ada, ben].map((one) => banner(one)?.participantCount)).toEqual([0, 0]);
   await join(ben);
+  ben.meetings.toggleMute();
   world.now = () => Date.now() + 10_000;
   cal.store.set('activeBanners', {});
-  await cal.meetings.startMeeting(TEAM, 'audio');
-  await sees(ben, 'a', cal);
-  expect(ui(ben)?.hostDid).toBe(cal.did);
+  await cal.meetings.startMeeting(TEAM, 'video');
+  await sees(ben, 'av', cal);
+  // Whoever wanted to speak only, and was silent, is neither heard nor seen.
+  expect(ui(ben)).toMatchObject({ hostDid: cal.did, muted: true, camOff: true });
+  expect(
+    ui(ben)
+      ?.localStream?.getTracks()
+      .some(({ enabled }) => enabled),
+  ).toBe(false);
+});
+
+test('when the host has closed the page and begins anew, all who were there come along', async () => {
+  const people = start('ada', 'ben', 'cal');
+  const { ben, cal } = people;
+  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
+  await Promise.all([join(ben), join(cal)]);
+  await sees(ben, 'a', people.ada, cal);
+  people.ada.vanish();
+  sessionStorage.clear();
+  const ada = people.open('ada');
+  expect(banner(ada)).toBe(undefined);
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  for (const one of [ada, ben, cal]) await sees(one, 'a', ...[ada, ben, cal].filter((other) => other !== one));
+  ada.meetings.endMeetingForEveryone();
+  await expect.poll(() => [ben, cal].map(ui)).toEqual([null, null]);
 });
 
 test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
@@ -239,6 +272,24 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
   await expect.poll(() => [ada, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ben.did, ben.did]);
   await ben.meetings.toggleScreenShare();
   await expect.poll(() => [ada, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([null, null]);
+});
+
+test('a connection that broke is replaced', async () => {
+  const { ada, ben } = start('ada', 'ben');
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben)).toBeTruthy();
+  await join(ben);
+  await sees(ada, 'a', ben);
+  await sees(ben, 'a', ada);
+  const broken = [...connections];
+  for (const pc of broken) {
+    Object.defineProperty(pc, 'connectionState', { value: 'failed' });
+    pc.dispatchEvent(new Event('connectionstatechange'));
+  }
+  expect(seenBy(ada)).toContain('ben failed av');
+  await sees(ada, 'a', ben);
+  await sees(ben, 'a', ada);
+  expect(broken.map(({ signalingState }) => signalingState)).toEqual(['closed', 'closed']);
 });
 
 test('of a call and a meeting, the one whose microphone opens later is heard', async () => {

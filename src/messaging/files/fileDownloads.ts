@@ -54,7 +54,7 @@ type Deps = {
   openLink(did: Did): void;
   /** Whether silence may be the other side's. */
   isOnline(did: Did): boolean;
-  estimate: typeof StorageQuota.estimate;
+  hasRoomFor: typeof StorageQuota.hasRoomFor;
   now(): number;
   show(progress: TransferProgress): void;
 };
@@ -178,13 +178,10 @@ export function createFileDownloads(deps: Deps) {
     }
   }
 
-  /** Null when there is enough, or nobody knows. */
-  async function missingRoom({ manifest, stored }: Download): Promise<number | null> {
-    const { usage, quota } = await deps.estimate();
-    const left = Math.max(0, manifest.fileSize - stored.size * manifest.chunkSize);
-    if (stored.size >= manifest.totalChunks) return null;
-    const needed = left * ROOM_FOR_CHUNKS + manifest.fileSize - (quota - usage);
-    return quota && needed > 0 ? needed : null;
+  /** In bytes. What is all here needs no more: it only has to be put together. */
+  function roomNeeded({ manifest: { fileSize, chunkSize, totalChunks }, stored }: Download): number {
+    const left = Math.max(0, fileSize - stored.size * chunkSize);
+    return stored.size < totalChunks ? Math.ceil(left * ROOM_FOR_CHUNKS + fileSize) : 0;
   }
 
   /** Others may come meanwhile. */
@@ -256,10 +253,11 @@ export function createFileDownloads(deps: Deps) {
         if (before && before.encryptionKeyHex !== encryptionKeyHex) await store.clearFileStorage(fileId);
         await store.saveManifest(manifest);
         await count(download);
-        const missing = await missingRoom(download);
+        const needed = roomNeeded(download);
+        const hasRoom = !needed || (await deps.hasRoomFor(needed));
         if (!isCurrent(download) || download.status !== 'preparing') return;
-        if (missing !== null) {
-          const size = StorageQuota.formatBytes(missing);
+        if (!hasRoom) {
+          const size = StorageQuota.formatBytes(needed);
           return stop(download, 'error', translate('p2pFile.noRoom', { size }));
         }
       } catch (error) {

@@ -43,7 +43,7 @@ function connect() {
       ...{ isCryptoLeader: true, gatewayStatus: 'ok', fileTransfers: {}, offeredFiles: {} },
       myIdentity: { did, nickname: did.slice(-1), createdAt: 0 },
     });
-    const disk = { usage: 0, quota: 0, usageRatio: 0 };
+    const disk = { room: Number.POSITIVE_INFINITY };
     const transfers = createFileTransfers({
       store,
       services: {
@@ -76,7 +76,7 @@ function connect() {
       },
       fileStore: P2pFileStore,
       worker: fileWorker,
-      estimate: async () => disk,
+      hasRoomFor: async (bytes) => bytes <= disk.room,
       now: Date.now,
     });
     const person = {
@@ -226,13 +226,13 @@ test('silence is asked about three times, and the button then goes on; what is o
 
 test('where there is no room nothing is asked for; a chunk that cannot be stored stops it, and the rest follows', async () => {
   const { me, manifest, wire } = await offered();
-  Object.assign(me.disk, { usage: 1, quota: 10 });
+  me.disk.room = 10;
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'error' });
   expect(me.progress(manifest)?.errorMessage).toBe(translate('p2pFile.noRoom', { size: '5.8 MB' }));
   expect(wire.log).toEqual([]);
 
-  Object.assign(me.disk, { usage: 0, quota: 0 });
+  me.disk.room = Number.POSITIVE_INFINITY;
   const saveChunk = vi.spyOn(P2pFileStore, 'saveChunk');
   onTestFinished(() => saveChunk.mockRestore());
   saveChunk.mockImplementation(async () => {

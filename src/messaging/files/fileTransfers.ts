@@ -61,7 +61,7 @@ type Deps = {
   };
   fileStore: P2pFileStore;
   worker: FileWorker;
-  estimate: typeof StorageQuota.estimate;
+  hasRoomFor: typeof StorageQuota.hasRoomFor;
   now(): number;
 };
 
@@ -76,7 +76,7 @@ const ownOfferOf = (fileId: string) => (message: ChatMessage) => message.isSelf 
 const othersOfferOf = (fileId: string) => (message: ChatMessage) =>
   !message.isSelf && offerIn(message)?.fileId === fileId;
 
-export function createFileTransfers({ store, services, fileStore, worker, estimate, now }: Deps) {
+export function createFileTransfers({ store, services, fileStore, worker, hasRoomFor, now }: Deps) {
   let channel: BroadcastChannel | null = null;
   const post = (message: Post) => channel?.postMessage(message);
   const leads = () => store.get().isCryptoLeader;
@@ -94,7 +94,7 @@ export function createFileTransfers({ store, services, fileStore, worker, estima
     },
   });
   const downloads = createFileDownloads({
-    ...{ store: fileStore, worker, sender, estimate, now },
+    ...{ store: fileStore, worker, sender, hasRoomFor, now },
     openLink: (did) => void services.p2pDirectMesh.ensureDirectConnection(did),
     isOnline: (did) => isConnected(store.get(), services.session) || services.p2pDirectMesh.isDirectConnected(did),
     show(progress) {

@@ -34,7 +34,7 @@ export const files = {
         ...app,
         fileStore: P2pFileStore,
         worker: fileWorker,
-        estimate: StorageQuota.estimate,
+        hasRoomFor: StorageQuota.hasRoomFor,
         now: sharedNow,
       }),
     });

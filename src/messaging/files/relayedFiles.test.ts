@@ -63,7 +63,7 @@ async function start(name: string, origin = gateway.origin) {
         return joined.at(-1)!;
       },
     },
-    estimate: async () => ({ usage: 0, quota: 0, usageRatio: 0 }),
+    hasRoomFor: async () => true,
   });
   Object.assign(services.features, {
     inbound: {

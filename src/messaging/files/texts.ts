@@ -44,5 +44,5 @@ export const p2pFileTexts = {
   damaged: ['文件校验未通过，请重试', 'The file arrived damaged. Please try again'],
   otherOffer: ['此文件已重新发送，请使用最新的一条', 'This file was sent again. Please use the latest message'],
   notStored: ['无法保存收到的内容，请重试', 'What arrived could not be stored. Please try again'],
-  noRoom: ['本设备空间不足，还需要 {size}', 'Not enough room on this device: {size} more is needed'],
+  noRoom: ['本设备空间不足：接收此文件需要 {size}', 'Not enough room on this device: this file needs {size}'],
 } satisfies Rows;

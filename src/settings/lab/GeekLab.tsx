@@ -26,7 +26,7 @@ const TOOLS: readonly Entry[] = [
 ];
 /** They are built, and no screen of the app leads to them. */
 const ONLY_HERE: readonly Entry[] = [
-  { sheet: 'auditLog', Icon: ScrollText, title: 'audit.title', text: 'audit.subtitle' },
+  { sheet: 'auditLog', Icon: ScrollText, title: 'lab.auditLog' },
   { sheet: 'vaultArchive', Icon: Archive, title: 'lab.vaultArchive' },
 ];
 

@@ -18,6 +18,7 @@ export const labTexts = {
   quorSync: ['QuorSync 离线面对面搬家', 'QuorSync: move face to face'],
   quorSyncText: ['近场端到端直连 · 跨设备克隆所有密钥与会话', 'From device to device, encrypted · all keys and chats'],
   onlyHere: ['没有其他入口的界面', 'Screens that nothing else opens'],
+  auditLog: ['安全活动记录', 'Security Activity Log'],
   vaultArchive: ['加密保险箱归档', 'Encrypted Vault Archive'],
   offHint: ['若不需要调试，可随时关闭开发者模式', 'You can turn developer mode off whenever you like'],
   off: ['关闭开发者模式', 'Turn off developer mode'],

@@ -25,10 +25,16 @@ const ICONS: readonly [types: RegExp, endings: RegExp, icon: LucideIcon][] = [
 const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
   ICONS.find(([types, endings]) => (mimeType && types.test(mimeType)) || endings.test(fileName))?.[2] ?? FileIcon;
 
+/** What they show says more than that it has yet to be received. */
+const RUNNING = new Set<TransferProgress['status'] | undefined>(['transferring', 'assembling', 'completed']);
+
 /** A file that lies with whoever offered it until it is fetched. */
 export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_file_offer_v1'>) {
   const t = useT();
   const progress = useApp((state) => (message.isSelf ? undefined : state.fileTransfers[manifest.fileId]));
+  const did = useApp((state) => state.activeContactDid);
+  const offered = useApp((state) => (message.isSelf ? state.offeredFiles[manifest.fileId] : undefined));
+  const isOnOffer = includesDid(offered?.dids, did);
   const peerDid = message.senderDid || manifest.senderDid;
   // Its figures cannot be true, or it speaks of somebody else's file.
   if (!isSoundManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
@@ -41,24 +47,18 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
       </CardLine>
       <span className={styles.state}>
         <span className={styles.direct}>{t('p2pFile.direct')}</span>
-        {progress?.status !== 'completed' && t(message.isSelf ? 'p2pFile.sent' : 'p2pFile.waiting')}
+        {message.isSelf ? isOnOffer && t('p2pFile.sent') : !RUNNING.has(progress?.status) && t('p2pFile.waiting')}
       </span>
-      {message.isSelf ? (
-        <OwnOffer manifest={manifest} />
-      ) : (
-        <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />
-      )}
+      {!message.isSelf && <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />}
+      {message.isSelf && (isOnOffer ? <Fetched shares={Object.values(offered!.fetched)} /> : <Gone did={did} />)}
     </CardFrame>
   );
 }
 
-/** Fetched from here, as long as the app has not been closed since. */
-function OwnOffer({ manifest: { fileId } }: { manifest: FileManifest }) {
+/** The app was closed since, and no longer knows where the file lies. */
+function Gone({ did }: { did: Did }) {
   const t = useT();
   const store = useStore();
-  const did = useApp((state) => state.activeContactDid);
-  const offered = useApp((state) => state.offeredFiles[fileId]);
-  if (includesDid(offered?.dids, did)) return <Fetched shares={Object.values(offered!.fetched)} />;
 
   async function chooseAgain() {
     const file = await chooseFile('');

@@ -73,7 +73,7 @@ export function QuorBeamModal({ onClose }: { onClose(): void }) {
             <Radar size={16} aria-hidden="true" /> {t('lab.beamScanning')}
           </span>
         </div>
-        <div className={styles.peers} role="radiogroup" aria-label={t('lab.beamNearby', { n: peers.length })}>
+        <div className={styles.peers}>
           {peers.map((peer) => (
             <Peer
               key={peer.did}
@@ -105,8 +105,7 @@ export function QuorBeamModal({ onClose }: { onClose(): void }) {
 type PeerProps = { peer: QuorBeamPeer; isChosen: boolean; onPress(): void };
 
 const Peer = ({ peer, isChosen, onPress }: PeerProps) => (
-  // biome-ignore lint/a11y/useSemanticElements: it holds three lines
-  <button type="button" role="radio" aria-checked={isChosen} className={styles.peer} onClick={onPress}>
+  <button type="button" aria-pressed={isChosen} className={styles.peer} onClick={onPress}>
     <strong>{peer.name}</strong>
     <span>~{peer.distanceMeters}m</span>
     <code>{peer.did.slice(0, DID_START)}...</code>
