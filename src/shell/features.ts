@@ -6,6 +6,7 @@ import { devices } from '../accounts/devices';
 import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
+import { assistant } from '../assistant';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -42,6 +43,7 @@ const list = [
   whiteboard,
   moments,
   live,
+  assistant,
   safety,
   schedule,
   outbox,
