@@ -6,6 +6,7 @@ import { devices } from '../accounts/devices';
 import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
+import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -54,6 +55,7 @@ const list = [
   settings,
   keepAlive,
   lab,
+  assistantKey,
   notifications,
   install,
 ] as const;
