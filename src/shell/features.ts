@@ -6,6 +6,7 @@ import { devices } from '../accounts/devices';
 import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
+import { assistant } from '../assistant';
 import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
@@ -43,6 +44,7 @@ const list = [
   whiteboard,
   moments,
   live,
+  assistant,
   safety,
   schedule,
   outbox,

@@ -5,8 +5,8 @@ export const assistantKeyTexts = {
   title: ['AI 助手云端密钥', 'Cloud key of the assistant'],
   subtitle: ['可选 · DeepSeek 或 Google Gemini', 'Optional · DeepSeek or Google Gemini'],
   none: [
-    '没有保存密钥：助手只在本机回答，提问不会离开设备。',
-    'No key is stored. The assistant answers on this device, and no question leaves it.',
+    '没有保存密钥：助手在本机回答，没有云服务会读到你的提问。',
+    'No key is stored. The assistant answers on this device, and no service reads your questions.',
   ],
   stored: [
     '已保存 {service} 密钥。你用 @ai 提出的问题会原样发送给 {service}，由它阅读并回答；聊天中的其他内容不会发送。',
