@@ -113,12 +113,12 @@ export default async function bench(report: Report): Promise<void> {
     const from = Date.now();
     await until(first + BARE_MESSAGES);
     const rate = (BARE_MESSAGES * PIECE_BYTES) / ((Date.now() - from) / 1_000);
-    report('the ten thousandth', await costOf(10_000), 'ms of the page’s thread', '< 8');
     await ben.page.getByRole('button', { name: 'Pause' }).click();
-    const bareAfter = await bareRate(ada.page, ben.page);
-    const bareMean = (bareBefore + bareAfter) / 2;
+    const bareMean = (bareBefore + (await bareRate(ada.page, ben.page))) / 2;
     report('a file from device to device', rate / 1_048_576, 'MB/s');
     report('of what a bare channel carries', (100 * rate) / bareMean, '%', '> 25');
+    await ben.page.getByRole('button', { name: 'Receive and save' }).click();
+    report('the ten thousandth piece', await costOf(10_000), 'ms of the page’s thread', '< 8');
   } finally {
     await app.stop();
   }

@@ -75,7 +75,7 @@ async function returnTo(name: string, restore: (page: Page) => Promise<void>): P
   return device;
 }
 
-test.concurrent('words alone bring all friends to an empty device, and so does every other way', async () => {
+test('words alone bring all friends to an empty device, and so does every other way', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
@@ -100,13 +100,11 @@ test.concurrent('words alone bring all friends to an empty device, and so does e
       },
     ],
   ];
-  await Promise.all(
-    ways.map(async ([way, restore]) => {
-      const device = await returnTo(way, restore);
-      await expectFriends(device.page, way, ben.name, cal!.name);
-      await device.context.close();
-    }),
-  );
+  for (const [way, restore] of ways) {
+    const device = await returnTo(way, restore);
+    await expectFriends(device.page, way, ben.name, cal!.name);
+    await device.context.close();
+  }
 
   // A new password, and one friend found on each device while the other is away.
   await loseNetwork(ada);
@@ -137,7 +135,7 @@ test.concurrent('words alone bring all friends to an empty device, and so does e
   await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
-test.concurrent('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {
+test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([
     app.twoUsers(['amy_s', 'bob_t']),
     app.newUser('cat_u'),
@@ -177,7 +175,7 @@ test.concurrent('whom somebody blocked, muted, pinned or gave a timer stays so a
   }
 });
 
-test.concurrent('without a network one signs out and in, and hears what has not been sent', async () => {
+test('without a network one signs out and in, and hears what has not been sent', async () => {
   const [ada, ben] = await app.twoUsers(['gil_x', 'hal_y']);
   const { page } = ada;
   // The last file that the app fetches ahead.
@@ -198,7 +196,7 @@ test.concurrent('without a network one signs out and in, and hears what has not 
   await expectFriends(page, 'without a network', ben.name);
 });
 
-test.concurrent('a page that keeps a database open is asked to be closed, and then all goes on', async () => {
+test('a page that keeps a database open is asked to be closed, and then all goes on', async () => {
   const { page, context } = await app.newDevice('ike_z');
   await passWelcome(page);
   const other = await context.newPage();
@@ -227,7 +225,7 @@ function disordered(words: string): string {
   throw new Error('None of 286 orders passes the checksum');
 }
 
-test.concurrent("words of somebody else's account ask before they take the place of one's own", async () => {
+test("words of somebody else's account ask before they take the place of one's own", async () => {
   const { page } = await app.newUser('fay_w');
   const words = await wordsOf('fay_w');
   await signOut(page);

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type TestContext, test } from 'vitest';
 import { appIn } from './appInPage';
+import { eventually } from './eventually';
 import { answerCode, digitsOn, fillWithHistory, pictureOfCode, scanTransferCode, showTransferCode } from './sideBySide';
 import { leaveThread, openThread, write } from './steps';
 import { type Person, startTestApp } from './testApp';
@@ -67,7 +68,7 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
 
   await openThread(ben.page, ada.name);
   await write(ben.page, 'is this your new phone?');
-  await expect.poll(async () => (await accountOn(cal)).messages).toBeGreaterThan(old.messages);
+  await eventually(async () => expect((await accountOn(cal)).messages).toBeGreaterThan(old.messages));
 
   const { frames, settings } = app.gateway;
   const files = readdirSync(settings.dataDir, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());

@@ -160,7 +160,10 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
   await dialog.getByRole('radio', { name: '🚀' }).click();
   await dialog.getByLabel('Name').fill('Daily notes');
   await dialog.getByRole('button', { name: 'OK' }).click();
-  await page.getByText(/Broadcast channel · subscribers: 1/).waitFor();
+  await page
+    .getByRole('main')
+    .getByText(/Broadcast channel · subscribers: 1/)
+    .waitFor();
   await write(page, 'one');
   const statuses = async () =>
     (await appIn(page)).evaluate(({ store }) =>

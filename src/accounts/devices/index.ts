@@ -15,18 +15,20 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
+const screens = () => import('./screens');
+
 /** One account on several devices. Each keeps its own lists: nothing that is changed here shows on another one. */
 export const devices = {
-  texts: () => import('./texts').then(({ deviceTexts: device, companionTexts: companion }) => ({ device, companion })),
+  texts: () => screens().then(({ deviceTexts: device, companionTexts: companion }) => ({ device, companion })),
   sessionServices: async () => {
     const { createDeviceServices } = await import('./deviceServices');
     return (app) => createDeviceServices({ ...app, now: sharedNow });
   },
   sheets: {
-    deviceList: () => import('./DeviceManagerSheet').then((module) => module.DeviceManagerSheet),
+    deviceList: () => screens().then((module) => module.DeviceManagerSheet),
     multiDeviceSync: () => import('./companions/MultiDeviceSyncModal').then((module) => module.MultiDeviceSyncModal),
   },
-  meRows: () => import('./DevicesSection').then(({ DevicesSection }) => ({ security: { devices: DevicesSection } })),
+  meRows: () => screens().then(({ DevicesSection }) => ({ security: { devices: DevicesSection } })),
   inbound: ({ services }) => ({ ownDevices: (text, arrival) => services.inboundSelfSync(text, arrival) }),
   outbound: ({ services }) => ({
     ownDevices: (did, text) => void services.selfSyncEngine.syncOutboundToCompanions(did, text),

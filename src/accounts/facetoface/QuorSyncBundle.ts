@@ -1,7 +1,7 @@
 /** The whole account as one text, cut into chunks for the other device, and back. */
 
 import type { Services, Store } from '../../foundation/app';
-import { checksum32, fromBase64, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
+import { type Bytes, checksum32, fromBase64, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
 import { isGroupDid } from '../../foundation/did';
 import { type Fields, parseFields, readFields, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord, MovingAccount, VerifiedPeer } from '../../foundation/records';
@@ -69,21 +69,20 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     exportedAt: Date.now(),
     account,
   };
-  const text = await historyJson(payload);
-  const { chunks, rawByteLength } = cutIntoChunks(text);
+  const bytes = utf8(await historyJson(payload));
+  const chunks = cutIntoChunks(bytes);
   const metaOffer: QuorSyncMetaOffer = {
-    totalBytes: rawByteLength,
+    totalBytes: bytes.length,
     totalChunks: chunks.length,
     totalContacts: payload.contacts.length,
     totalMessages: countMessages(conversations),
     totalSenderKeys: groups.length,
-    checksum: await sha256HexAsync(text),
+    checksum: await sha256HexAsync(bytes),
   };
-  return { metaOffer, chunks, rawByteLength };
+  return { metaOffer, chunks, rawByteLength: bytes.length };
 }
 
-export function cutIntoChunks(text: string): { chunks: QuorSyncChunk[]; rawByteLength: number } {
-  const bytes = utf8(text);
+export function cutIntoChunks(bytes: Bytes): QuorSyncChunk[] {
   const total = Math.max(1, Math.ceil(bytes.length / SYNC_BUNDLE_CHUNK_BYTES));
   const chunks: QuorSyncChunk[] = [];
   for (let index = 0; index < total; index++) {
@@ -91,7 +90,7 @@ export function cutIntoChunks(text: string): { chunks: QuorSyncChunk[]; rawByteL
     const chunkBase64 = toBase64(bytes.subarray(start, start + SYNC_BUNDLE_CHUNK_BYTES));
     chunks.push({ index, total, chunkBase64, chunkCrc: checksum32(chunkBase64) });
   }
-  return { chunks, rawByteLength: bytes.length };
+  return chunks;
 }
 
 export function readMetaOffer(body: string): QuorSyncMetaOffer | null {

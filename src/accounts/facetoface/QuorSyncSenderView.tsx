@@ -1,5 +1,5 @@
 import { useT } from '../../foundation/LocaleProvider';
-import { Banner, Button, QrImage, Spinner } from '../../ui';
+import { Banner, Button, QrImage } from '../../ui';
 import styles from './facetoface.module.css';
 import { ModeRow } from './ModeRow';
 import type { QuorSyncState } from './quorSyncState';
@@ -51,17 +51,13 @@ export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...trans
           </div>
         </section>
       ) : (
-        <section className={styles.pairing}>
-          {pairingUri ? (
+        pairingUri && (
+          <section className={styles.pairing}>
             <QrImage value={pairingUri} label="QuorSync Pairing QR" size={QR_PX} glowing />
-          ) : (
-            <p role="status">
-              <Spinner size={20} /> {t('quorSync.makingCode')}
-            </p>
-          )}
-          <strong>{t('quorSync.oldDevice', { name: senderNickname })}</strong>
-          <p className={styles.hint}>{t('quorSync.scanHint')}</p>
-        </section>
+            <strong>{t('quorSync.oldDevice', { name: senderNickname })}</strong>
+            <p className={styles.hint}>{t('quorSync.scanHint')}</p>
+          </section>
+        )
       )}
       {phase === 'error' && (
         <Button variant="primary" wide onClick={onNewCode}>

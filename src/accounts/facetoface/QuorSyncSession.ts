@@ -62,6 +62,9 @@ type Options = {
   onExpired(): void;
 };
 
+/** The other device is gone, or has never been there. */
+export const NOT_OPEN = 'DataChannel is not open';
+
 export type QuorSyncSession = ReturnType<typeof createQuorSyncSession>;
 
 export function createQuorSyncSession(options: Options) {
@@ -237,7 +240,7 @@ export function createQuorSyncSession(options: Options) {
     });
 
   function openChannel(): RTCDataChannel {
-    if (channel?.readyState !== 'open') throw new Error('DataChannel is not open');
+    if (channel?.readyState !== 'open') throw new Error(NOT_OPEN);
     return channel;
   }
 

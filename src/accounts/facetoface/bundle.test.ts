@@ -1,17 +1,17 @@
 import { expect, test, vi } from 'vitest';
-import { checksum32, fromBase64, sha256Hex, toBase64 } from '../../foundation/bytes';
+import { checksum32, fromBase64, sha256Hex, toBase64, utf8 } from '../../foundation/bytes';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { applyRestoration, assembleChunks, cutIntoChunks, SYNC_BUNDLE_CHUNK_BYTES } from './QuorSyncBundle';
 
 const payload = (fields: object = {}) => ({ version: 'v1', identity: { quorId: 'ada_l', nickname: 'Ada' }, ...fields });
 const cut = (value: unknown) => {
   const text = JSON.stringify(value);
-  return { ...cutIntoChunks(text), checksum: sha256Hex(text) };
+  return { chunks: cutIntoChunks(utf8(text)), checksum: sha256Hex(text) };
 };
 
 test('chunks end where they are full, even within a character', async () => {
   const sizes = (length: number) =>
-    cutIntoChunks('a'.repeat(length)).chunks.map(({ chunkBase64 }) => fromBase64(chunkBase64)!.length);
+    cutIntoChunks(utf8('a'.repeat(length))).map(({ chunkBase64 }) => fromBase64(chunkBase64)!.length);
   expect(sizes(0)).toEqual([0]);
   expect(sizes(SYNC_BUNDLE_CHUNK_BYTES)).toEqual([SYNC_BUNDLE_CHUNK_BYTES]);
   expect(sizes(SYNC_BUNDLE_CHUNK_BYTES + 1)).toEqual([SYNC_BUNDLE_CHUNK_BYTES, 1]);

@@ -20,6 +20,7 @@ import {
 } from './QuorSyncBundle';
 import {
   createQuorSyncSession,
+  NOT_OPEN,
   type QuorSyncEnvelope,
   type QuorSyncPhase,
   type QuorSyncProgress,
@@ -63,9 +64,14 @@ function createQuorSyncTransfer(app: App) {
   let isAsking = false;
 
   const show = (changes: Partial<QuorSyncState>) => store.set('quorSync', (now) => ({ ...now, ...changes }));
+  /** Drawing each of many hundred chunks would take longer than sending them. */
+  const isWorthDrawing = ({ phase, percent, currentChunk, totalChunks }: QuorSyncProgress) => {
+    const { progress: shown } = store.get().quorSync;
+    return phase !== 'streaming' || phase !== shown.phase || percent !== shown.percent || currentChunk === totalChunks;
+  };
   const showProgress = (changes: Partial<QuorSyncProgress>) => {
     const progress = { ...store.get().quorSync.progress, ...changes };
-    show({ progress, phase: progress.phase, error: null });
+    if (isWorthDrawing(progress)) show({ progress, phase: progress.phase, error: null });
   };
 
   function leave() {
@@ -80,7 +86,8 @@ function createQuorSyncTransfer(app: App) {
     failed.session?.close();
     failed.chunks = [];
     Haptics.warning();
-    show({ phase: 'error', error, code: null });
+    // Nobody answers to its code any more.
+    show({ phase: 'error', error, code: null, pairingUri: '' });
   }
   const say = (key: TextKey, params?: StatusText['params']): StatusText => ({ key, params });
   const because = (key: TextKey, error: unknown): StatusText => {
@@ -112,7 +119,7 @@ function createQuorSyncTransfer(app: App) {
       getIceServers,
       signals,
       onProgress: (progress) => {
-        if (run !== current || current.isComplete) return;
+        if (run !== current || current.isComplete || !isWorthDrawing(progress)) return;
         const error = progress.phase === 'error' ? progress.statusText : null;
         show({ progress, phase: progress.phase, error });
       },
@@ -195,7 +202,9 @@ function createQuorSyncTransfer(app: App) {
       Haptics.light();
     } catch (error) {
       // The new device may have answered before this one knew that its last word had left.
-      if (!current.isComplete) fail(current, because('quorSync.sendingFailed', error));
+      if (current.isComplete) return;
+      const isGone = error instanceof Error && error.message === NOT_OPEN;
+      fail(current, isGone ? say('quorSync.brokenOff') : because('quorSync.sendingFailed', error));
     }
   }
 

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { utf8 } from '../../foundation/bytes';
 import type { QuorSyncPairingInfo } from './pairing';
 import { assembleChunks, cutIntoChunks, readChunk } from './QuorSyncBundle';
 import { createQuorSyncSession, type QuorSyncEnvelope, type QuorSyncProgress } from './QuorSyncSession';
@@ -67,9 +68,9 @@ test.each<[string, Loses]>([
   expect(fresh.codes).toEqual(old.codes);
 
   const text = JSON.stringify({ version: 'v1', identity: {}, text: '聊天'.repeat(200_000) });
-  const { chunks, rawByteLength: totalBytes } = cutIntoChunks(text);
+  const chunks = cutIntoChunks(utf8(text));
   const counts = { totalChunks: chunks.length, totalContacts: 1, totalMessages: 2, totalSenderKeys: 0 };
-  await old.session.streamChunks({ totalBytes, ...counts, checksum: 'abc' }, chunks);
+  await old.session.streamChunks({ totalBytes: text.length, ...counts, checksum: 'abc' }, chunks);
   expect(old.reports.at(-1)).toMatchObject({ phase: 'done', percent: 100 });
   await expect.poll(() => fresh.envelopes.at(-1)?.type).toBe('TRANSFER_FINISH');
   expect(fresh.envelopes.map(({ type }) => type)).toEqual([

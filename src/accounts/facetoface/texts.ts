@@ -25,7 +25,6 @@ export const quorSyncTexts = {
     '账号即将离开这台设备。只有知道密码的人才能带走它。',
     'The account is about to leave for another device. Only somebody who knows the password can take it along.',
   ],
-  makingCode: ['正在生成一次性加密配对码...', 'Making a one-time code…'],
   oldDevice: ['旧设备: {name}', 'Old device: {name}'],
   scanHint: [
     '在新设备上打开 QuorSync 并扫描此二维码建立离线 P2P 直连',

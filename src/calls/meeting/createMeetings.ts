@@ -23,6 +23,9 @@ export const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
 /** Nobody waits longer for somebody who leaves. */
 const TOLD_LIMIT_MS = 1_000;
 
+/** How somebody comes into a meeting. */
+const ALL_ON = { muted: false, camOff: false };
+
 export type MeetingsDeps = {
   store: App['store'];
   services: Pick<Services, 'sendControl' | 'toast' | 'whiteboardHub'> & {
@@ -114,7 +117,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   }
 
   /** Opens camera and microphone. Null when nothing came of it, or when it is over already. */
-  async function prepareMeetingSession(about: MeetingBanner): Promise<Meeting | null> {
+  async function prepareMeetingSession(about: MeetingBanner, wishes = ALL_ON): Promise<Meeting | null> {
     const meeting = createMeeting(about, me(), { store, services, now });
     current = meeting;
     try {
@@ -124,8 +127,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       return null;
     }
     try {
-      const localStream = await meeting.session!.startLocal(about.mode, { autoGainControl: false });
-      show(meeting, localStream);
+      const session = meeting.session!;
+      session.setMuted(wishes.muted);
+      session.setCamOff(wishes.camOff);
+      show(meeting, await session.startLocal(about.mode, { autoGainControl: false }), wishes);
       return meeting;
     } catch (error) {
       fail(meeting, 'getUserMedia failure', 'meeting.mediaFail', error);
@@ -133,7 +138,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     }
   }
 
-  function show(meeting: Meeting, localStream: MediaStream) {
+  function show(meeting: Meeting, localStream: MediaStream, wishes: typeof ALL_ON) {
     const { signal, session, about } = meeting;
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
@@ -146,14 +151,14 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       store.set('meetingUi', {
         ...aboutOf(about, myDid),
         participants: [{ did: myDid, name, stream: localStream, connectionState: 'connected' }],
-        ...{ muted: false, camOff: false, speakerOn: about.mode === 'video', localStream },
+        ...{ ...wishes, speakerOn: about.mode === 'video', localStream },
         ...{ isScreenSharing: false, screenSharingDid: null },
       });
       openSheet(store, 'meeting', {});
     });
     // Nobody is heard in two places without wanting it.
     const { callUi } = store.get();
-    if (callUi?.localStream && !callUi.muted) services.calls.toggleMute();
+    if (!wishes.muted && callUi?.localStream && !callUi.muted) services.calls.toggleMute();
   }
 
   /** Also tells those outside how many are there. Only the host's word counts. */
@@ -175,11 +180,11 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     return store.get().isCryptoLeader;
   }
 
-  async function joinMeeting(banner: MeetingBanner): Promise<void> {
+  async function joinMeeting(banner: MeetingBanner, wishes = ALL_ON): Promise<void> {
     if (!canBegin()) return;
     const others = banner.participantCount - (banner.countsMe ? 1 : 0);
     if (others >= MAX_IN_MEETING) return services.toast(translate('meeting.full', { max: MAX_IN_MEETING }));
-    const meeting = await prepareMeetingSession(banner);
+    const meeting = await prepareMeetingSession(banner, wishes);
     if (meeting) join(meeting);
   }
 
@@ -191,8 +196,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     if (others && sameDid(meeting.about.hostDid, me())) void meeting.tellGroup('end');
     banners.put(banner);
     if (meeting.about.mode !== banner.mode) {
+      const { muted, camOff } = ui() ?? ALL_ON;
       tearDown(meeting);
-      return joinMeeting(banner);
+      // Nobody is heard or seen who did not want it.
+      return joinMeeting(banner, { muted, camOff: camOff || banner.mode === 'video' });
     }
     // With the camera and microphone that are open, or are about to be.
     meeting.about = banner;
@@ -247,7 +254,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       if (sameDid(meeting.about.hostDid, me())) announce(meeting);
       else join(meeting);
     },
-    joinMeeting,
+    joinMeeting: (banner) => joinMeeting(banner),
     leaveMeeting,
 
     endMeetingForEveryone() {

@@ -122,11 +122,18 @@ test('whoever waits where nobody comes any more is led to those who start anew',
   // It stays, but counts nobody.
   await expect.poll(() => [ada, ben].map((one) => banner(one)?.participantCount)).toEqual([0, 0]);
   await join(ben);
+  ben.meetings.toggleMute();
   world.now = () => Date.now() + 10_000;
   cal.store.set('activeBanners', {});
-  await cal.meetings.startMeeting(TEAM, 'audio');
-  await sees(ben, 'a', cal);
-  expect(ui(ben)?.hostDid).toBe(cal.did);
+  await cal.meetings.startMeeting(TEAM, 'video');
+  await sees(ben, 'av', cal);
+  // Whoever wanted to speak only, and was silent, is neither heard nor seen.
+  expect(ui(ben)).toMatchObject({ hostDid: cal.did, muted: true, camOff: true });
+  expect(
+    ui(ben)
+      ?.localStream?.getTracks()
+      .some(({ enabled }) => enabled),
+  ).toBe(false);
 });
 
 test('when the host has closed the page and begins anew, all who were there come along', async () => {

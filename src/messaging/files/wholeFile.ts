@@ -1,6 +1,6 @@
 /** Work on a file as a whole, a part at a time, since it may be larger than the memory. Runs in a worker: it takes minutes. */
 import { sha256 } from '@noble/hashes/sha2.js';
-import { toHex } from '../../foundation/bytes';
+import { type Bytes, toHex } from '../../foundation/bytes';
 import type { FileManifest } from '../../protocol/fileOffer';
 import { safeMimeType } from '../../protocol/media';
 import { decryptChunk } from './chunkCipher';
@@ -40,17 +40,25 @@ export async function joinFile(
     await store.clearFileStorage(fileId);
     throw new Error(why);
   }
-  for (let first = 0; first < totalChunks; first += CHUNKS_AT_ONCE) {
+  async function read(first: number): Promise<Bytes[]> {
     const indices = Array.from({ length: Math.min(CHUNKS_AT_ONCE, totalChunks - first) }, (_, i) => first + i);
     const texts = await store.getChunks(fileId, indices);
     const missing = texts.indexOf(null);
     if (missing >= 0) throw new Error(`Missing chunk ${first + missing} of ${totalChunks} during assembly`);
-    const plain = await Promise.all(
-      texts.map((text, i) => decryptChunk(text!, encryptionKeyHex, fileId, first + i)),
-    ).catch(() => refuse('P2P chunk cannot be decrypted'));
+    return Promise.all(texts.map((text, i) => decryptChunk(text!, encryptionKeyHex, fileId, first + i))).catch(() =>
+      refuse('P2P chunk cannot be decrypted'),
+    );
+  }
+  let next = read(0);
+  for (let first = 0; first < totalChunks; first += CHUNKS_AT_ONCE) {
+    const plain = await next;
+    // The following ones are read while these are hashed.
+    const following = first + CHUNKS_AT_ONCE;
+    if (following < totalChunks) next = read(following);
+    next.catch(() => 'met where it is awaited');
     for (const bytes of plain) hash.update(bytes);
     parts.push(new Blob(plain));
-    tell((first + indices.length) / totalChunks);
+    tell(Math.min(1, following / totalChunks));
   }
   if (toHex(hash.digest()) !== fileChecksum) await refuse('P2P assembled file SHA-256 checksum mismatch');
   return new Blob(parts, { type: safeMimeType(mimeType) });

@@ -2,7 +2,7 @@
  * Several devices may hold one account. They share no sessions: friends write for the device that they heard last, and strangers for
  * the one that published its keys last. So that a phone in a drawer takes no mail from the one in use, a device that has heard of
  * another one speaks for the account only while its user has it in hand: touched since the login, and since the other one was there.
- * Until then it publishes no keys, begins no sessions and tells nobody anything by itself.
+ * Until then it publishes no keys, begins no sessions and tells friends nothing that would have them write here.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -40,15 +40,26 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const followers = new Set<() => void>();
   const isRecent = (at: unknown) => now() - (readNumber(at) ?? 0) < REMEMBERED_MS;
 
+  /** As stored, read once for each login: asked for every message, and long where there are many friends. */
+  let stored: Heard | null | undefined;
+  function read(): Heard | null {
+    const fields = readFields(record.read());
+    const at = readNumber(fields?.at);
+    if (at === undefined) return null;
+    const renewed = Object.entries(readFields(fields?.renewed) ?? {}).filter(([, since]) => isRecent(since));
+    return { at, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
+  }
   /** Null while no other device is known. */
   function load(): Heard | null {
-    const fields = readFields(record.read());
-    if (!fields || !isRecent(fields.at)) return null;
-    const renewed = Object.entries(readFields(fields.renewed) ?? {}).filter(([, at]) => isRecent(at));
-    return { at: fields.at as number, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
+    if (stored === undefined) stored = read();
+    return stored && isRecent(stored.at) ? stored : null;
+  }
+  function save(heard: Heard) {
+    stored = heard;
+    record.write(heard);
   }
   const isKnown = () => load() !== null;
-  const note = () => record.write({ at: now(), renewed: load()?.renewed ?? {} });
+  const note = () => save({ at: now(), renewed: load()?.renewed ?? {} });
   const mayTell = () => !isKnown() || (isInHand && !isConnected);
 
   function decide(did: Did, isOurs: boolean) {
@@ -72,12 +83,14 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     note,
     touched,
     isInHand: (): boolean => isInHand,
+    /** Whether this device may speak for the account where no friend has to answer it. */
     isOurs: (): boolean => isInHand || !isKnown(),
     /** Whether friends may hear from this device unasked. While another one is connected only what the user does there moves them. */
     mayTell,
 
     /** `hasArrived`: the account has just come here, by its user's hand. */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
+      stored = undefined;
       isInHand = hasArrived;
       isConnected = false;
     },
@@ -112,7 +125,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** This person has heard of a new session with this device: what came before for another one is sent here as well. */
     noteRenewed(did: Did): void {
       const heard = load();
-      if (heard) record.write({ ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
+      if (heard) save({ ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
     },
     hasRenewedSince: (did: Did, time: number): boolean => (load()?.renewed[normalizeDid(did)] ?? 0) >= time,
 
@@ -131,6 +144,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         for (const event of events) globalThis.removeEventListener?.(event, whenTouched, { capture: true });
         channel.close();
         for (const did of waiting.keys()) decide(did, false);
+        // Another account may come.
+        stored = undefined;
       };
     },
   };

@@ -38,17 +38,29 @@ function withNewChannels(contacts: readonly Contact[]): readonly Contact[] {
   return missing.length ? [...missing.map(channelContact), ...contacts] : contacts;
 }
 
-/** In every tab, whichever made a channel. Returns the undo. */
+const channelsIn = (contacts: readonly Contact[]) => contacts.flatMap(({ did }) => (isChannelDid(did) ? did : []));
+
+/** In every tab, whichever makes a channel or deletes its chat. Returns the undo. */
 export function followChannels({ store }: App): () => void {
-  const fill = () =>
-    store.set('contacts', (contacts) => withChannelFields(contacts, store.get().myIdentity?.did ?? ''));
+  let last: readonly Contact[] | null = null;
+  let shown: readonly Did[] = [];
+
+  function follow() {
+    if (store.get().contacts === last) return;
+    last = withChannelFields(store.get().contacts, store.get().myIdentity?.did ?? '');
+    const before = shown;
+    shown = channelsIn(last);
+    // Without its chat a channel is nothing.
+    for (const did of before) if (!shown.includes(did)) ChannelStore.removeChannel(did);
+    store.set('contacts', last);
+  }
   const add = () => store.set('contacts', withNewChannels);
   const onStorage = ({ key }: StorageEvent) => {
     if (key === CHANNELS_KEY) add();
   };
   add();
-  fill();
-  const stop = store.subscribe(fill);
+  follow();
+  const stop = store.subscribe(follow);
   addEventListener('storage', onStorage);
   return () => {
     stop();

@@ -52,8 +52,8 @@ test('every tab shows a channel as one, whichever made it, and none that was del
   expect(names()).toEqual(['#Notes', 'Cal', '#News']);
   expect(store.get().contacts[2]).toMatchObject({ channelCreatorDid: ME, subscriberCount: 1 });
 
-  ChannelStore.removeChannel(notes.id);
+  // Its chat is deleted, and with it the channel, whatever comes from other tabs.
   store.set('contacts', (all) => all.filter(({ did }) => did !== notes.id));
   tellTab({ key: CHANNELS_KEY });
-  expect(names()).toEqual(['Cal', '#News']);
+  expect([names(), ChannelStore.loadChannels()]).toEqual([['Cal', '#News'], [news]]);
 });

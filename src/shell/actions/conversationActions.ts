@@ -1,7 +1,7 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
-import { isChannelDid, isPersonDid, sameDid } from '../../foundation/did';
+import { isPersonDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { decideOnContact, displayNameForDid, findContact } from '../../messaging/contactList';
@@ -11,7 +11,6 @@ import { clearConversation, countUnread, markUnread, messagesOf, removeDidEntry 
 import { withOverdue } from '../../messaging/overdue';
 import { emptyComposer } from '../../messaging/state';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
-import { ChannelStore } from '../../moments/channels/ChannelStore';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -54,8 +53,6 @@ export function createConversationActions({ store, services }: Deps) {
       store.set('activeContactDid', '');
     }
     deleteAll(did);
-    // First: other tabs show whatever channel there is.
-    if (isChannelDid(did)) ChannelStore.removeChannel(did);
     store.set('conversations', (conversations) => removeDidEntry(conversations, did));
     store.set('contacts', (contacts) => contacts.filter((contact) => contact.isAi || !sameDid(contact.did, did)));
     clearUnread(did);

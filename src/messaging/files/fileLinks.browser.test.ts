@@ -1,0 +1,76 @@
+/** Two people's links, with real connections between them. */
+import { expect, onTestFinished, test } from 'vitest';
+import type { Did } from '../../foundation/records';
+import type { InboundDelivery } from '../../gateway/wire';
+import { parsePeerControl } from '../../protocol/controlMessage';
+import { BEA, ME, messagingStore } from '../testing/fixtures';
+import { createFileLinks } from './fileLinks';
+
+type Links = ReturnType<typeof createFileLinks>;
+
+function connect() {
+  const people = new Map<Did, Links>();
+  function join(did: Did, friend: Did) {
+    const store = messagingStore({ isCryptoLeader: true, contacts: [{ did: friend, name: 'A friend' }] });
+    const letters: InboundDelivery[] = [];
+    const shared = new Set([friend]);
+    const links = createFileLinks({
+      store,
+      services: {
+        async sendControl(to, text) {
+          const signal = parsePeerControl(text);
+          if (signal?.kind === 'p2p_direct')
+            queueMicrotask(() => people.get(to)?.p2pDirectMesh.handleSignal(did, signal));
+          return { outcome: 'sent' };
+        },
+        session: { gateway: { injectIncoming: (delivery) => void letters.push(delivery) } },
+        fileTransfers: {
+          isSharedWith: (other) => shared.has(other),
+          takeText: async (text) => text.includes('fileId'),
+        },
+      },
+      getIceServers: async () => [],
+    });
+    people.set(did, links);
+    onTestFinished(links.p2pDirectMesh.closeAll);
+    return { store, letters, shared, mesh: links.p2pDirectMesh };
+  }
+  return [join(ME, BEA), join(BEA, ME)] as const;
+}
+
+test('friends who share a file are linked until one blocks the other or another tab takes the lead', async () => {
+  const [me, bea] = connect();
+  bea.shared.clear();
+  await me.mesh.ensureDirectConnection(BEA);
+  await bea.mesh.ensureDirectConnection(ME);
+  expect([me.mesh.sessions.size, bea.mesh.sessions.size]).toEqual([1, 0]);
+  me.mesh.closeUnless(() => false);
+  bea.shared.add(ME);
+  await bea.mesh.ensureDirectConnection(ME);
+  for (const [mesh, did] of [
+    [me.mesh, BEA],
+    [bea.mesh, ME],
+  ] as const)
+    await expect.poll(() => mesh.isDirectConnected(did)).toBe(true);
+
+  me.store.set('blockedPeers', [{ did: BEA, name: 'Bea' }]);
+  expect(me.mesh.sessions.size).toBe(0);
+  await expect.poll(() => bea.mesh.sessions.size).toBe(0);
+  await me.mesh.ensureDirectConnection(BEA);
+  expect(me.mesh.sessions.size).toBe(0);
+
+  bea.store.set('isCryptoLeader', false);
+  await bea.mesh.ensureDirectConnection(ME);
+  expect(bea.mesh.sessions.size).toBe(0);
+});
+
+test('a letter over a link comes from nobody but its writer', async () => {
+  const [me, bea] = connect();
+  await me.mesh.ensureDirectConnection(BEA);
+  await expect.poll(() => me.mesh.isDirectConnected(BEA)).toBe(true);
+  const letter = (sender_did: unknown) => JSON.stringify({ type: 'MESSAGE', sender_did, id: '1' });
+  for (const text of [letter(BEA), letter(7), 'hello', '{', '{"fileId":"x"}', letter(ME.toUpperCase())])
+    me.mesh.sendDirect(BEA, text);
+  await expect.poll(() => bea.letters.length).toBe(1);
+  expect(bea.letters[0]!.envelope.sender_did).toBe(ME.toUpperCase());
+});
