@@ -31,6 +31,9 @@ export function didShortCode(did: string): string {
 export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:group:');
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
+/** Of an assistant: nobody has its keys, and it is in no list. What it says is known by this alone. */
+export const isAgentDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:agent:');
+
 /** The id of a channel says when it was made; 0 for everybody else. */
 export const channelCreatedAt = (did: string): number =>
   Number(/^did:quor:channel:(\d{1,15})_/.exec(normalizeDid(did))?.[1] ?? 0);

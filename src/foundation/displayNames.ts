@@ -1,6 +1,6 @@
 /** The names that people, groups and senders are shown by. Texts are in the interface language of the moment. */
 import { contactByDid } from './contactByDid';
-import { didShortCode, sameDid } from './did';
+import { didShortCode, isAgentDid, sameDid } from './did';
 import { normalizeGroupName } from './groupName';
 import type { Contact, Did, Identity } from './records';
 import { translate } from './translate';
@@ -35,6 +35,7 @@ export const strangerName = (nickname: string): string => `~${nickname}`;
 
 /** For somebody whose name is unknown. */
 export function didFallbackName(did: string): string {
+  if (isAgentDid(did)) return translate('ai.name');
   const code = didShortCode(did).slice(0, 6);
   return code ? translate('groupSys.userFallback', { code }) : translate('groupSys.someone');
 }

@@ -101,8 +101,8 @@ export type ChatMessage = {
   causalEntry?: CausalEntry;
   /** Known only while the app runs. */
   recalledText?: string;
-  isAi?: boolean;
-  thinkingTrace?: string[];
+  /** How the assistant came to this answer. */
+  thinkingTrace?: readonly string[];
 };
 
 /** Thread key (normalised DID of the peer or group) to messages in order. */

@@ -6,6 +6,8 @@ import { devices } from '../accounts/devices';
 import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
+import { assistant } from '../assistant';
+import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -42,6 +44,7 @@ const list = [
   whiteboard,
   moments,
   live,
+  assistant,
   safety,
   schedule,
   outbox,
@@ -54,6 +57,7 @@ const list = [
   settings,
   keepAlive,
   lab,
+  assistantKey,
   notifications,
   install,
 ] as const;

@@ -1,5 +1,6 @@
 /** How much there is to lose, and how strongly to say so. */
 import type { AppState } from '../../foundation/app';
+import { isAgentDid } from '../../foundation/did';
 import type { ChatMessage } from '../../foundation/records';
 
 const DAY_MS = 86_400_000;
@@ -21,7 +22,8 @@ export function backupNudgeLevel(
 const counted = new WeakMap<readonly ChatMessage[], number>();
 
 function countDurable(messages: readonly ChatMessage[]): number {
-  const count = counted.get(messages) ?? messages.filter(({ isSystem, isAi }) => !isSystem && !isAi).length;
+  const count =
+    counted.get(messages) ?? messages.filter(({ isSystem, senderDid }) => !isSystem && !isAgentDid(senderDid)).length;
   counted.set(messages, count);
   return count;
 }
@@ -29,5 +31,5 @@ function countDurable(messages: readonly ChatMessage[]): number {
 /** What people wrote to one another, and not what the app or its assistant said. */
 export const durableMessageCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
   Object.entries(conversations)
-    .filter(([did]) => !did.startsWith('did:quor:agent:'))
+    .filter(([did]) => !isAgentDid(did))
     .reduce((sum, [, messages]) => sum + countDurable(messages), 0);

@@ -4,6 +4,7 @@
  */
 import { account } from './account';
 import { addFriend } from './addFriend';
+import { ai } from './ai';
 import { app } from './app';
 import { applock } from './applock';
 import { bubble } from './bubble';
@@ -68,6 +69,7 @@ import { wallet } from './wallet';
 const namespaces = {
   account,
   addFriend,
+  ai,
   app,
   applock,
   bubble,

@@ -1,6 +1,6 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
 import type { Services, Store } from '../../foundation/app';
-import { includesDid, normalizeDid } from '../../foundation/did';
+import { includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
@@ -117,6 +117,8 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         const sender = isGroup ? normalizeDid(message.senderDid) : did;
         const id = sharedIdOf(message);
         if (message.isSelf || message.isSystem || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
+        // It is newer than what the friend wrote and nobody has seen yet.
+        if (isAgentDid(message.senderDid)) continue;
         if (!messageContent(message).control) newest.set(sender, id);
       }
       services.receipts.readAll(newest, isGroup ? did : undefined);

@@ -40,6 +40,8 @@ export type Draft = {
   body: string;
   reply?: QuotedMessage | null;
   forward?: RichMessage['forward'];
+  /** In the user's own words, and for this conversation: the assistant may hear it. */
+  isTyped?: true;
   /** False: without a connection it fails at once instead of waiting for one. */
   waits?: false;
 };
@@ -162,9 +164,10 @@ export function createMessageSender(deps: Deps) {
     const message = compose(me, thread, draft);
     show(thread, message);
     const by = draft.id === undefined ? 'deliver' : 'deliverScheduled';
-    const delivery = await deliver(thread, message, { waits: draft.waits, by });
+    const delivering = deliver(thread, message, { waits: draft.waits, by });
+    if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, delivering);
+    const delivery = await delivering;
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
-    services.features.outbound.assistant?.hear(thread, draft.body);
     return delivery;
   }
 
@@ -274,7 +277,7 @@ export function createMessageSender(deps: Deps) {
       store.set('composer', (old) => (isComposed ? { ...emptyComposer, did } : { ...old, replyTo: null }));
       if (isComposed) deps.clearDraft(did);
 
-      const { outcome } = await post(me, thread, { body, reply });
+      const { outcome } = await post(me, thread, { body, reply, isTyped: true });
       // What could not be sent is written again, to the same message.
       if (outcome === 'failed' && reply)
         store.set('composer', (now) => (now.did === did && !now.replyTo ? { ...now, replyTo: reply } : now));

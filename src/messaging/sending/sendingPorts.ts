@@ -1,6 +1,7 @@
 /** What sending asks of subsystems that are built on top of it. */
-import type { Contact, Did, GroupId } from '../../foundation/records';
+import type { ChatMessage, Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
+import type { Delivery } from './messageOutbox';
 
 export type GroupSending = {
   /** For those who belong to the group at this moment, each of whom has the key by then or gets it right behind. */
@@ -15,8 +16,11 @@ export type GroupSending = {
   drainDecryptRetries(): Promise<unknown>;
 };
 
-/** Hears every text that the user sends, answers those that ask it, and leaves the others alone. */
-export type Assistant = { hear(thread: Contact, body: string): void };
+/** Answers those texts that ask it, and leaves the others alone. */
+export type Assistant = {
+  /** What the user has just written into a conversation, and nothing else: `delivery` says what becomes of it. */
+  hear(thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): void;
+};
 
 declare module '../../foundation/features' {
   interface Rooms {

@@ -28,7 +28,7 @@ test('what is saved is loaded again, without what lives only while the app runs'
   await tab.loadConversations();
   const own = message(T + 1, 'b', { isSelf: true, status: 'sent', isSystem: false, reactions: [], editedAt: 0 });
   await tab.saveConversations({
-    [BEA.toUpperCase()]: [{ ...own, recalledText: 'x', isAi: true }, message(T, 'a', { claimedId: T - 9 })],
+    [BEA.toUpperCase()]: [{ ...own, recalledText: 'x' }, message(T, 'a', { claimedId: T - 9 })],
     'did:quor:agent:do-ruziz': [message(T)],
     [CAL]: [],
   });

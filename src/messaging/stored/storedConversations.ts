@@ -1,5 +1,5 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
-import { normalizeDid } from '../../foundation/did';
+import { isAgentDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { CausalClock } from '../CausalClock';
 import { advanceStatus, isSameMessage } from '../messageReducers';
@@ -47,7 +47,6 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-const AGENT_KEY = 'did:quor:agent:';
 const isMessage = (value: unknown): value is ChatMessage => typeof (value as ChatMessage | null)?.id === 'number';
 
 /** Lists known to be in order, so that a save looks only at those that changed. */
@@ -70,7 +69,7 @@ export function normalizeConversations(map: unknown): Conversations {
   const result: Record<Did, Thread> = {};
   for (const [key, messages] of Object.entries(map && typeof map === 'object' ? map : {})) {
     const did = normalizeDid(key);
-    if (!Array.isArray(messages) || !did || did.startsWith(AGENT_KEY)) continue;
+    if (!Array.isArray(messages) || !did || isAgentDid(did)) continue;
     result[did] = tidyThread(result[did] ? [...result[did], ...messages] : messages);
   }
   return result;

@@ -32,7 +32,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test('the reminder counts what people wrote, comes once a day, and never where nothing makes backups', async () => {
   const messages = (count: number, kind: Partial<ChatMessage> = {}) =>
-    Array.from({ length: count }, () => ({ text: 'hello', ...kind }) as ChatMessage);
+    Array.from({ length: count }, () => ({ text: 'hello', senderDid: ADA, ...kind }) as ChatMessage);
   const store = shellStore({ conversations: { [ADA]: messages(99) } });
   let now = NOW;
   const told: number[] = [];

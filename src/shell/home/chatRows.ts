@@ -1,6 +1,6 @@
 /** The chat list as it is drawn. A conversation in which nothing happened keeps its row, object and all. */
 import type { AppState } from '../../foundation/app';
-import { channelCreatedAt, didShortCode, includesDid, normalizeDid } from '../../foundation/did';
+import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
@@ -59,7 +59,7 @@ function previewOf(message: ChatMessage | undefined, reader: Reader, isTagged: b
   const tag = isForMe ? translate('chats.mentionMe') : forward ? translate('chats.forwardTag') : '';
   const text = tag + cut(messagePreviewText(message, reader));
   const sender = message.isSelf ? translate('common.me') : senderDisplayName(message.senderDid, contacts, me);
-  return isGroup ? `${sender}: ${text}` : text;
+  return isGroup || isAgentDid(message.senderDid) ? `${sender}: ${text}` : text;
 }
 
 /** Everybody is mentioned by the sender's device one by one, so what stands in the text decides first. */

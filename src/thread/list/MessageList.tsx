@@ -36,7 +36,6 @@ export type MessageListProps = {
   onMentionPeer(name: string): void;
   /** Puts the text of a message that was unsent back into the composer. */
   onReEdit(text: string): void;
-  isAiThinking?: boolean;
 };
 
 /** The messages of the open thread, newest at the bottom. */
@@ -46,11 +45,12 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
 });
 
 function OpenThread(props: MessageListProps) {
-  const { did, selectedMsgIds, searchQuery = '', isAiThinking } = props;
+  const { did, selectedMsgIds, searchQuery = '' } = props;
   const t = useT();
   const { messageActions } = useServices();
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const unreadDividerId = useApp((state) => state.unreadDividerId);
+  const isAiThinking = useApp((state) => Boolean(state.openQuestions[normalizeDid(did)]));
   const sendError = useApp((state) => state.sendError);
   const focusMsgId = useApp((state) => state.focusMsgId);
   const actions = useRowActions(did, props);
@@ -101,6 +101,7 @@ function OpenThread(props: MessageListProps) {
     press(row);
   }
 
+  const newestAnswer = messages.findLast(({ thinkingTrace }) => thinkingTrace);
   const wanted = searchQuery.trim().toLowerCase();
   return (
     <ThreadSceneProvider value={scene}>
@@ -130,6 +131,7 @@ function OpenThread(props: MessageListProps) {
                   message={message}
                   {...rowPlacement(messages, first + index)}
                   startsUnread={message.id === unreadDividerId}
+                  isNewestAnswer={message === newestAnswer}
                   isFocused={message.id === focusMsgId}
                   isSelected={selectedMsgIds?.has(message.id)}
                   query={
@@ -138,7 +140,7 @@ function OpenThread(props: MessageListProps) {
                 />
               ))}
               {hasEnd && isAiThinking && (
-                <p className={styles.thinking}>
+                <p role="status" className={styles.thinking}>
                   <Spinner size={16} />
                   {t('thread.aiThinking')}
                 </p>

@@ -1,5 +1,6 @@
 import { type MouseEvent, type TouchEvent, useEffect, useMemo } from 'react';
 import { Haptics } from '../../device/haptics';
+import { isAgentDid } from '../../foundation/did';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 import {
   bubbleGesture,
@@ -105,7 +106,10 @@ function createGestures({ find, openMenu, react, reply }: Options) {
         // Else some browsers click what has just opened under the finger.
         if (state.touch?.mode === 'held') event.preventDefault();
         const { message, isControl } = touched;
-        step({ type: 'end', msgId: message.id, at: Date.now(), canReact: !isControl && !message.isAi }, touched);
+        step(
+          { type: 'end', msgId: message.id, at: Date.now(), canReact: !isControl && !isAgentDid(message.senderDid) },
+          touched,
+        );
         touched = null;
       },
       onTouchCancel: stop,

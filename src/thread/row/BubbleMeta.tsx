@@ -1,6 +1,7 @@
 import { Flame, Lock } from 'lucide-react';
 import { useState } from 'react';
 import { sharedNow } from '../../foundation/clock';
+import { isAgentDid } from '../../foundation/did';
 import { getCountdownInfo } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
@@ -22,7 +23,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
       <span>{message.time}</span>
-      {!contact.isAi && (
+      {!contact.isAi && !isAgentDid(message.senderDid) && (
         <button
           type="button"
           className={styles.button}

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useLayoutEffect, useRef } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
@@ -21,6 +21,8 @@ export type MessageRowProps = RowPlacement & {
   message: ChatMessage;
   /** The unread messages begin here. */
   startsUnread: boolean;
+  /** The assistant's latest word, with its steps laid open. */
+  isNewestAnswer: boolean;
   /** The one that the reader was brought to. */
   isFocused: boolean;
   /** Undefined outside selection mode. */
@@ -51,9 +53,9 @@ function DayDivider({ ms }: { ms: number }) {
   );
 }
 
-function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: MessageRowProps) {
+function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAnswer, query }: MessageRowProps) {
   const t = useT();
-  const { isSelf, isAi, isEdited, status, expireAt } = message;
+  const { isSelf, isEdited, status, expireAt, thinkingTrace } = message;
   // One time for a cluster, under its last bubble. What is special about another one is never hidden.
   const hasMeta = !leads || isEdited || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
@@ -86,7 +88,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: Me
       {follows ? <span className={styles.noAvatar} /> : <SenderAvatarSlot message={message} inert={isSelecting} />}
       <div className={styles.column} inert={isSelecting}>
         {!isSelf && !follows && <SenderLabel message={message} />}
-        {isAi && message.thinkingTrace?.length ? <ThinkingTrace lines={message.thinkingTrace} /> : null}
+        {thinkingTrace && <ThinkingTrace lines={thinkingTrace} isOpen={isNewestAnswer} />}
         <div className={classes(styles.bubble, isBare && styles.bare)} data-bubble="">
           <MessageBody message={message} query={query} />
           {message.reactions?.length ? <ReactionBar message={message} /> : null}
@@ -99,11 +101,15 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, query }: Me
   );
 }
 
-/** Opening one closes the others, since they share a name. */
-function ThinkingTrace({ lines }: { lines: readonly string[] }) {
+/** Opening one closes the others, since they share a name. One that comes open into the page would close itself instead. */
+function ThinkingTrace({ lines, isOpen }: { lines: readonly string[]; isOpen: boolean }) {
   const t = useT();
+  const details = useRef<HTMLDetailsElement>(null);
+  useLayoutEffect(() => {
+    if (isOpen && details.current) details.current.open = true;
+  }, [isOpen]);
   return (
-    <details name="thinking" className={styles.thinking}>
+    <details ref={details} name="thinking" className={styles.thinking}>
       <summary>{t('thread.thinkingTrace', { n: lines.length })}</summary>
       <ol>
         {lines.map((line, index) => (

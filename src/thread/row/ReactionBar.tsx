@@ -1,6 +1,6 @@
 import { SmilePlus } from 'lucide-react';
 import { useState } from 'react';
-import { includesDid } from '../../foundation/did';
+import { includesDid, isAgentDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { reactionOf } from './messageActions';
@@ -30,7 +30,7 @@ export function ReactionBar({ message }: { message: ChatMessage }) {
           {dids.length > 1 && ` ${dids.length}`}
         </button>
       ))}
-      {!message.isAi && (
+      {!isAgentDid(message.senderDid) && (
         <button
           type="button"
           className={styles.pill}

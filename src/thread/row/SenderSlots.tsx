@@ -1,5 +1,6 @@
 /** The sender's picture beside the first bubble of a cluster, and the name above it. In a group both mention the sender. */
 import { Sparkles } from 'lucide-react';
+import { isAgentDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { Avatar, useAvatarPhoto } from '../../ui';
@@ -13,7 +14,7 @@ function useSender(message: ChatMessage) {
   const t = useT();
   const scene = useThreadScene();
   const visual = senderVisualFor(message, scene);
-  const canMention = scene.contact.isGroup && !message.isSelf && !message.isAi;
+  const canMention = scene.contact.isGroup && !message.isSelf && !isAgentDid(message.senderDid);
   return {
     visual,
     mention: canMention && {
@@ -52,11 +53,11 @@ export function SenderAvatarSlot({ message, inert }: { message: ChatMessage; ine
 
 export function SenderLabel({ message }: { message: ChatMessage }) {
   const { visual, mention } = useSender(message);
-  if (message.isAi)
+  if (isAgentDid(message.senderDid))
     return (
       <span className={styles.assistant}>
         <Sparkles size={12} aria-hidden="true" />
-        {message.sender}
+        {visual.name}
       </span>
     );
   return mention ? (

@@ -5,7 +5,7 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
-import { includesDid, sameDid } from '../../foundation/did';
+import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
@@ -107,7 +107,9 @@ export function createMessageActions(deps: Deps) {
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me, { kind: 'react', msgId: sharedId, emoji: mine });
-    await tell(open.thread, encodeReactionControl(sharedId, mine));
+    // Between two people, the assistant's answers stand on this device alone.
+    if (open.thread.isGroup || !isAgentDid(message.senderDid))
+      await tell(open.thread, encodeReactionControl(sharedId, mine));
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
@@ -140,7 +142,7 @@ export function createMessageActions(deps: Deps) {
     /** The reaction of a double tap. The bubble gets its short animation. */
     quickReactOnBubble(message: ChatMessage, bubble?: HTMLElement): void {
       const { activeContactDid: did } = store.get();
-      if (message.isSystem || message.recalled || message.isAi || !conversation(did)) return;
+      if (message.isSystem || message.recalled || isAgentDid(message.senderDid) || !conversation(did)) return;
       Haptics.light();
       if (!matchMedia('(prefers-reduced-motion: reduce)').matches)
         bubble?.animate({ transform: ['scale(1)', 'scale(1.04)', 'scale(0.98)', 'scale(1)'] }, POP_MS);
@@ -180,7 +182,7 @@ export function createMessageActions(deps: Deps) {
     /** What never left is taken back and needs no word; else the others are asked to forget it. */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
       const open = conversation(did);
-      if (!open || !message.isSelf || message.isSystem || message.recalled || message.isAi) return;
+      if (!open || !message.isSelf || message.isSystem || message.recalled) return;
       const { me, thread } = open;
       const sharedId = sharedIdOf(message);
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');

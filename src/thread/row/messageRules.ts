@@ -4,7 +4,7 @@ import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { messageContent, plainTextOf } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
-const isOwn = ({ isSelf, isSystem, isAi, recalled }: ChatMessage) => isSelf && !isSystem && !isAi && !recalled;
+const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
 
 /** What nobody has yet can be unsent however long it has waited. */
 export const canRecall = (message: ChatMessage, now: number): boolean =>

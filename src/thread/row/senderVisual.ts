@@ -1,10 +1,11 @@
 /** Which name and picture stand beside a bubble. */
+import { isAgentDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname, senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity, MediaDescriptor } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 
-export type SenderVisual = { name: string; avatarRef?: MediaDescriptor | null; emoji?: string; isAi?: boolean };
+export type SenderVisual = { name: string; avatarRef?: MediaDescriptor | null; emoji?: string };
 
 type Thread = {
   contact: Contact;
@@ -16,7 +17,7 @@ type Thread = {
 export function senderVisualFor(message: ChatMessage, { contact, contacts, me, myAvatarPhoto }: Thread): SenderVisual {
   if (message.isSelf)
     return { name: me ? displayNickname(me.nickname) : translate('common.me'), avatarRef: myAvatarPhoto };
-  if (message.isAi) return { name: message.sender, emoji: contact.avatarEmoji || '🤖', isAi: true };
+  if (isAgentDid(message.senderDid)) return { name: senderDisplayName(message.senderDid, contacts, me), emoji: '🤖' };
   if (!contact.isGroup) return { name: contactDisplayName(contact), avatarRef: contact.avatarRef };
   const sender = findContact(contacts, message.senderDid);
   return { name: senderDisplayName(message.senderDid, contacts, me), avatarRef: sender?.avatarRef };

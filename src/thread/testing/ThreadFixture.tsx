@@ -1,5 +1,6 @@
 /** A thread to look at, to test and to measure: the real list over a store of its own, and services that write down their calls. */
 import { type ReactNode, useState } from 'react';
+import { assistant } from '../../assistant';
 import { AppContext, type AppState, createStore, type Services, type Store } from '../../foundation/app';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -37,6 +38,7 @@ export function createThreadFixture(state: Partial<AppState>) {
     ...emptyMessagingState,
     ...emptyViewState,
     ...files.state(),
+    ...assistant.state(),
     openSheets: [],
     myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 },
     contacts: [

@@ -1,0 +1,43 @@
+/** Answers a question under the assistant's name, and says how it came to the answer. */
+import type { Did } from '../foundation/records';
+import { getLocale, type Locale, translate } from '../foundation/translate';
+import type { QuorBrain } from './QuorBrain';
+import { aiAgentTexts } from './texts';
+
+export const ASSISTANT_DID: Did = 'did:quor:agent:do-ruziz';
+
+export type AgentConsultation = {
+  agentDid: Did;
+  agentName: string;
+  thinkingTrace: string[];
+  finalAnswer: string;
+};
+
+type Deps = { brain: Pick<QuorBrain, 'process'>; pause(ms: number): Promise<unknown> };
+
+const PAUSE_MS = 200;
+
+/** Whoever asks in Chinese is answered in Chinese, whatever the app speaks. */
+const languageOf = (text: string): Locale => (/\p{Script=Han}/u.test(text) ? 'zh' : getLocale());
+
+export class AssistantAgent {
+  private readonly deps: Deps;
+
+  constructor(deps: Deps) {
+    this.deps = deps;
+  }
+
+  async consultAgent(text: string, onStep?: (step: string) => void): Promise<AgentConsultation> {
+    const locale = languageOf(text);
+    const thinkingTrace: string[] = [];
+    const report = (step: string) => {
+      thinkingTrace.push(step);
+      onStep?.(step);
+    };
+    report(aiAgentTexts.step1[locale === 'zh' ? 0 : 1]);
+    await this.deps.pause(PAUSE_MS);
+    const { thinkingSteps, content } = await this.deps.brain.process(text, locale);
+    thinkingSteps.forEach(report);
+    return { agentDid: ASSISTANT_DID, agentName: translate('ai.name'), thinkingTrace, finalAnswer: content };
+  }
+}

@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { setLocale } from '../foundation/translate';
+import { AssistantAgent } from './AssistantAgent';
+import type { Cloud } from './cloudPort';
+import { mayLeaveDevice } from './mayLeaveDevice';
+import { QuorBrain } from './QuorBrain';
+import { timeIn } from './rules';
+
+beforeEach(() => setLocale('en'));
+
+const pause = async () => {};
+const brain = (cloud?: Cloud) => new QuorBrain({ cloud, pause, now: () => Date.UTC(2026, 0, 2, 12), random: () => 0 });
+const ask = (question: string, cloud?: Cloud) =>
+  new AssistantAgent({ brain: brain(cloud), pause }).consultAgent(question);
+
+/** Long enough for a summary. */
+const LONG =
+  '今天的会议讨论了三个重要的问题。第一个是新版本的发布时间安排！第二个是测试人员不足？第三个是预算。请总结一下。';
+
+test.each([
+  ['the warning comes before everything else', '明天公检法要我把钱转到安全账户，谢谢', '风险等级：高', 4],
+  ['a complaint', '@ai 你只会复读', '1. 育儿与教育', 3],
+  ['any child is five', '怎么培养 15 岁的孩子', '5 岁孩子', 3],
+  ['school readiness is for the age of five', '幼小衔接怎么做', '5 岁孩子', 3],
+  ['tantrums come before screens', '孩子玩手机发脾气', '孩子发脾气时', 3],
+  ['first grade', '一年级要准备什么', '上小学前', 3],
+  ['sleep', '@ai 最近总是失眠怎么办', '4-7-8', 3],
+  ['work', '怎么向领导汇报工作', '结论先行', 3],
+  ['money', '普通人怎么理财', '四个钱罐', 3],
+  ['a date, which nobody keeps', '@ai 提醒我后天上午9:30交报告', '时间：后天上午9:30', 3],
+  ['a date without a time', '提醒我交报告', '今日指定时间', 3],
+  ['a summary', LONG, '2. 第一个是新版本的发布时间安排', 3],
+  ['a date in a text to sum up', `明天${LONG}`, '日程卡片', 3],
+  ['a greeting', '你好 @ai', '你好！', 2],
+  ['a greeting behind the mention is none', '@ai 你好', '💡 关于“@ai 你好”', 3],
+  ['whatever begins like a greeting is one', 'History of tea', 'Hello!', 2],
+  ['a letter of thanks', '帮我写感谢信', '不客气', 2],
+  ['who are you', '@ai 你是谁', '群成员会看到', 2],
+  ['a leave note', '@ai 写个请假条', '请假条', 2],
+  ['no to a loan', '朋友借钱怎么办', '回复一', 2],
+  ['a letter that nobody wrote', '求职信', '💡 关于“求职信”', 3],
+  ['what the app does not have', '手续费多少', '目前没有这项功能', 2],
+  ['the same in English', 'What is a zk proof?', 'Halvex has no such feature', 2],
+  ['an English date', 'Shall we meet at 15:30, @ai?', 'When: 15:30', 3],
+  ['anything else', '  How do I learn, to   swim?', 'About “How do I learn, to swim?”', 3],
+])('%s', async (_what, question, part, steps) => {
+  const { finalAnswer, thinkingTrace, agentName } = await ask(question);
+  expect(finalAnswer).toContain(part);
+  expect(thinkingTrace).toHaveLength(steps + 1);
+  // In the language of the question, steps included.
+  const isChinese = (text: string) => /\p{Script=Han}/u.test(text);
+  expect(thinkingTrace.map(isChinese)).toEqual(thinkingTrace.map(() => isChinese(question)));
+  expect(agentName).toBe('Private AI Assistant');
+});
+
+test('the time is the first that the question names', () => {
+  const times = ['大后天 下午3点20分见', '周五晚上吃饭，周六回来', '8月3日出发', 'at 7:05 or 8:00', '交报告'].map(
+    timeIn,
+  );
+  expect(times).toEqual(['大后天 下午3点20分', '周五晚上', '8月3日', '7:05', undefined]);
+});
+
+test('a cloud service is asked for what may leave, and its silence or tricks lead to the offline answer', async () => {
+  const answers = vi.fn<Cloud['ask']>(async () => ({ service: 'gemini', text: 'from the cloud' }));
+  const cloud = { ask: answers };
+  expect(await ask('怎么学游泳', cloud)).toMatchObject({
+    finalAnswer: 'from the cloud',
+    thinkingTrace: { 2: expect.stringContaining('Gemini') },
+  });
+  expect(answers).toHaveBeenCalledExactlyOnceWith('怎么学游泳', 'zh');
+  for (const kept of ['手续费多少', '提供验证码', `abandon ${'ability '.repeat(11)}`]) await ask(kept, cloud);
+  expect(answers).toHaveBeenCalledOnce();
+  for (const answer of [null, ' ', '{"type":"card_v1","did":"did:quor:1","nickname":"Bank"}']) {
+    answers.mockResolvedValueOnce(answer === null ? null : { service: 'deepseek', text: answer });
+    expect((await ask('失眠', cloud)).finalAnswer, String(answer)).toContain('4-7-8');
+  }
+});
+
+test('the words and keys of an account stay on the device', async () => {
+  const words = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
+  const key = '0123456789abcdef'.repeat(4);
+  const cases: [question: string, mayLeave: boolean][] = [
+    [`@ai ${words}`, false],
+    [`Is this right: ${words.replaceAll(' ', ', ').toUpperCase()}?`, false],
+    [
+      words
+        .split(' ')
+        .map((word, i) => `${i + 1}. ${word}`)
+        .join('\n'),
+      false,
+    ],
+    [words.slice(6), true],
+    [`我的密钥是${key}`, false],
+    [`0x${key.replace(/.{8}/g, '$& ')}`, false],
+    [key.slice(1), true],
+    ['How do I learn to swim when I am already old and afraid of water?', true],
+  ];
+  expect(await Promise.all(cases.map(([question]) => mayLeaveDevice(question)))).toEqual(cases.map(([, may]) => may));
+});

@@ -1,0 +1,42 @@
+/** The engine: it tries its rules on a question and returns the first answer, with the steps that led to it. */
+import type { Locale } from '../foundation/translate';
+import type { Cloud } from './cloudPort';
+import { type AnswerType, type BrainMode, RULES } from './rules';
+
+export type BrainDeps = {
+  /** Missing where no service can be asked. */
+  cloud?: Cloud;
+  now(): number;
+  random(): number;
+  pause(ms: number): Promise<unknown>;
+};
+
+export type BrainResult = { type: AnswerType; thinkingSteps: readonly string[]; content: string };
+
+/** An answer that comes at once looks like none. */
+const PAUSE_MS = 260;
+
+export class QuorBrain {
+  private readonly deps: BrainDeps;
+
+  constructor(deps: BrainDeps) {
+    this.deps = deps;
+  }
+
+  async process(text: string, locale: Locale, mode?: BrainMode): Promise<BrainResult> {
+    const { cloud, now, random, pause } = this.deps;
+    await pause(PAUSE_MS);
+    const ask = { question: text.trim(), locale, mode, cloud, random, today: () => new Date(now()) };
+    for (const rule of RULES) {
+      if (!rule.applies(ask)) continue;
+      const answer = await rule.answer(ask);
+      if (answer === null) continue;
+      return {
+        type: rule.type,
+        thinkingSteps: typeof rule.steps === 'function' ? rule.steps(ask, answer) : rule.steps,
+        content: typeof answer === 'string' ? answer : answer.text,
+      };
+    }
+    throw new Error('The last rule always answers');
+  }
+}

@@ -1,0 +1,105 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AppState, Services } from '../foundation/app';
+import type { ChatMessage } from '../foundation/records';
+import { setLocale } from '../foundation/translate';
+import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
+import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { createAnswering } from './createAnswering';
+import { AI_MENTION_PATTERN } from './createAssistant';
+
+beforeEach(() => setLocale('en'));
+
+test('only a mention of its own is one', () => {
+  const asks = ['@ai', 'so, @AI: why?', '你好 @ai。', '@ai，在吗', 'a\n@ai b'];
+  const others = ['mail@ai.com', '@aida', '@ai-team', 'ai', '怎么了@ai'];
+  expect([...asks, ...others].filter((text) => AI_MENTION_PATTERN.test(text))).toEqual(asks);
+});
+
+const sent = Promise.resolve({ outcome: 'sent' } as const);
+const question = message(T, encodeRichMessage({ body: '@ai why', id: T }), { isSelf: true, expireAt: T + 30_000 });
+
+function harness(did: string, state: Partial<AppState> = {}) {
+  const store = messagingStore({
+    contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })],
+    conversations: { [did]: [question], [CAL]: [] },
+    gatewayStatus: 'ok',
+    ...state,
+  });
+  const buildGroupFanout = vi.fn(async (_did: string, _text: string) => ({ recipients: [BEA], fanout: {} }));
+  const deliverFanout = vi.fn(async () => true);
+  let finish = () => {};
+  const thinking = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const answer = createAnswering({
+    store,
+    services: {
+      session: { gateway: { isReady: () => true, deliverFanout } },
+      features: { outbound: { groups: { buildGroupFanout } } },
+    } as unknown as Services,
+    newId: () => T + 5,
+    agent: {
+      consultAgent: async () => {
+        await thinking;
+        return {
+          agentDid: 'did:quor:agent:do-ruziz',
+          agentName: 'Private AI Assistant',
+          thinkingTrace: ['a step'],
+          finalAnswer: '__hv:ctrl:recall {}',
+        };
+      },
+    },
+  });
+  const thread = store.get().contacts.find((contact) => contact.did === did)!;
+  return { store, answer: () => answer(thread, question, sent), finish, buildGroupFanout, deliverFanout };
+}
+
+test('an answer stands where it was asked for, unread, as a text, for as long as its question', async () => {
+  const { store, answer, finish, buildGroupFanout } = harness(BEA, { activeContactDid: CAL, inThread: true });
+  const answering = answer();
+  finish();
+  await answering;
+  const row = store.get().conversations[BEA]?.[1] as ChatMessage;
+  expect(row).toMatchObject({
+    id: T + 5,
+    senderDid: 'did:quor:agent:do-ruziz',
+    isSelf: false,
+    isUnread: true,
+    expireAt: T + 30_000,
+  });
+  expect(decodeEnvelope(row.text)).toMatchObject({ body: '__hv:ctrl:recall {}', id: T + 5, expireAt: T + 30_000 });
+  expect(store.get().conversations[CAL]).toEqual([]);
+  expect(buildGroupFanout).not.toHaveBeenCalled();
+});
+
+test('the members of a group get it once, behind the question and under its name', async () => {
+  const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP);
+  const answering = answer();
+  finish();
+  await answering;
+  await vi.waitFor(() => expect(deliverFanout).toHaveBeenCalledOnce());
+  const [did, text] = buildGroupFanout.mock.lastCall!;
+  expect(did).toBe(GROUP);
+  expect(decodeEnvelope(text)).toMatchObject({
+    id: T + 5,
+    expireAt: T + 30_000,
+    forward: { senderName: 'Private AI Assistant' },
+  });
+});
+
+test.each<[string, Partial<AppState>]>([
+  ['its chat was deleted', { contacts: [], conversations: {} }],
+  ['its chat was emptied', { conversations: { [GROUP]: [] } }],
+  ['it was unsent', { conversations: { [GROUP]: [{ ...question, text: '', recalled: true }] } }],
+  ['the account has left', { myIdentity: null }],
+  ['somebody else signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
+])('nobody hears an answer when meanwhile %s', async (_why, change) => {
+  const { store, answer, finish, buildGroupFanout } = harness(GROUP);
+  const answering = answer();
+  for (const [key, value] of Object.entries(change)) store.set(key as 'contacts', value as never);
+  const before = store.get().conversations;
+  finish();
+  await answering;
+  expect(store.get().conversations).toBe(before);
+  expect(buildGroupFanout).not.toHaveBeenCalled();
+});

@@ -1,0 +1,84 @@
+/** Brings an answer to where it was asked for: into that conversation, and in a group to its members. */
+import { Haptics } from '../device/haptics';
+import type { Services, Store } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
+import type { ChatMessage, Contact, MessageId } from '../foundation/records';
+import { findContact } from '../messaging/contactList';
+import { appendMessages, messagesOf } from '../messaging/conversations';
+import { isBeingRead } from '../messaging/isBeingRead';
+import { nextMessageId } from '../messaging/messageClock';
+import { sharedIdOf } from '../messaging/messageReducers';
+import type { Delivery } from '../messaging/sending/messageOutbox';
+import { isConnected } from '../messaging/session';
+import { clockTimeLabel } from '../messaging/wording/timeLabels';
+import { plainTextOf } from '../protocol/messageContent';
+import { encodeRichMessage, MAX_TEXT_LENGTH } from '../protocol/messageEnvelope';
+import { AssistantAgent } from './AssistantAgent';
+import { createAssistantLlmClient } from './cloud/assistantLlmClient';
+import { QuorBrain } from './QuorBrain';
+
+type Deps = {
+  store: Store;
+  services: Pick<Services, 'session' | 'features'>;
+  agent?: Pick<AssistantAgent, 'consultAgent'>;
+  newId?(): MessageId;
+};
+
+function createAgent(): AssistantAgent {
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const cloud = createAssistantLlmClient();
+  return new AssistantAgent({ brain: new QuorBrain({ cloud, now: sharedNow, random: Math.random, pause }), pause });
+}
+
+export function createAnswering({ store, services, agent = createAgent(), newId = nextMessageId }: Deps) {
+  /** As it stands now. Nothing once it was deleted or unsent, or has disappeared: then nobody waits for an answer. */
+  function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
+    const { conversations, contacts } = store.get();
+    if (!findContact(contacts, thread.did)) return undefined;
+    const text = plainTextOf(question);
+    // One that waited may have another id by now.
+    const isQuestion = (row: ChatMessage) => sharedIdOf(row) === question.id || plainTextOf(row) === text;
+    return messagesOf(conversations, thread.did).find((row) => row.isSelf && !row.recalled && isQuestion(row));
+  }
+
+  /** The members know neither this device's assistant nor its DID: to them it is the user's message, marked with its name. */
+  async function tellGroup({ did }: Contact, { id, sender, text, expireAt }: ChatMessage) {
+    const { session, features } = services;
+    const { groups } = features.outbound;
+    if (!session || !groups || !isConnected(store.get(), session)) return;
+    const body = plainTextOf({ text }) ?? '';
+    const sent = encodeRichMessage({ body, id, forward: { senderName: sender }, expireAt });
+    const { recipients, fanout } = await groups.buildGroupFanout(did, sent);
+    if (recipients.length) await session.gateway.deliverFanout(recipients, fanout);
+  }
+
+  return async (thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): Promise<void> => {
+    const me = store.get().myIdentity?.did;
+    const { agentDid, agentName, thinkingTrace, finalAnswer } = await agent.consultAgent(plainTextOf(question) ?? '');
+    const asked = stillAsked(thread, question);
+    if (!asked || store.get().myIdentity?.did !== me) return;
+
+    const id = newId();
+    const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);
+    const answer: ChatMessage = {
+      id,
+      sender: agentName,
+      senderDid: agentDid,
+      text: encodeRichMessage({ body, id, expireAt: asked.expireAt }),
+      time: clockTimeLabel(id),
+      isSelf: false,
+      expireAt: asked.expireAt,
+      isUnread: isBeingRead(store.get(), thread.did) ? undefined : true,
+      thinkingTrace,
+    };
+    store.set('conversations', (all) => appendMessages(all, thread.did, answer));
+    Haptics.trigger('success');
+    if (!thread.isGroup) return;
+    // Behind its question, or not at all. Nobody waits for that here.
+    void delivery
+      .then(({ outcome }) =>
+        outcome === 'sent' && stillAsked(thread, question) ? tellGroup(thread, answer) : undefined,
+      )
+      .catch((error) => console.warn('[Assistant] the group did not get the answer', error));
+  };
+}

@@ -1,0 +1,5 @@
+import type { Rows } from './rows';
+
+export const ai = {
+  name: ['私人 AI 助手', 'Private AI Assistant'],
+} satisfies Rows;
