@@ -106,10 +106,10 @@ export function createFileDownloads(deps: Deps) {
   }
 
   function say(download: Download, packet: Pick<WirePacket, 'type' | 'payload'>) {
-    const { fileId, senderDid } = download.manifest;
+    const { manifest, peerDid } = download;
     const isAbort = packet.type === 'TRANSFER_ABORT';
-    const whole = { ...packet, fileId, senderDid: isAbort ? '' : senderDid } as WirePacket;
-    void sender.send(download.peerDid, encodeWirePacket(whole, now()));
+    const whole = { ...packet, fileId: manifest.fileId, senderDid: isAbort ? '' : peerDid } as WirePacket;
+    void sender.send(peerDid, encodeWirePacket(whole, now()));
   }
 
   /** Whatever is still on its way is asked for again when the user wants it. */
@@ -189,6 +189,24 @@ export function createFileDownloads(deps: Deps) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }
 
+  /** Under which key it lies here: several people may offer the same file, each with a key of their own. */
+  async function storedManifest({ fileId, fileChecksum }: FileManifest): Promise<FileManifest | null> {
+    const stored = await store.getManifest(fileId);
+    return stored?.fileChecksum === fileChecksum ? stored : null;
+  }
+
+  /** What came from another offer serves only once it is whole. */
+  async function makeRoomFor(download: Download) {
+    const { manifest } = download;
+    const { fileId, encryptionKeyHex } = manifest;
+    const stored = await storedManifest(manifest);
+    if (stored?.encryptionKeyHex === encryptionKeyHex) return;
+    const isWhole =
+      stored && (await store.getDownloadedChunkIndices(fileId, stored.totalChunks)).size === stored.totalChunks;
+    if (isWhole) download.manifest = stored;
+    else await store.clearFileStorage(fileId);
+  }
+
   function end(fileId: string): Download | undefined {
     const download = downloads.get(fileId);
     if (!download) return undefined;
@@ -241,17 +259,17 @@ export function createFileDownloads(deps: Deps) {
   return {
     /** Goes on where it stopped. Nothing happens while it runs. */
     async start(manifest: FileManifest, peerDid: Did): Promise<void> {
-      const { fileId, totalChunks, encryptionKeyHex } = manifest;
+      const { fileId, encryptionKeyHex } = manifest;
       const known = downloads.get(fileId);
       if (known && isRunning(known) && known.manifest.encryptionKeyHex === encryptionKeyHex) return;
       end(fileId);
       const download = newDownload(manifest, peerDid, 'preparing');
       downloads.set(fileId, download);
       try {
-        const before = await store.getManifest(fileId);
-        // Chunks under another key are of no use.
-        if (before && before.encryptionKeyHex !== encryptionKeyHex) await store.clearFileStorage(fileId);
-        await store.saveManifest(manifest);
+        await makeRoomFor(download);
+        // Its message may be gone by now, or the account.
+        if (!isCurrent(download)) return;
+        await store.saveManifest(download.manifest);
         await count(download);
         const needed = roomNeeded(download);
         const hasRoom = !needed || (await deps.hasRoomFor(needed));
@@ -265,7 +283,7 @@ export function createFileDownloads(deps: Deps) {
       }
       download.status = 'transferring';
       showRate(download);
-      if (download.stored.size >= totalChunks) await join(download);
+      if (download.stored.size >= download.manifest.totalChunks) await join(download);
       else askForNext(download);
     },
 
@@ -315,8 +333,9 @@ export function createFileDownloads(deps: Deps) {
 
     /** All of it, as it was offered. */
     async wholeFile(manifest: FileManifest): Promise<Blob> {
-      if (whole?.fileId !== manifest.fileId)
-        whole = { fileId: manifest.fileId, file: await deps.worker.join(manifest) };
+      const { fileId } = manifest;
+      if (whole?.fileId !== fileId)
+        whole = { fileId, file: await deps.worker.join((await storedManifest(manifest)) ?? manifest) };
       return whole.file;
     },
 
