@@ -1,5 +1,5 @@
-/** One person's downloads, from people who answer at once. */
-import { expect, test } from 'vitest';
+/** One person's downloads. Those who made one of the offers answer at once. */
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { checksum32, randomHex, sha256Hex, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
@@ -36,8 +36,9 @@ function receiver(offers: readonly FileManifest[]) {
         if (!packet || packet === 'unknown' || packet.type !== 'CHUNK_REQUEST') return true;
         expect(packet.senderDid).toBe(did);
         asked.push([did, packet.payload.requestedIndices]);
-        const { fileId, encryptionKeyHex } = offers.find(({ senderDid }) => senderDid === did)!;
-        if (packet.payload.requestedIndices.length) {
+        const offer = offers.find(({ senderDid }) => senderDid === did);
+        if (offer && packet.payload.requestedIndices.length) {
+          const { fileId, encryptionKeyHex } = offer;
           const encryptedBase64 = await encryptChunk(utf8(CONTENT), encryptionKeyHex, fileId, 0);
           const payload = { chunkIndex: 0, totalChunks: 1, encryptedBase64, crc32: checksum32(encryptedBase64) };
           void downloads.takeChunk(did, fileId, payload);
@@ -84,4 +85,19 @@ test.each(['leave', 'forget'] as const)('a download that has hardly begun keeps 
   await downloads[end](offer.fileId);
   await starting;
   expect([await store.getManifest(offer.fileId), asked]).toEqual([null, []]);
+});
+
+test('a line on which each chunk takes longer than a silence is no failure, and is asked for little twice', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const offer = { ...offerFrom(BEA), fileSize: 16 * 4_096, chunkSize: 4_096, totalChunks: 16 };
+  const { downloads, shown, asked } = receiver([]);
+  await downloads.start(offer, BEA);
+  for (let index = 0; index < 15; index++) {
+    await vi.advanceTimersByTimeAsync(6_000);
+    const encryptedBase64 = await encryptChunk(utf8('a'), offer.encryptionKeyHex, offer.fileId, index);
+    const payload = { chunkIndex: index, totalChunks: 16, encryptedBase64, crc32: checksum32(encryptedBase64) };
+    await downloads.takeChunk(BEA, offer.fileId, payload);
+  }
+  expect([shown.at(-1), asked.length]).toEqual(['transferring', 2]);
 });

@@ -17,6 +17,7 @@ import { createRate, type TransferProgress } from './transferProgress';
 
 const BATCH_SIZE = 16;
 const SILENCE_MS = 4_000;
+const LONGEST_SILENCE_MS = 30_000;
 const MOST_RETRIES = 3;
 const SHOWN_EVERY_MS = 200;
 /** Base64 takes a third more than the file, and in the end the whole file lies beside it. */
@@ -35,6 +36,9 @@ type Download = {
   /** Asked for, and not there yet. */
   inFlight: Set<number>;
   retries: number;
+  /** When the last chunk came, and how long nothing may come before it counts as silence: on a slow line each takes its time. */
+  heardAt: number;
+  patienceMs: number;
   timer?: ReturnType<typeof setTimeout>;
   rate: ReturnType<typeof createRate>;
   shownAt: number;
@@ -121,7 +125,7 @@ export function createFileDownloads(deps: Deps) {
 
   function watch(download: Download) {
     clearTimeout(download.timer);
-    download.timer = setTimeout(() => hearNothing(download), SILENCE_MS);
+    download.timer = setTimeout(() => hearNothing(download), download.patienceMs);
   }
 
   function ask(download: Download) {
@@ -136,7 +140,6 @@ export function createFileDownloads(deps: Deps) {
     while (stored.has(download.firstMissing)) download.firstMissing++;
     for (let index = download.firstMissing; index < manifest.totalChunks && inFlight.size < BATCH_SIZE; index++)
       if (!stored.has(index)) inFlight.add(index);
-    download.retries = 0;
     ask(download);
   }
 
@@ -218,7 +221,7 @@ export function createFileDownloads(deps: Deps) {
 
   const newDownload = (manifest: FileManifest, peerDid: Did, status: Download['status']): Download => ({
     ...{ manifest, peerDid, status, stored: new Set(), firstMissing: 0, inFlight: new Set(), retries: 0 },
-    ...{ rate: createRate(now), shownAt: 0, ending: new AbortController() },
+    ...{ heardAt: now(), patienceMs: SILENCE_MS, rate: createRate(now), shownAt: 0, ending: new AbortController() },
   });
 
   /** From before a reload: chunks that were on their way then still come. */
@@ -249,6 +252,9 @@ export function createFileDownloads(deps: Deps) {
     if (!isCurrent(download)) return;
     download.stored.add(index);
     download.inFlight.delete(index);
+    download.retries = 0;
+    download.patienceMs = Math.min(Math.max(SILENCE_MS, 2 * (now() - download.heardAt)), LONGEST_SILENCE_MS);
+    download.heardAt = now();
     if (download.status !== 'transferring') return;
     if (download.stored.size >= download.manifest.totalChunks) return void join(download);
     if (download.inFlight.size) watch(download);
