@@ -54,7 +54,12 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
           maxLength={MOST_CHARACTERS}
           autoComplete="off"
           autoFocus
-          onKeyDown={(event) => isEnter(event) && onSend()}
+          onKeyDown={(event) => {
+            if (!isEnter(event)) return;
+            // It would go on to press the button that has the focus next.
+            event.preventDefault();
+            onSend();
+          }}
         />
         <Button variant="primary" disabled={!text.trim()} onClick={onSend}>
           {t('moments.send')}

@@ -142,7 +142,15 @@ function Feed() {
           </EmptyState>
         )}
       </div>
-      {target && <MomentCommentBar answered={target.answered} {...comment} onClose={() => setTarget(null)} />}
+      {target && (
+        // Whatever is answered next, the field has the focus.
+        <MomentCommentBar
+          key={target.answered?.id ?? target.post.id}
+          answered={target.answered}
+          {...comment}
+          onClose={() => setTarget(null)}
+        />
+      )}
       {opened === 'composer' && <MomentComposer form={form} onClose={() => setOpened(null)} />}
       {opened === 'cover' && <MomentsCoverPicker onClose={() => setOpened(null)} />}
       {opened === 'notices' && <MomentsNoticeList onClose={() => setOpened(null)} />}
@@ -173,10 +181,16 @@ function useComment() {
   // It may have been deleted meanwhile.
   const post = target && findPost(posts, target.post);
   const answeredId = target?.post.id;
-  // The bar has taken room from the posts: what is being answered stays in sight.
   useEffect(() => {
-    if (answeredId)
-      document.querySelector(`[data-post="${CSS.escape(answeredId)}"]`)?.scrollIntoView({ block: 'nearest' });
+    if (!answeredId) return;
+    const card = document.querySelector(`[data-post="${CSS.escape(answeredId)}"]`);
+    // The bar has taken room from the posts: what is being answered stays in sight.
+    card?.scrollIntoView({ block: 'nearest' });
+    return () => {
+      // The field is gone. The keyboard goes on at the post, unless it is somewhere else already.
+      if (!document.activeElement?.closest('button, input'))
+        card?.querySelector<HTMLElement>('footer [aria-expanded]')?.focus({ preventScroll: true });
+    };
   }, [answeredId]);
 
   const comment = {
