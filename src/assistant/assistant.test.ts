@@ -107,6 +107,18 @@ test.each<[string, Partial<AppState>]>([
   ['its chat was deleted', { contacts: [], conversations: {} }],
   ['its chat was emptied', { conversations: { [GROUP]: [] } }],
   ['it was unsent', { conversations: { [GROUP]: [{ ...question, text: '', recalled: true }] } }],
+  [
+    'it was unsent, and the same words stand above',
+    {
+      conversations: {
+        [GROUP]: [
+          { ...question, id: T - 9 },
+          { ...question, text: '', recalled: true },
+        ],
+      },
+    },
+  ],
+  ['it was deleted, and the same words stand above', { conversations: { [GROUP]: [{ ...question, id: T - 9 }] } }],
   ['the account has left', { myIdentity: null }],
   ['somebody else signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
 ])('nobody hears an answer when meanwhile %s', async (_why, change) => {

@@ -35,10 +35,13 @@ export function createAnswering({ store, services, agent = createAgent(), newId 
   function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;
+    const own = messagesOf(conversations, thread.did).filter((row) => row.isSelf);
     const text = plainTextOf(question);
-    // One that waited may have another id by now.
-    const isQuestion = (row: ChatMessage) => sharedIdOf(row) === question.id || plainTextOf(row) === text;
-    return messagesOf(conversations, thread.did).findLast((row) => row.isSelf && !row.recalled && isQuestion(row));
+    const asked =
+      own.find((row) => sharedIdOf(row) === question.id) ??
+      // One that waited may have another id by now, and a later one. The same words from before are another question.
+      own.findLast((row) => row.id > question.id && plainTextOf(row) === text);
+    return asked?.recalled ? undefined : asked;
   }
 
   /** The members know neither this device's assistant nor its DID: to them it is the user's message, marked with its name. */
