@@ -32,6 +32,20 @@ test('in a conversation of its own no mention is needed, and elsewhere what is n
   expect(store.get().conversations[did]).toMatchObject([asked, { senderDid: did, thinkingTrace: { length: 3 } }]);
 });
 
+test('a member of a group who is called so is no assistant', async () => {
+  const store = messagingStore({ contacts: [person(BEA, 'Ai Lin'), person(CAL, 'a')] });
+  store.set('openQuestions', {});
+  const assistant = createAssistant({ store, services: {} as Services });
+  const isHeard = (body: string) => {
+    const before = store.get().openQuestions;
+    const text = encodeRichMessage({ body, id: T, mentions: [BEA, CAL] });
+    assistant.hear(person(GROUP, 'Hikers', { isGroup: true }), message(T, text, { isSelf: true }), sent);
+    return store.get().openQuestions !== before;
+  };
+  expect(['@Ai Lin where are you?', '@Ai Lin @ai why', '@ai why'].map(isHeard)).toEqual([false, true, true]);
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [GROUP]: 0 }), 10_000);
+});
+
 const question = message(T, encodeRichMessage({ body: '@ai why', id: T }), { isSelf: true, expireAt: T + 30_000 });
 
 function harness(did: string, state: Partial<AppState> = {}) {
