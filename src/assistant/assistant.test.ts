@@ -102,6 +102,13 @@ test('an answer stands where it was asked for, unread, as a text, for as long as
   expect(buildGroupFanout).not.toHaveBeenCalled();
 });
 
+test('an answer is not dropped when a friend has just written under its id', async () => {
+  const { store, answer, finish } = harness(BEA, { conversations: { [BEA]: [question, message(T + 5)] } });
+  finish();
+  await answer();
+  expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 5, T + 6]);
+});
+
 test('the members of a group get it once, behind the question and under its name', async () => {
   const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP);
   const answering = answer();

@@ -7,7 +7,7 @@ import { findContact } from '../messaging/contactList';
 import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
-import { sharedIdOf } from '../messaging/messageReducers';
+import { freeMessageId, sharedIdOf } from '../messaging/messageReducers';
 import type { Delivery } from '../messaging/sending/messageOutbox';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
@@ -61,7 +61,9 @@ export function createAnswering({ store, services, agent = createAgent(), newId 
     const asked = stillAsked(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    const id = newId();
+    // A friend's message may hold the same: then the answer would be dropped.
+    const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
+    const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);
     const answer: ChatMessage = {
       id,
