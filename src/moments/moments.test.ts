@@ -25,7 +25,7 @@ function withMoments<P extends readonly TestUser[]>(users: P): P {
       controls: { moments: services.momentsActions.takeEvent },
       outbound: { ...services.features.outbound, moments: services.momentsActions },
     };
-    services.mediaFiles = { ...services.mediaFiles, drop: async () => {} };
+    services.mediaFiles = { ...services.mediaFiles, drop: async () => 0 };
     services.mediaCache = { ...services.mediaCache, put: async () => {}, remove: async () => {} };
     services.momentsActions.start();
   }

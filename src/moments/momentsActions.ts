@@ -63,8 +63,10 @@ export function createMomentsActions(deps: Deps) {
   const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
   const failed = (error: unknown) => console.warn('[Moments] not stored', error);
 
-  const dropPhotos = (photos: readonly MediaDescriptor[]): void =>
-    void services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
+  function dropPhotos(photos: readonly MediaDescriptor[]): void {
+    const shown = store.get().moments.posts.flatMap(({ images }) => images);
+    services.mediaFiles.drop(photos, shown).catch((error) => console.warn('[Moments] photos not removed', error));
+  }
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
