@@ -135,9 +135,9 @@ export function createLateTexts(
       return waiting.enqueue(groupId, entry);
     },
 
-    /** It comes again with each login while another device may want it. */
-    keeps: async (groupId: GroupId, sk: GroupCiphertext): Promise<boolean> =>
-      (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
+    /** It comes again with each login while another device may want it, also after this one has given it up. */
+    keeps: async (sk: GroupCiphertext, { threadDid: groupId, relayedAt: receivedAt }: Arrival): Promise<boolean> =>
+      waiting.isExpired({ receivedAt }) || (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
