@@ -476,6 +476,29 @@ describe('an unreadable message', () => {
     await receive(delivery(BEA, broken, T));
     expect(await resets()).toBe(0);
   });
+
+  test('that came while the line was gone is answered with the next login, whatever a clock said meanwhile', async () => {
+    const { services, receive, delivery, settle, relayed, world } = open();
+    const { otherDevice } = services;
+    const again = delivery(BEA, broken);
+    const comesAgain = async () => {
+      otherDevice.loggedIn({ hasArrived: false });
+      await receive(again);
+      await settle();
+      otherDevice.touched();
+      await settle();
+      return relayed.splice(0).length;
+    };
+    otherDevice.note();
+    world.isOnline = false;
+    expect(await comesAgain()).toBe(0);
+    world.isOnline = true;
+    vi.setSystemTime(T + 20 * 86_400_000);
+    expect(await comesAgain()).toBe(1);
+    vi.setSystemTime(T + 60_000);
+    expect(await comesAgain()).toBe(1);
+    expect(await comesAgain()).toBe(0);
+  });
 });
 
 test('when the peer has begun a new session, what it had not got is sent again', async () => {
