@@ -102,6 +102,10 @@ export default async function bench(report: Report): Promise<void> {
       return ms / (after - before);
     };
 
+    // This browser keeps everything in memory, where no file can be made as long as the question for room makes one.
+    await ben.page.evaluate(() => {
+      navigator.storage.getDirectory = () => Promise.reject(new Error('Not here'));
+    });
     await ben.page.getByRole('button', { name: 'Receive and save' }).click();
     await ben.page.waitForFunction(
       ({ services }) => [...services.p2pDirectMesh.sessions.values()].some((one) => one.isOpen()),

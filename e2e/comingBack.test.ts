@@ -100,11 +100,13 @@ test('words alone bring all friends to an empty device, and so does every other 
       },
     ],
   ];
-  for (const [way, restore] of ways) {
-    const device = await returnTo(way, restore);
-    await expectFriends(device.page, way, ben.name, cal!.name);
-    await device.context.close();
-  }
+  await Promise.all(
+    ways.map(async ([way, restore]) => {
+      const device = await returnTo(way, restore);
+      await expectFriends(device.page, way, ben.name, cal!.name);
+      await device.context.close();
+    }),
+  );
 
   // A new password, and one friend found on each device while the other is away.
   await loseNetwork(ada);

@@ -14,6 +14,7 @@ import { clockTimeLabel } from '../messaging/wording/timeLabels';
 import { plainTextOf } from '../protocol/messageContent';
 import { encodeRichMessage, MAX_TEXT_LENGTH } from '../protocol/messageEnvelope';
 import { AssistantAgent } from './AssistantAgent';
+import { createAssistantLlmClient } from './cloud/assistantLlmClient';
 import { QuorBrain } from './QuorBrain';
 
 type Deps = {
@@ -25,7 +26,8 @@ type Deps = {
 
 function createAgent(): AssistantAgent {
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-  return new AssistantAgent({ brain: new QuorBrain({ now: sharedNow, random: Math.random, pause }), pause });
+  const cloud = createAssistantLlmClient();
+  return new AssistantAgent({ brain: new QuorBrain({ cloud, now: sharedNow, random: Math.random, pause }), pause });
 }
 
 export function createAnswering({ store, services, agent = createAgent(), newId = nextMessageId }: Deps) {

@@ -11,4 +11,12 @@ export const buildSettings = {
   enableFcm: env.VITE_ENABLE_FCM === 'true',
   /** Where the Android package is downloaded, unless the newest version names another address. */
   updatePackageUrl: env.VITE_UPDATE_PACKAGE_URL ?? '',
+  /** The services that may answer the assistant's questions, once the user has stored a key of theirs. */
+  deepseekOrigin: env.VITE_DEEPSEEK_ORIGIN || 'https://api.deepseek.com',
+  deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
+  geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
+  geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
+  /** A key that is no longer used, in base64, and how such keys begin. Where older installations hold one, it is deleted. */
+  retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
+  retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;

@@ -79,7 +79,8 @@ export const LOCAL_KEYS = {
   halvex_native_push_enabled_v1: ['notifications: on in the phone', 'keep'],
   halvex_native_push_user_disabled_v1: ['notifications: the user switched them off', 'keep'],
   halvex_native_push_token_v1: ['notifications: by which Google’s service finds the phone', 'keep'],
-  halvex_gemini_api_key: ['older versions', 'clear'],
+  halvex_gemini_api_key: ['assistant: key of a cloud service, older form', 'clear'],
+  halvex_ai_key_cleanup_v1: ['assistant: retired keys were looked for', 'keep'],
   halvex_admin_secret_token_v1: ['shell: administrator token', 'clear'],
   halvex_moments_posts_v1: ['moments: posts, with what was said under them', 'clear'],
   halvex_moments_notices_v1: ['moments: what friends did', 'clear'],
@@ -135,6 +136,7 @@ export const KV_KEYS = {
   halvex_group_sk_retry_v1: ['groups: messages that wait for their key, one record per group', 'clear'],
   halvex_groups_v1: ['messaging: groups', 'clear'],
   halvex_moments_outbox_v1: ['moments: what friends have yet to hear of', 'clear'],
+  halvex_assistant_key_v1: ['assistant: key of a cloud service, sealed', 'clear'],
 } as const satisfies Record<string, Row>;
 
 /** Directories of the private file store. */

@@ -7,6 +7,7 @@ import { faceToFace } from '../accounts/facetoface';
 import { onboarding } from '../accounts/onboarding';
 import { transfer } from '../accounts/transfer';
 import { assistant } from '../assistant';
+import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
@@ -56,6 +57,7 @@ const list = [
   settings,
   keepAlive,
   lab,
+  assistantKey,
   notifications,
   install,
 ] as const;

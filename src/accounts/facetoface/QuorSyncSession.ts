@@ -140,9 +140,12 @@ export function createQuorSyncSession(options: Options) {
     opened.onopen = async () => {
       clearSignalingTimers();
       notifyProgress('handshaking', 'quorSync.connected');
-      const ends = [pc?.localDescription, pc?.remoteDescription].map((one) => sdpFingerprint(one?.sdp) ?? '');
-      const code = await computeCallSas(ends[0]!, ends[1]!);
-      if (!isClosed) options.onOpen(code);
+      // On a busy device it opens before the page knows the descriptions that it was opened with.
+      const code = await nextSignal(async () => {
+        const ends = [pc?.localDescription, pc?.remoteDescription].map((one) => sdpFingerprint(one?.sdp));
+        return ends[0] && ends[1] && computeCallSas(ends[0], ends[1]);
+      });
+      if (code && !isClosed && channel === opened) options.onOpen(code);
     };
     opened.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) =>
       void nextEnvelope(async () => {

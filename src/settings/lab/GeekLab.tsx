@@ -1,4 +1,4 @@
-import { Archive, type LucideIcon, Radar, RadioTower, ScrollText, Smartphone } from 'lucide-react';
+import { Archive, KeyRound, type LucideIcon, Radar, RadioTower, ScrollText, Smartphone } from 'lucide-react';
 import { deviceSettings } from '../../device/deviceSettings';
 import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
@@ -28,6 +28,7 @@ const TOOLS: readonly Entry[] = [
 const ONLY_HERE: readonly Entry[] = [
   { sheet: 'auditLog', Icon: ScrollText, title: 'lab.auditLog' },
   { sheet: 'vaultArchive', Icon: Archive, title: 'lab.vaultArchive' },
+  { sheet: 'assistantKey', Icon: KeyRound, title: 'lab.assistantKey', text: 'lab.assistantKeyText' },
 ];
 
 /** Each tool opens above it. */

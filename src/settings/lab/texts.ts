@@ -20,6 +20,8 @@ export const labTexts = {
   onlyHere: ['没有其他入口的界面', 'Screens that nothing else opens'],
   auditLog: ['安全活动记录', 'Security Activity Log'],
   vaultArchive: ['加密保险箱归档', 'Encrypted Vault Archive'],
+  assistantKey: ['AI 助手云端密钥', 'Cloud key of the assistant'],
+  assistantKeyText: ['由 DeepSeek 或 Google Gemini 回答 @ai', 'DeepSeek or Google Gemini then answers @ai'],
   offHint: ['若不需要调试，可随时关闭开发者模式', 'You can turn developer mode off whenever you like'],
   off: ['关闭开发者模式', 'Turn off developer mode'],
 

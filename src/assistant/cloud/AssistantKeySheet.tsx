@@ -1,0 +1,102 @@
+import { type FormEvent, useEffect, useState } from 'react';
+import { Haptics } from '../../device/haptics';
+import { useT } from '../../foundation/LocaleProvider';
+import { Banner, BottomSheet, Button, PasswordField } from '../../ui';
+import styles from './AssistantKeySheet.module.css';
+import { type ConnectionTest, createAssistantLlmClient } from './assistantLlmClient';
+import { cloudServices, serviceOfKey } from './cloudServices';
+
+const nameOf = (key: string) => cloudServices[serviceOfKey(key)].name;
+
+/** Stores and tests the key, and says who then reads the questions. */
+export function AssistantKeySheet({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const [client] = useState(() => createAssistantLlmClient());
+  /** Whose key is stored: nobody's when empty, not known yet when undefined. */
+  const [owner, setOwner] = useState<string>();
+  const [typed, setTyped] = useState('');
+  const [busy, setBusy] = useState<'test' | 'store' | null>(null);
+  const [result, setResult] = useState<ConnectionTest | null>(null);
+  const key = typed.trim();
+
+  useEffect(() => {
+    void client.getApiKey().then((stored) => setOwner(stored && nameOf(stored)));
+  }, [client]);
+
+  function type(text: string) {
+    setTyped(text);
+    // What was found of another key says nothing of this one.
+    setResult(null);
+  }
+
+  async function test() {
+    Haptics.light();
+    setBusy('test');
+    setResult(null);
+    setResult(await client.testConnection(key || undefined));
+    setBusy(null);
+  }
+
+  /** An empty one deletes what is stored. */
+  async function store(next: string) {
+    Haptics.medium();
+    setBusy('store');
+    await client.setApiKey(next);
+    const stored = await client.getApiKey();
+    setOwner(stored && nameOf(stored));
+    setBusy(null);
+    if (stored === next) return type('');
+    setResult({ success: false, message: t(next ? 'assistantKey.notStored' : 'assistantKey.notRemoved') });
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (key && !busy) void store(key);
+  }
+
+  return (
+    <BottomSheet title={t('assistantKey.title')} second={t('assistantKey.subtitle')} onClose={onClose}>
+      <form className={styles.form} onSubmit={submit}>
+        {owner !== undefined && (
+          <Banner tone={owner ? 'warning' : 'info'}>
+            {owner ? t('assistantKey.stored', { service: owner }) : t('assistantKey.none')}
+          </Banner>
+        )}
+        <PasswordField
+          label={t('assistantKey.key')}
+          autoComplete="off"
+          // Disabled, it would lose the keyboard's focus.
+          readOnly={busy !== null}
+          hint={key ? t('assistantKey.willRead', { service: nameOf(key) }) : t('assistantKey.kept')}
+          value={typed}
+          onChange={type}
+        />
+        <p role="status" className={styles.result} data-ok={result?.success}>
+          {result?.message}
+        </p>
+        <div className={styles.buttons}>
+          {owner && !key && (
+            <Button variant="danger" disabled={busy !== null} onClick={() => void store('')}>
+              {t('assistantKey.remove')}
+            </Button>
+          )}
+          <Button
+            disabled={busy === 'store' || !(key || owner)}
+            busy={busy === 'test' && t('assistantKey.testing')}
+            onClick={() => void test()}
+          >
+            {t('assistantKey.test')}
+          </Button>
+          <Button
+            submit
+            variant="primary"
+            disabled={busy === 'test' || !key}
+            busy={busy === 'store' && t('assistantKey.storing')}
+          >
+            {t('assistantKey.store')}
+          </Button>
+        </div>
+      </form>
+    </BottomSheet>
+  );
+}

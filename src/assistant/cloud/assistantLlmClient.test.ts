@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { stubPage } from '../../device/testing/stubPage';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { setLocale } from '../../foundation/translate';
+import { createAssistantLlmClient } from './assistantLlmClient';
+import { createStoredKey } from './storedKey';
+import { assistantKeyTexts } from './texts';
+
+const PLAIN = 'halvex_gemini_api_key';
+const RECORD = 'halvex_assistant_key_v1';
+const DEEPSEEK_KEY = 'sk-proof-77';
+const GOOGLE_KEY = 'AIza-proof-88';
+
+const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+beforeEach(() => {
+  stubPage();
+  addTexts({ assistantKey: assistantKeyTexts });
+  setLocale('zh');
+  warn.mockClear();
+});
+afterEach(() => vi.unstubAllGlobals());
+
+type Reply = Error | { status: number; body: unknown };
+const late = new DOMException('The request was aborted after 6000 ms', 'AbortError');
+const quoting = (key: string) => ({ status: 401, body: { error: { message: `Incorrect API key provided: ${key}` } } });
+
+async function clientWith(key: string, reply: Reply) {
+  const fetch = vi.fn(async (_url: string, _options?: RequestInit, _limitMs?: number) => {
+    if (reply instanceof Error) throw reply;
+    const { status, body } = reply;
+    return new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
+  });
+  const client = createAssistantLlmClient({ kv: createMemoryKv(), fetch });
+  await client.setApiKey(key);
+  return { client, fetch };
+}
+
+const answers = [
+  {
+    ...{ key: DEEPSEEK_KEY, service: 'deepseek', limitMs: 12_000 },
+    url: 'https://api.deepseek.com/v1/chat/completions',
+    headers: { Authorization: `Bearer ${DEEPSEEK_KEY}` },
+    request: { model: 'deepseek-flash', thinking: { type: 'disabled' }, max_tokens: 2_048 },
+    body: { choices: [{ message: { content: ' Swim. ' } }] },
+  },
+  {
+    ...{ key: GOOGLE_KEY, service: 'gemini', limitMs: 4_500 },
+    url: 'https://generativelanguage.googleapis.com/v1beta/models/gemini-flash-latest:generateContent',
+    headers: { 'x-goog-api-key': GOOGLE_KEY },
+    request: { generationConfig: { temperature: 0.7, maxOutputTokens: 2_048 } },
+    body: { candidates: [{ content: { parts: [{ text: ' Swim. ' }] } }] },
+  },
+] as const;
+test.each(answers)('a key of $service asks that service alone, and follows no redirect', async (row) => {
+  const { client, fetch } = await clientWith(row.key, { status: 200, body: row.body });
+  expect(await client.ask('怎么学游泳', 'zh')).toEqual({ service: row.service, text: 'Swim.' });
+  expect(fetch).toHaveBeenCalledOnce();
+  const [url, options, limitMs] = fetch.mock.calls[0]!;
+  expect([url, limitMs]).toEqual([row.url, row.limitMs]);
+  expect(options).toMatchObject({
+    ...{ method: 'POST', redirect: 'error', credentials: 'omit', referrerPolicy: 'no-referrer' },
+    headers: { 'Content-Type': 'application/json', ...row.headers },
+  });
+  expect(JSON.parse(options!.body as string)).toMatchObject(row.request);
+  expect(options!.body).toContain('怎么学游泳');
+});
+
+const failures: [what: string, key: string, reply: Reply, logged: string][] = [
+  ['a refusal that quotes the key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), 'DeepSeek HTTP 401'],
+  ['a late answer', DEEPSEEK_KEY, late, 'DeepSeek time-out'],
+  ['an error that quotes a header', GOOGLE_KEY, new TypeError(`bad value ${GOOGLE_KEY}`), 'Google API not reached'],
+  ['an answer without a text', GOOGLE_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
+  ['a page in place of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
+];
+test.each(failures)('%s is no answer, and the log says only whose', async (_what, key, reply, logged) => {
+  const { client } = await clientWith(key, reply);
+  expect(await client.ask('secret question', 'en')).toBeNull();
+  expect(warn.mock.calls).toEqual([['[AssistantLlmClient]', logged]]);
+});
+
+const blocked = { status: 400, body: { error: { message: 'User location is not supported for the API use.' } } };
+const tests: [what: string, key: string, reply: Reply, success: boolean, message: string | RegExp][] = [
+  ['DeepSeek', DEEPSEEK_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
+  ['Google', GOOGLE_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
+  ['a wrong key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), false, 'Incorrect API key provided: …'],
+  ['a refusal without a reason', GOOGLE_KEY, { status: 503, body: 'busy' }, false, 'HTTP 503'],
+  ['a region that Google blocks', GOOGLE_KEY, blocked, false, /^⚠️ Google 官方限制/],
+  ['the same words from DeepSeek', DEEPSEEK_KEY, blocked, false, 'User location is not supported for the API use.'],
+  ['a late DeepSeek', DEEPSEEK_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
+  ['a late Google', GOOGLE_KEY, late, false, /^⚠️ 连接 Google API 超时/],
+  ['no network', GOOGLE_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
+];
+test.each(tests)('testing a key: %s', async (_what, key, reply, success, message) => {
+  const { client } = await clientWith('', reply);
+  expect(await client.testConnection(` ${key} `)).toEqual({
+    success,
+    message: typeof message === 'string' ? message : expect.stringMatching(message),
+  });
+  expect(await client.isConfigured()).toBe(false);
+});
+
+test('white space is no key: nobody is asked', async () => {
+  const { client, fetch } = await clientWith('  ', late);
+  expect(await client.isConfigured()).toBe(false);
+  expect(await client.ask('anything', 'en')).toBeNull();
+  expect(await client.testConnection()).toEqual({ success: false, message: '请输入有效的 API Key' });
+  expect(fetch).not.toHaveBeenCalled();
+  expect(warn).not.toHaveBeenCalled();
+});
+
+test('the key that an older version left readable is sealed, and only then removed there', async () => {
+  const kv = createMemoryKv();
+  localStorage.setItem(PLAIN, ` ${DEEPSEEK_KEY} `);
+  const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };
+  expect(await createStoredKey(full).getApiKey()).toBe(DEEPSEEK_KEY);
+  expect(localStorage.getItem(PLAIN)).toContain(DEEPSEEK_KEY);
+
+  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_KEY);
+  expect(localStorage.getItem(PLAIN)).toBeNull();
+  const record = (await kv.get(RECORD)) as { sealed: string; wrapKey: CryptoKey };
+  expect(record.sealed).not.toContain(DEEPSEEK_KEY);
+  expect(record.wrapKey.extractable).toBe(false);
+  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_KEY);
+
+  await createStoredKey(kv).clearApiKey();
+  expect(await kv.get(RECORD)).toBeNull();
+});
+
+test('a key that is carried over while the account signs out is not left behind', async () => {
+  const kv = createMemoryKv();
+  localStorage.setItem(PLAIN, DEEPSEEK_KEY);
+  const reading = createStoredKey(kv).getApiKey();
+  localStorage.removeItem(PLAIN);
+  await reading;
+  expect(await kv.get(RECORD)).toBeNull();
+});
+
+test('a retired key goes whenever it is found, and its kind once; without settings every key stays', async () => {
+  const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
+  const kv = createMemoryKv();
+  localStorage.setItem(PLAIN, 'old-2');
+  expect(await createStoredKey(kv).getApiKey()).toBe('old-2');
+
+  localStorage.clear();
+  const stored = createStoredKey(kv, retired);
+  expect(await stored.getApiKey()).toBe('');
+  await stored.setApiKey('old-3');
+  expect(await stored.getApiKey()).toBe('old-3');
+  await stored.setApiKey('old-1');
+  expect(await stored.getApiKey()).toBe('');
+  expect(await kv.get(RECORD)).toBeNull();
+});

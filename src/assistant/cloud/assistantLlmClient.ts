@@ -1,0 +1,98 @@
+/**
+ * Asks the one cloud service whose key the user has stored. Services quote keys and questions in what they answer, so nothing of
+ * it is logged.
+ */
+import { type Kv, kv } from '../../device/kv';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { type Fields, parseFields, readFields, readTrimmed } from '../../foundation/readers';
+import { type Locale, translate } from '../../foundation/translate';
+import type { Cloud, CloudService } from '../cloudPort';
+import { cloudServices, serviceOfKey } from './cloudServices';
+import { createStoredKey } from './storedKey';
+
+type Deps = { kv: Kv; fetch: typeof fetchWithTimeout };
+type CloudAnswer = { ok: boolean; status: number; fields: Fields | null };
+export type ConnectionTest = { success: boolean; message: string };
+export type AssistantLlmClient = ReturnType<typeof createAssistantLlmClient>;
+
+const MAX_REASON_LENGTH = 300;
+
+const isTimeOut = (error: unknown) => (error as Error | null)?.name === 'AbortError';
+
+export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetch: fetchWithTimeout }) {
+  const storedKey = createStoredKey(store);
+  const { getApiKey } = storedKey;
+
+  async function post(service: CloudService, key: string, body: object, limitMs: number): Promise<CloudAnswer> {
+    const { origin, path, headers } = cloudServices[service];
+    const response = await fetch(
+      origin + path,
+      {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', ...headers(key) },
+        body: JSON.stringify(body),
+        // The key would go along to whatever host a redirect names.
+        redirect: 'error',
+        credentials: 'omit',
+        referrerPolicy: 'no-referrer',
+        cache: 'no-store',
+      },
+      limitMs,
+    );
+    return { ok: response.ok, status: response.status, fields: parseFields(await response.text()) };
+  }
+
+  const isConfigured = async (): Promise<boolean> => (await getApiKey()) !== '';
+
+  /** Fails with a message that may be logged. */
+  async function generateAnswer(prompt: string, locale: Locale): Promise<{ service: CloudService; text: string }> {
+    const key = await getApiKey();
+    if (!key) throw new Error('未配置 API Key');
+    const service = serviceOfKey(key);
+    const { logName, body, answerText, answerLimitMs } = cloudServices[service];
+    const answer = await post(service, key, body(prompt, locale), answerLimitMs).catch((error) => {
+      throw new Error(`${logName} ${isTimeOut(error) ? 'time-out' : 'not reached'}`);
+    });
+    if (!answer.ok) throw new Error(`${logName} HTTP ${answer.status}`);
+    const text = readTrimmed(answerText(answer.fields));
+    if (!text) throw new Error(service === 'deepseek' ? 'DeepSeek 未返回有效内容' : 'Google 未返回有效文本');
+    return { service, text };
+  }
+
+  return {
+    ...storedKey,
+    isConfigured,
+    generateAnswer,
+
+    async ask(question: string, locale: Locale): ReturnType<Cloud['ask']> {
+      if (!(await isConfigured())) return null;
+      try {
+        return await generateAnswer(question, locale);
+      } catch (error) {
+        console.warn('[AssistantLlmClient]', (error as Error).message);
+        return null;
+      }
+    },
+
+    /** Of the given key, or else of the stored one. Stores nothing and never fails; the message is for the user. */
+    async testConnection(given?: string): Promise<ConnectionTest> {
+      const key = (given ?? (await getApiKey())).trim();
+      if (!key) return { success: false, message: translate('assistantKey.missing') };
+      const service = serviceOfKey(key);
+      const isGemini = service === 'gemini';
+      const { ping, pingLimitMs } = cloudServices[service];
+      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_REASON_LENGTH);
+      try {
+        const { ok, status, fields } = await post(service, key, ping, pingLimitMs);
+        if (ok) return { success: true, message: translate(`assistantKey.${service}Works`) };
+        const why = readTrimmed(readFields(fields?.error)?.message) ?? `HTTP ${status}`;
+        const isBlocked = isGemini && why.includes('User location is not supported');
+        return { success: false, message: isBlocked ? translate('assistantKey.geminiBlocked') : readable(why) };
+      } catch (error) {
+        if (isGemini && isTimeOut(error)) return { success: false, message: translate('assistantKey.geminiTimeOut') };
+        const why = readable((error as Error).message);
+        return { success: false, message: translate(`assistantKey.${service}Unreachable`, { why }) };
+      }
+    },
+  };
+}
