@@ -531,6 +531,31 @@ describe('friend requests', () => {
   });
   const asked = { did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: T } as const;
 
+  test('a device that nobody touches leaves them to the one in use, and hands out no keys', async () => {
+    const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, told } = open({
+      contacts: [person(BEA, 'Bea')],
+    });
+    const { otherDevice } = services;
+    otherDevice.note();
+    const asks = delivery(did, request('accept'));
+    for (let login = 0; login < 2; login++) {
+      otherDevice.loggedIn({ hasArrived: false });
+      await receive(asks);
+      await receive(delivery(BEA, request('req')));
+      await settle();
+      saveToDisk();
+      await settle();
+    }
+    expect([told.length, confirmed]).toEqual([1, []]);
+    expect(relayed[0]).toMatchObject({ action: 'accept', recipient_did: BEA });
+    expect(relayed[0]).not.toHaveProperty('bundle.identity_key');
+    otherDevice.touched();
+    await settle();
+    saveToDisk();
+    await settle();
+    expect(confirmed).toContain(asks.delivery_id);
+  });
+
   test('an answer to the user’s own request makes a contact, and proves keys and handle', async () => {
     const { store, services, bundles, receive, delivery, told } = open({ contacts: [], friendReqs: [asked] });
     await receive(delivery(did, request('accept', { bundle: key })));

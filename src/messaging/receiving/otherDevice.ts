@@ -68,6 +68,11 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const note = () => change((heard) => ({ at: now(), renewed: heard?.renewed ?? {} }));
   const mayTell = () => !isKnown() || (isInHand && !isConnected);
 
+  function onTaken(tell: () => void): () => void {
+    followers.add(tell);
+    return () => void followers.delete(tell);
+  }
+
   function decide(did: Did, isOurs: boolean) {
     const one = waiting.get(did);
     waiting.delete(did);
@@ -112,9 +117,17 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     },
 
     /** Tells when the user takes this device in hand, each time anew. Returns the undo. */
-    onTaken(tell: () => void): () => void {
-      followers.add(tell);
-      return () => void followers.delete(tell);
+    onTaken,
+
+    /** Resolves at once where no other device is known, else as soon as the user has this one in hand. */
+    async whenInHand(): Promise<void> {
+      if (isInHand || !isKnown()) return;
+      await new Promise<void>((taken) => {
+        const stop = onTaken(() => {
+          stop();
+          taken();
+        });
+      });
     },
 
     /** Whether it is connected right now, and reads what this one cannot. */
