@@ -5,9 +5,11 @@ import { setLocale } from '../foundation/translate';
 import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { createAnswering } from './createAnswering';
-import { AI_MENTION_PATTERN } from './createAssistant';
+import { AI_MENTION_PATTERN, createAssistant } from './createAssistant';
 
 beforeEach(() => setLocale('en'));
+
+const sent = Promise.resolve({ outcome: 'sent' } as const);
 
 test('only a mention of its own is one', () => {
   const asks = ['@ai', 'so, @AI: why?', '你好 @ai。', '@ai，在吗', 'a\n@ai b'];
@@ -15,7 +17,21 @@ test('only a mention of its own is one', () => {
   expect([...asks, ...others].filter((text) => AI_MENTION_PATTERN.test(text))).toEqual(asks);
 });
 
-const sent = Promise.resolve({ outcome: 'sent' } as const);
+test('in a conversation of its own no mention is needed, and elsewhere what is no text is no question', async () => {
+  const did = 'did:quor:agent:do-ruziz';
+  const asked = message(T, 'hello', { isSelf: true });
+  const card = message(T, '{"type":"card_v1","did":"did:quor:1","nickname":"@ai x"}', { isSelf: true });
+  const store = messagingStore({ contacts: [person(did, 'AI', { isAi: true })], conversations: { [did]: [asked] } });
+  store.set('openQuestions', {});
+  const assistant = createAssistant({ store, services: {} as Services });
+  assistant.hear(person(BEA, 'Bea'), asked, sent);
+  assistant.hear(person(BEA, 'Bea'), card, sent);
+  assistant.hear(store.get().contacts[0]!, asked, sent);
+  expect(store.get().openQuestions).toEqual({ [did]: 1 });
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [did]: 0 }), 10_000);
+  expect(store.get().conversations[did]).toMatchObject([asked, { senderDid: did, thinkingTrace: { length: 3 } }]);
+});
+
 const question = message(T, encodeRichMessage({ body: '@ai why', id: T }), { isSelf: true, expireAt: T + 30_000 });
 
 function harness(did: string, state: Partial<AppState> = {}) {

@@ -38,7 +38,7 @@ export function createAnswering({ store, services, agent = createAgent(), newId 
     const text = plainTextOf(question);
     // One that waited may have another id by now.
     const isQuestion = (row: ChatMessage) => sharedIdOf(row) === question.id || plainTextOf(row) === text;
-    return messagesOf(conversations, thread.did).find((row) => row.isSelf && !row.recalled && isQuestion(row));
+    return messagesOf(conversations, thread.did).findLast((row) => row.isSelf && !row.recalled && isQuestion(row));
   }
 
   /** The members know neither this device's assistant nor its DID: to them it is the user's message, marked with its name. */
