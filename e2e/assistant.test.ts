@@ -56,7 +56,7 @@ test('a group reads an answer once, under its name, and reacts to it', async () 
   await makeGroup(ada.page, 'Sleep', [ben.name, cal.name]);
   await write(ada.page, '@ai 最近总是失眠怎么办');
   await answer(ada.page, '🌙').waitFor();
-  const heading = '🌙 睡不着时';
+  const heading = '🌙【睡不着时';
   for (const { page } of [ben, cal]) {
     await openThread(page, 'Sleep');
     const row = page.getByRole('article').filter({ hasText: heading });

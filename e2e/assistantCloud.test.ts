@@ -92,7 +92,7 @@ test('a service that refuses, sends the key elsewhere or cannot be reached gets 
     expect(printed.join('\n')).not.toMatch(new RegExp(`${KEY}|${question}`));
   }
   expect(new Set(foreign)).toEqual(new Set([URL]));
-  expect(printed.filter((line) => line.startsWith('[AssistantLlmClient]'))).toHaveLength(3);
+  expect(printed.filter((line) => line.startsWith('[QuorBrain]'))).toHaveLength(3);
 });
 
 test('recovery words, files, forwards and addresses reach no service', async () => {

@@ -122,7 +122,8 @@ test('a page that closes without a network tells friends at its next start what 
   app.gateway.switches.refuseConnections = true;
   app.gateway.cut();
 
-  await card(ada.page, 'Lake day').getByRole('button', { name: 'Delete' }).click();
+  // Impatient: that is no answer to the question yet.
+  await card(ada.page, 'Lake day').getByRole('button', { name: 'Delete' }).dblclick();
   await card(ada.page, 'Lake day').getByRole('button', { name: 'Confirm' }).click();
   await card(ada.page, 'Lake day').waitFor({ state: 'detached' });
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'Actions' }).click();

@@ -20,8 +20,8 @@ const LONG =
 test.each([
   ['the warning comes before everything else', '明天公检法要我把钱转到安全账户，谢谢', '风险等级：高', 4],
   ['a complaint', '@ai 你只会复读', '1. 育儿与教育', 3],
-  ['any child is five', '怎么培养 15 岁的孩子', '5 岁孩子', 3],
-  ['school readiness is for the age of five', '幼小衔接怎么做', '5 岁孩子', 3],
+  ['any child is five', '怎么培养 15 岁的孩子', '👶【5 岁孩子', 3],
+  ['school readiness is for the age of five', '幼小衔接怎么做', '👶【5 岁孩子', 3],
   ['tantrums come before screens', '孩子玩手机发脾气', '孩子发脾气时', 3],
   ['first grade', '一年级要准备什么', '上小学前', 3],
   ['sleep', '@ai 最近总是失眠怎么办', '4-7-8', 3],
@@ -32,13 +32,13 @@ test.each([
   ['a summary', LONG, '2. 第一个是新版本的发布时间安排', 3],
   ['a date in a text to sum up', `明天${LONG}`, '日程卡片', 3],
   ['a greeting', '你好 @ai', '你好！', 2],
-  ['a greeting behind the mention is none', '@ai 你好', '💡 关于“@ai 你好”', 3],
+  ['a greeting behind the mention is none', '@ai 你好', '💡【关于“@ai 你好”', 3],
   ['whatever begins like a greeting is one', 'History of tea', 'Hello!', 2],
   ['a letter of thanks', '帮我写感谢信', '不客气', 2],
   ['who are you', '@ai 你是谁', '群成员会看到', 2],
   ['a leave note', '@ai 写个请假条', '请假条', 2],
   ['no to a loan', '朋友借钱怎么办', '回复一', 2],
-  ['a letter that nobody wrote', '求职信', '💡 关于“求职信”', 3],
+  ['a letter that nobody wrote', '求职信', '💡【关于“求职信”', 3],
   ['what the app does not have', '手续费多少', '目前没有这项功能', 2],
   ['the same in English', 'What is a zk proof?', 'Halvex has no such feature', 2],
   ['an English date', 'Shall we meet at 15:30, @ai?', 'When: 15:30', 3],
@@ -96,4 +96,13 @@ test('the words and keys of an account stay on the device', async () => {
     ['How do I learn to swim when I am already old and afraid of water?', true],
   ];
   expect(await Promise.all(cases.map(([question]) => mayLeaveDevice(question)))).toEqual(cases.map(([, may]) => may));
+});
+
+test('where the list of recovery words cannot be fetched, what could hold them stays, and is answered', async () => {
+  vi.doMock('@scure/bip39/wordlists/english.js', () => Promise.reject(new Error('offline')));
+  const cloud = { ask: vi.fn<Cloud['ask']>() };
+  const { finalAnswer } = await ask('How do I learn to swim when I am already old and afraid of water?', cloud);
+  vi.doUnmock('@scure/bip39/wordlists/english.js');
+  expect(finalAnswer).toContain('💡 About “How do I learn');
+  expect(cloud.ask).not.toHaveBeenCalled();
 });

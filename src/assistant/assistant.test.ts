@@ -5,9 +5,11 @@ import { setLocale } from '../foundation/translate';
 import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { createAnswering } from './createAnswering';
-import { AI_MENTION_PATTERN } from './createAssistant';
+import { AI_MENTION_PATTERN, createAssistant } from './createAssistant';
 
 beforeEach(() => setLocale('en'));
+
+const sent = Promise.resolve({ outcome: 'sent' } as const);
 
 test('only a mention of its own is one', () => {
   const asks = ['@ai', 'so, @AI: why?', '你好 @ai。', '@ai，在吗', 'a\n@ai b'];
@@ -15,7 +17,35 @@ test('only a mention of its own is one', () => {
   expect([...asks, ...others].filter((text) => AI_MENTION_PATTERN.test(text))).toEqual(asks);
 });
 
-const sent = Promise.resolve({ outcome: 'sent' } as const);
+test('in a conversation of its own no mention is needed, and elsewhere what is no text is no question', async () => {
+  const did = 'did:quor:agent:do-ruziz';
+  const asked = message(T, 'hello', { isSelf: true });
+  const card = message(T, '{"type":"card_v1","did":"did:quor:1","nickname":"@ai x"}', { isSelf: true });
+  const store = messagingStore({ contacts: [person(did, 'AI', { isAi: true })], conversations: { [did]: [asked] } });
+  store.set('openQuestions', {});
+  const assistant = createAssistant({ store, services: {} as Services });
+  assistant.hear(person(BEA, 'Bea'), asked, sent);
+  assistant.hear(person(BEA, 'Bea'), card, sent);
+  assistant.hear(store.get().contacts[0]!, asked, sent);
+  expect(store.get().openQuestions).toEqual({ [did]: 1 });
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [did]: 0 }), 10_000);
+  expect(store.get().conversations[did]).toMatchObject([asked, { senderDid: did, thinkingTrace: { length: 3 } }]);
+});
+
+test('a member of a group who is called so is no assistant', async () => {
+  const store = messagingStore({ contacts: [person(BEA, 'Ai Lin'), person(CAL, 'a')] });
+  store.set('openQuestions', {});
+  const assistant = createAssistant({ store, services: {} as Services });
+  const isHeard = (body: string) => {
+    const before = store.get().openQuestions;
+    const text = encodeRichMessage({ body, id: T, mentions: [BEA, CAL] });
+    assistant.hear(person(GROUP, 'Hikers', { isGroup: true }), message(T, text, { isSelf: true }), sent);
+    return store.get().openQuestions !== before;
+  };
+  expect(['@Ai Lin where are you?', '@Ai Lin @ai why', '@ai why'].map(isHeard)).toEqual([false, true, true]);
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [GROUP]: 0 }), 10_000);
+});
+
 const question = message(T, encodeRichMessage({ body: '@ai why', id: T }), { isSelf: true, expireAt: T + 30_000 });
 
 function harness(did: string, state: Partial<AppState> = {}) {
@@ -72,6 +102,13 @@ test('an answer stands where it was asked for, unread, as a text, for as long as
   expect(buildGroupFanout).not.toHaveBeenCalled();
 });
 
+test('an answer is not dropped when a friend has just written under its id', async () => {
+  const { store, answer, finish } = harness(BEA, { conversations: { [BEA]: [question, message(T + 5)] } });
+  finish();
+  await answer();
+  expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 5, T + 6]);
+});
+
 test('the members of a group get it once, behind the question and under its name', async () => {
   const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP);
   const answering = answer();
@@ -91,6 +128,18 @@ test.each<[string, Partial<AppState>]>([
   ['its chat was deleted', { contacts: [], conversations: {} }],
   ['its chat was emptied', { conversations: { [GROUP]: [] } }],
   ['it was unsent', { conversations: { [GROUP]: [{ ...question, text: '', recalled: true }] } }],
+  [
+    'it was unsent, and the same words stand above',
+    {
+      conversations: {
+        [GROUP]: [
+          { ...question, id: T - 9 },
+          { ...question, text: '', recalled: true },
+        ],
+      },
+    },
+  ],
+  ['it was deleted, and the same words stand above', { conversations: { [GROUP]: [{ ...question, id: T - 9 }] } }],
   ['the account has left', { myIdentity: null }],
   ['somebody else signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
 ])('nobody hears an answer when meanwhile %s', async (_why, change) => {

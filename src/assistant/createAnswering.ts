@@ -7,7 +7,7 @@ import { findContact } from '../messaging/contactList';
 import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
-import { sharedIdOf } from '../messaging/messageReducers';
+import { freeMessageId, sharedIdOf } from '../messaging/messageReducers';
 import type { Delivery } from '../messaging/sending/messageOutbox';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
@@ -35,10 +35,13 @@ export function createAnswering({ store, services, agent = createAgent(), newId 
   function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;
+    const own = messagesOf(conversations, thread.did).filter((row) => row.isSelf);
     const text = plainTextOf(question);
-    // One that waited may have another id by now.
-    const isQuestion = (row: ChatMessage) => sharedIdOf(row) === question.id || plainTextOf(row) === text;
-    return messagesOf(conversations, thread.did).find((row) => row.isSelf && !row.recalled && isQuestion(row));
+    const asked =
+      own.find((row) => sharedIdOf(row) === question.id) ??
+      // One that waited may have another id by now, and a later one. The same words from before are another question.
+      own.findLast((row) => row.id > question.id && plainTextOf(row) === text);
+    return asked?.recalled ? undefined : asked;
   }
 
   /** The members know neither this device's assistant nor its DID: to them it is the user's message, marked with its name. */
@@ -58,7 +61,9 @@ export function createAnswering({ store, services, agent = createAgent(), newId 
     const asked = stillAsked(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    const id = newId();
+    // A friend's message may hold the same: then the answer would be dropped.
+    const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
+    const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);
     const answer: ChatMessage = {
       id,

@@ -1,8 +1,12 @@
 /** What is there from the start: whether a text asks the assistant. Everything else is fetched with the first question. */
 import type { App } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
+import type { ChatMessage } from '../foundation/records';
+import { displayNameForDid } from '../messaging/contactList';
+import { selectNamed } from '../messaging/selectNamed';
+import { callName } from '../messaging/sending/mentions';
 import type { Assistant } from '../messaging/sending/sendingPorts';
-import { plainTextOf } from '../protocol/messageContent';
+import { messageContent, plainTextOf } from '../protocol/messageContent';
 
 export const AI_MENTION_PATTERN = /(?:^|\s)@ai(?=$|[\s,.:;!?，。！？])/i;
 
@@ -21,10 +25,19 @@ export function createAssistant({ store, services }: App): Assistant {
     }
   }
 
+  /** Whoever calls "@Ai Lin" in a group means that member, and asks nobody else. */
+  function isAsked(text: string, question: ChatMessage): boolean {
+    if (!AI_MENTION_PATTERN.test(text)) return false;
+    const namesakes = (messageContent(question).mentions ?? [])
+      .map((did) => `@${callName(displayNameForDid(selectNamed(store.get()), did))}`)
+      .filter((call) => AI_MENTION_PATTERN.test(call));
+    return AI_MENTION_PATTERN.test(namesakes.reduce((rest, call) => rest.replaceAll(call, ''), text));
+  }
+
   return {
     hear(thread, question, delivery) {
       const text = plainTextOf(question);
-      if (text !== undefined && (thread.isAi || AI_MENTION_PATTERN.test(text))) void answer(thread, question, delivery);
+      if (text !== undefined && (thread.isAi || isAsked(text, question))) void answer(thread, question, delivery);
     },
   };
 }

@@ -118,14 +118,14 @@ const scheduleCard = (ask: Ask) => {
 
 事项：${question}
 时间：${time ?? '今日指定时间'}
-保存：只留在本机的加密数据库里，不会上传
+保存：只留在这个聊天里，在设备上加密保存，不会上传到任何日历
 
 💡 这只是一张记录，到点不会响铃。需要提醒的话，请再设一个闹钟。`,
     `📅 Schedule card
 
 What: ${question}
 When: ${time ?? 'today, at the time you meant'}
-Kept: only in the encrypted database of this device, never uploaded
+Kept: only in this chat, encrypted on the device, and uploaded to no calendar
 
 💡 This is only a note, and nothing will ring. If you want a reminder, please set an alarm as well.`,
   )(ask);

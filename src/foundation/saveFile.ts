@@ -12,6 +12,8 @@ export function safeFileName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!;
   const clean = last
     .replaceAll('\0', '')
+    // They turn "exe.jpg" round.
+    .replace(/\p{Bidi_Control}/gu, '')
     .replace(/^\.+/, '')
     .replace(/[\r\n<>:"|?*]/g, '_')
     .trim();

@@ -13,7 +13,19 @@ import { encodeReactionControl } from '../protocol/controlMessage';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { commitCopy, encodeCommitBody } from '../protocol/groups/groupCommit';
 import { joinPayload } from '../protocol/groups/groupPayloads';
-import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, viewOf, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  viewOf,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 
@@ -212,8 +224,10 @@ test('a group of strangers gets neither a key nor a receipt before the user writ
   expect(framesOf(bob, 'Relay')).toEqual([]);
 });
 
-test('a message whose key never came says so in the end, and offers nothing more', async () => {
+test('a message whose key never came says so in the end, once, and offers nothing more', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  // It stays at the gateway for that one, and comes again with each login.
+  bob.services.otherDevice.note();
   const lab = await found(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
   const { crypto } = ann.services.session!;
@@ -222,12 +236,20 @@ test('a message whose key never came says so in the end, and offers nothing more
   await write(ann, lab, 'Nobody reads this');
   await eventually(() => expect(bob.thread(lab).at(-1)?.canSyncGroup).toBe(true));
   await pause(500);
+  await bob.services.stateSaver.save();
   for (const one of [ann, bob]) one.close();
 
   const later = 15 * 86_400_000;
   people.gateway().advance(later);
   const back = await people.start('Bob', { disk: bob.disk, now: () => Date.now() + later });
   await back.connect();
-  await eventually(() => expect(back.thread(lab).at(-1)?.text).toBe(translate('groupErr.keyExpired')));
-  expect(back.thread(lab).at(-1)?.canSyncGroup).toBeUndefined();
+  const given = () => back.thread(lab).filter(({ text }) => text === translate('groupErr.keyExpired')).length;
+  await eventually(() => expect(given()).toBe(1));
+  goOffline(back);
+  goOnline(back);
+  await back.services.session!.gateway.waitForAuth(20_000);
+  await pause(500);
+  await back.services.groupKeys.drainDecryptRetries();
+  expect(given()).toBe(1);
+  expect(back.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
 });

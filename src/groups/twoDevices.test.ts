@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { GROUP_RETRY_MAX_PER_SENDER } from './keys/waitingTexts';
 import { eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
@@ -24,14 +25,15 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(false));
-  await write(bob, trip, 'for the laptop');
+  const count = GROUP_RETRY_MAX_PER_SENDER + 1;
+  await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
-  await eventually(() => expect(waits()).toBe(1));
+  await eventually(() => expect(waits()).toBe(count));
   goOffline(phone);
   goOnline(phone);
   await phone.services.session!.gateway.waitForAuth(20_000);
   await new Promise((done) => setTimeout(done, 300));
-  expect(waits()).toBe(1);
+  expect(waits()).toBe(count);
 
   goOnline(laptop);
   await eventually(() => expect(texts(laptop, trip)).toContain('for the laptop'));

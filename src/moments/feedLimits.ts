@@ -12,6 +12,7 @@ const MOST_POSTS = 300;
 const MOST_NOTICES = 100;
 /** Of the five million or so that the browser gives the whole app. */
 export const MOST_CHARACTERS = 1_500_000;
+const MOST_CHARACTERS_OF_NOTICES = 300_000;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
   [...list].sort((a, b) => b.createdAt - a.createdAt);
@@ -21,14 +22,21 @@ export function newestPosts(posts: readonly MomentPost[], me: Did): readonly Mom
   return newestFirst(posts).filter(({ authorDid }) => left[sameDid(authorDid, me) ? 'own' : 'others']-- > 0);
 }
 
-export const newestNotices = (notices: readonly MomentNotice[]): readonly MomentNotice[] =>
-  newestFirst(notices).slice(0, MOST_NOTICES);
+/** Each has photos of a friend's, whose description can be long. */
+export function newestNotices(notices: readonly MomentNotice[]): readonly MomentNotice[] {
+  let room = MOST_CHARACTERS_OF_NOTICES;
+  const fits = (notice: MomentNotice) => {
+    room -= jsonOf(notice).length;
+    return room >= 0;
+  };
+  return newestFirst(notices).slice(0, MOST_NOTICES).filter(fits);
+}
 
-const texts = new WeakMap<MomentPost, string>();
-/** Each change writes the whole list, of which it has touched one post. */
-export function jsonOf(post: MomentPost): string {
-  const text = texts.get(post) ?? JSON.stringify(post);
-  texts.set(post, text);
+const texts = new WeakMap<object, string>();
+/** Each change writes the whole list, of which it has touched one entry. */
+export function jsonOf(entry: MomentPost | MomentNotice): string {
+  const text = texts.get(entry) ?? JSON.stringify(entry);
+  texts.set(entry, text);
   return text;
 }
 

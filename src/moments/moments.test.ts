@@ -25,7 +25,7 @@ function withMoments<P extends readonly TestUser[]>(users: P): P {
       controls: { moments: services.momentsActions.takeEvent },
       outbound: { ...services.features.outbound, moments: services.momentsActions },
     };
-    services.mediaFiles = { ...services.mediaFiles, drop: async () => {} };
+    services.mediaFiles = { ...services.mediaFiles, drop: async () => 0 };
     services.mediaCache = { ...services.mediaCache, put: async () => {}, remove: async () => {} };
     services.momentsActions.start();
   }
@@ -103,6 +103,37 @@ test('what is said and deleted without a connection reaches friends with the nex
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
   // Two deletions, a comment, a like and its end; the post itself never left.
   await vi.waitFor(() => expect(mailOf(ann, before).filter(({ to }) => to === bob.did)).toHaveLength(5));
+});
+
+test('whoever is blocked before a post leaves does not get it any more', async () => {
+  const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
+  goOffline(ann);
+  await ann.services.momentsActions.publish(draft('Not for Cal'));
+  ann.store.set('blockedPeers', [{ did: cal.did, name: 'Cal' }]);
+  const before = people.gateway().frames.length;
+  goOnline(ann);
+  await eventually(() => expect(postOf(bob, 'Not for Cal')).toBeDefined());
+  await ann.services.momentsActions.flush();
+  expect(mailOf(ann, before).map(({ to }) => to)).toEqual([bob.did]);
+});
+
+test('what was taken back without a connection does not return with the answers of friends', async () => {
+  const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
+  await ann.services.momentsActions.publish(draft('Hello'));
+  await eventually(() => expect(postOf(bob, 'Hello')).toBeDefined());
+  bob.services.momentsActions.comment(postOf(bob, 'Hello'), 'Oops');
+  await eventually(() => expect(postOf(ann, 'Hello').comments).toHaveLength(1));
+
+  goOffline(bob);
+  bob.services.momentsActions.deleteComment(postOf(bob, 'Hello'), postOf(bob, 'Hello').comments[0]!);
+  const before = people.gateway().frames.length;
+  goOnline(bob);
+  await eventually(() => expect(bob.services.momentsActions.requestMomentsSync(true)).toBe(true));
+  await eventually(() => expect(mailOf(ann, before)).toHaveLength(1));
+  // Behind the answer.
+  await ann.services.momentsActions.publish(draft('Next'));
+  await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
+  expect([postOf(ann, 'Hello').comments, postOf(bob, 'Hello').comments]).toEqual([[], []]);
 });
 
 test('a device that lost its feed gets it back from friends, and is told of nothing old', async () => {

@@ -2,7 +2,7 @@
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
-import { senderDisplayName } from '../foundation/displayNames';
+import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import { isContactOnline } from '../foundation/presence';
@@ -63,8 +63,10 @@ export function createMomentsActions(deps: Deps) {
   const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
   const failed = (error: unknown) => console.warn('[Moments] not stored', error);
 
-  const dropPhotos = (photos: readonly MediaDescriptor[]): void =>
-    void services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
+  function dropPhotos(photos: readonly MediaDescriptor[]): void {
+    const shown = store.get().moments.posts.flatMap(({ images }) => images);
+    services.mediaFiles.drop(photos, shown).catch((error) => console.warn('[Moments] photos not removed', error));
+  }
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
@@ -75,8 +77,8 @@ export function createMomentsActions(deps: Deps) {
   function tell(post: MomentPost, event: NewMomentsEvent, isNews = false, comment?: MomentComment): void {
     const to = interactionRecipients(post, me().did, friends(), comment);
     const alerts = isNews ? whomItAlerts(post, me().did, comment) : [];
-    const last = event.action === 'delete';
-    void outbox.tell({ text: encodeMomentsControl(event), to, alerts, post }, { last }).catch(failed);
+    const isLast = event.action === 'delete';
+    void outbox.tell({ text: encodeMomentsControl(event), to, alerts, post, isLast }).catch(failed);
   }
 
   /** The newest words under each: whoever reads it takes a hundred. */
@@ -112,24 +114,26 @@ export function createMomentsActions(deps: Deps) {
     dropPhotos,
 
     /** Fails with a text for the user, and then nobody gets it. */
-    async publish({ selectedDids, reminderDids, images, ...draft }: MomentDraft): Promise<void> {
+    async publish({ text, images, location, visibility, selectedDids, reminderDids }: MomentDraft): Promise<void> {
       const { did, name } = me();
       const { momentsStore } = services;
       const post = momentsStore.createPost({
         authorDid: did,
         authorName: name,
         authorAvatar: store.get().myAvatarPhoto ?? undefined,
-        ...draft,
+        text,
         images: [...images],
-        visibleDids: draft.visibility === 'include' ? [...selectedDids] : undefined,
-        excludedDids: draft.visibility === 'exclude' ? [...selectedDids] : undefined,
+        location,
+        visibility,
+        visibleDids: visibility === 'include' ? [...selectedDids] : undefined,
+        excludedDids: visibility === 'exclude' ? [...selectedDids] : undefined,
         reminderDids: reminderDids.length ? [...reminderDids] : undefined,
       });
       if (!post) throw new ErrorForUser('moments.noRoom');
       const to = audienceOf(post, friends());
-      const text = encodeMomentsControl({ action: 'post', post });
+      const event = encodeMomentsControl({ action: 'post', post });
       try {
-        await outbox.tell({ text, to, alerts: to.filter((friend) => isMentioned(post, friend)), post });
+        await outbox.tell({ text: event, to, alerts: to.filter((friend) => isMentioned(post, friend)), post });
       } catch (error) {
         momentsStore.deletePost(post);
         throw error;
@@ -189,10 +193,12 @@ export function createMomentsActions(deps: Deps) {
         .filter((friend) => isWanted || isDue(friend))
         .map(({ did }) => normalizeDid(did));
       const text = encodeMomentsControl({ action: 'sync_req', since: 0, at: now() });
-      void fewAtOnce(AT_ONCE, dids, async (did) => {
+      const ask = async (did: Did) => {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(ASKED_KEY, { ...readAsked(), [did]: now() });
-      });
+      };
+      // Or the answers would bring back what the user has deleted meanwhile.
+      void outbox.sendWaiting().then(() => fewAtOnce(AT_ONCE, dids, ask));
       return dids.length > 0;
     },
 
@@ -204,8 +210,8 @@ export function createMomentsActions(deps: Deps) {
       }
       const { contacts, moments } = store.get();
       const contact = findContact(contacts, senderDid);
-      // Not the user's own name for them: comments travel on from here.
-      const name = contact?.name.trim() || senderDisplayName(senderDid, contacts, store.get().myIdentity);
+      // Never the user's own name for them: comments travel on from here.
+      const name = contact?.name.trim() || (fromMe ? me().name : didFallbackName(senderDid));
       const sender = { did: senderDid, name, avatar: contact?.avatarRef };
       await services.momentsStore.applyRemoteEvent(event, { sender, me: me().did, at: relayedAt });
       if (event.action !== 'delete') return;

@@ -5,6 +5,7 @@
 import type { App } from '../foundation/app';
 import { includesDid, normalizeDid, toDidSet } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
+import { selectFriends } from '../messaging/contacts/selectFriends';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../messaging/sending/persistentQueue';
 import { createPostman, type HandOver } from '../messaging/sending/postman';
 import { isPost, type PostRef } from './feedChanges';
@@ -20,6 +21,8 @@ type Event = {
   /** Those whose device it wakes: they will find something new. */
   alerts: readonly Did[];
   post: PostRef;
+  /** The post is gone: nobody needs what was said of it before, and everybody who may have it hears of this. */
+  isLast?: boolean;
 };
 type Job = QueueJob & Event;
 
@@ -41,14 +44,22 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
   let isWanted = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
+  /** Without those whom the user has blocked or removed while it waited. */
+  function stillMeant({ to, isLast }: Job): readonly Did[] {
+    const friends = toDidSet(selectFriends(store.get()).map(({ did }) => did));
+    return isLast ? to : to.filter((did) => friends.has(normalizeDid(did)));
+  }
+
   /** Answers whom it did not reach. */
-  async function send(job: Job, to: readonly Did[]): Promise<Did[]> {
+  async function send(job: Job, heldUp: ReadonlySet<Did>): Promise<Did[]> {
+    const meant = stillMeant(job);
+    const to = meant.filter((did) => !heldUp.has(did));
     const reached = toDidSet(await postman.deliverToEach(to, job.text, handOver(job)));
     const isLeft = (did: Did) => !reached.has(normalizeDid(did));
     await queue.update((jobs) => {
       const stored = jobs[job.id];
       if (!stored) return;
-      stored.to = stored.to.filter(isLeft);
+      stored.to = meant.filter(isLeft);
       if (!stored.to.length || now() - stored.createdAt > LIFETIME_MS) delete jobs[job.id];
     });
     return to.filter(isLeft);
@@ -62,11 +73,7 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
       // It may have been dropped meanwhile.
       const job = (await queue.getAll()).find((entry) => entry.id === id);
       if (!job) continue;
-      const left = await send(
-        job,
-        job.to.filter((did) => !heldUp.has(did)),
-      );
-      for (const did of left) heldUp.add(did);
+      for (const did of await send(job, heldUp)) heldUp.add(did);
     }
     clearTimeout(timer);
     if (heldUp.size) timer = setTimeout(flush, postman.pauseFor([...heldUp]));
@@ -94,12 +101,15 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
       return flush();
     },
 
-    /** Stored when this resolves: it leaves now or with a later connection. After the `last` word nobody needs the earlier ones. */
-    async tell(event: Event, { last = false } = {}): Promise<void> {
+    /** Resolves when there is nothing more to send for now. */
+    sendWaiting: flush,
+
+    /** Stored when this resolves: it leaves now or with a later connection. */
+    async tell(event: Event): Promise<void> {
       const [conversationId] = event.to;
-      if (!conversationId) return;
-      const { id } = await queue.enqueue({ id: nextMessageId(), conversationId, ...event });
-      if (last)
+      const id = nextMessageId();
+      if (conversationId) await queue.enqueue({ id, conversationId, ...event });
+      if (event.isLast)
         await queue.update((jobs) => {
           for (const job of Object.values(jobs)) if (job.id !== id && isPost(event.post)(job.post)) delete jobs[job.id];
         });

@@ -34,10 +34,13 @@ export type MomentsState = {
   profile: MomentsProfile;
 };
 
+/** Stored as it stands, and shown in the user's language. */
+export const FIRST_SIGNATURE = '记录生活，端到端加密仅好友可见';
+
 export const emptyMoments: MomentsState = {
   posts: [],
   notices: [],
-  profile: { coverTheme: 'aurora', signature: '记录生活，端到端加密仅好友可见' },
+  profile: { coverTheme: 'aurora', signature: FIRST_SIGNATURE },
 };
 
 export const getUnreadCount = ({ moments }: Pick<AppState, 'moments'>): number =>

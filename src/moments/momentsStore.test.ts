@@ -90,6 +90,10 @@ test('a friend who posts a lot takes neither the user’s album nor the storage 
     ...{ cid: 'c'.repeat(64), name: 'n'.repeat(255) },
   };
   const large = { text: 'x'.repeat(2_000), images: Array(9).fill(image) };
+  const [cids, ivs] = [Array(32).fill('c'.repeat(255)), Array(32).fill('i'.repeat(255))];
+  for (let i = 0; i < 30; i++)
+    await tab.receive({ action: 'post', post: post(`n${i}`, { images: [{ ...image, cids, ivs }] }) });
+  expect(JSON.stringify(tab.feed().notices).length).toBeLessThan(310_000);
   const posts = Array.from({ length: 350 }, (_, i) => post(`p${i}`, { ...large, createdAt: T + i }));
   now += 1_000;
   await tab.receive({ action: 'sync_resp', posts, at: 0 });

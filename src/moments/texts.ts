@@ -1,4 +1,5 @@
 import type { Rows } from '../foundation/texts/rows';
+import { FIRST_SIGNATURE } from './momentsState';
 
 /** The feed, its composer, its cover, and what is told of it. */
 export const momentsTexts = {
@@ -70,6 +71,7 @@ export const momentsTexts = {
   mutualOnly: ['端到端加密 · 仅互为好友可见', 'E2EE · Mutual friends only'],
   editSignature: ['点击设置个性签名', 'Tap to edit bio'],
   signature: ['个性签名', 'Bio'],
+  firstSignature: [FIRST_SIGNATURE, 'Moments of my life, end-to-end encrypted, for friends only'],
   save: ['保存', 'Save'],
   newInteractions: ['{n} 条新消息', '{n} new interactions'],
   changeCover: ['更换朋友圈封面', 'Change Moments Cover'],

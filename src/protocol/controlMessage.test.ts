@@ -133,6 +133,10 @@ test('a friend’s feed is cut to its limits', () => {
   const feed = read({ k: 'moments', action: 'sync_resp', posts: Array(25).fill(post) });
   expect(feed).toMatchObject({ posts: { length: 20, 0: { text: '', images: { length: 9 }, likes: { length: 1 } } } });
   expect(read({ k: 'moments', action: 'post', post })).toMatchObject({ post: { likes: [], visibility: 'all' } });
+  // No date can be made of it, and the feed could not be drawn.
+  const early = { k: 'moments', postId: 'p', liked: true, at: -1e17, post: { ...post, createdAt: -1e17 } };
+  expect(read({ ...early, action: 'post' })).toMatchObject({ post: { createdAt: 0 } });
+  expect(read({ ...early, action: 'like' })).toMatchObject({ at: 0 });
 });
 
 test('who may see a post is never sent', () => {

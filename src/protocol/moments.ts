@@ -51,7 +51,8 @@ export const MAX_INTERACTIONS = 100;
 
 const readAuthorName = (value: unknown) => readText(value, MAX_LENGTH.name) ?? 'QuorUser';
 const readDid = (value: unknown) => readText(value, MAX_LENGTH.did);
-const readTime = (value: unknown) => readWhole(value) ?? Date.now();
+/** Never before 1970: no date can be made of the lowest numbers, and a feed that has one cannot be drawn. */
+export const readMomentTime = (value: unknown): number => Math.max(0, readWhole(value) ?? Date.now());
 
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
   readList(value, MAX_IMAGES, readMediaDescriptor) ?? [];
@@ -60,7 +61,7 @@ export const parseMomentLikes = (value: unknown, most = MAX_INTERACTIONS): Momen
   readList(value, most, (entry) => {
     const like = readFields(entry);
     const did = readFilledText(like?.did, MAX_LENGTH.did);
-    return like && did ? { did, name: readAuthorName(like.name), createdAt: readTime(like.createdAt) } : null;
+    return like && did ? { did, name: readAuthorName(like.name), createdAt: readMomentTime(like.createdAt) } : null;
   }) ?? [];
 
 export function parseMomentComment(value: unknown): MomentComment | null {
@@ -74,7 +75,7 @@ export function parseMomentComment(value: unknown): MomentComment | null {
     replyToDid: readDid(comment.replyToDid),
     replyToName: readText(comment.replyToName, MAX_LENGTH.name),
     text,
-    createdAt: readTime(comment.createdAt),
+    createdAt: readMomentTime(comment.createdAt),
   };
 }
 
@@ -98,7 +99,7 @@ export function parseMomentPost(value: unknown, withInteractions: boolean): Mome
     reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, readDid)?.slice(0, MAX_REMINDERS),
     likes: withInteractions ? parseMomentLikes(post.likes) : [],
     comments: withInteractions ? parseMomentComments(post.comments) : [],
-    createdAt: readTime(post.createdAt),
+    createdAt: readMomentTime(post.createdAt),
   };
 }
 

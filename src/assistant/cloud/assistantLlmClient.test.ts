@@ -76,7 +76,7 @@ const failures: [what: string, key: string, reply: Reply, logged: string][] = [
 test.each(failures)('%s is no answer, and the log says only whose', async (_what, key, reply, logged) => {
   const { client } = await clientWith(key, reply);
   expect(await client.ask('secret question', 'en')).toBeNull();
-  expect(warn.mock.calls).toEqual([['[AssistantLlmClient]', logged]]);
+  expect(warn.mock.calls).toEqual([['[QuorBrain] 大模型请求异常，优雅回退至端侧专业知识库:', logged]]);
 });
 
 const blocked = { status: 400, body: { error: { message: 'User location is not supported for the API use.' } } };

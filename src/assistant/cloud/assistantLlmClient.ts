@@ -69,7 +69,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
       try {
         return await generateAnswer(question, locale);
       } catch (error) {
-        console.warn('[AssistantLlmClient]', (error as Error).message);
+        console.warn('[QuorBrain] 大模型请求异常，优雅回退至端侧专业知识库:', (error as Error).message);
         return null;
       }
     },

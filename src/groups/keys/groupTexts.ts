@@ -132,7 +132,7 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
         if (opened === 'repeat') return {};
         if (typeof opened === 'string') {
           if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, inGroup, opened) };
-          const isKept = await late.keeps(groupId, sk);
+          const isKept = await late.keeps(sk, inGroup);
           return { isStored: isKept ? undefined : late.keep(sk, inGroup, opened), isRead: false };
         }
         if (late.isAhead(opened.text, groupId)) return { isStored: late.keepAhead(sk, inGroup, opened.text) };

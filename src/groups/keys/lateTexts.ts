@@ -36,6 +36,8 @@ export function createLateTexts(
   const waiting = createWaitingTexts(kv, now);
   /** Who was asked for a key and has not sent one since, and for which messages: an answer that did not help helps no second time. */
   const asked = new Set<string>();
+  /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
+  const kept = new Set<string>();
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
@@ -132,11 +134,13 @@ export function createLateTexts(
       }
       const entry = entryOf(sk, arrival, row?.id);
       ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS : 0);
-      return waiting.enqueue(groupId, entry);
+      return waiting.enqueue(groupId, entry).then(() => void kept.add(String(sk.id)));
     },
 
-    /** It comes again with each login while another device may want it. */
-    keeps: async (groupId: GroupId, sk: GroupCiphertext): Promise<boolean> =>
+    /** It comes again with each login while another device may want it, also after this one has given it up. */
+    keeps: async (sk: GroupCiphertext, { threadDid: groupId, relayedAt: receivedAt }: Arrival): Promise<boolean> =>
+      kept.has(String(sk.id)) ||
+      waiting.isExpired({ receivedAt }) ||
       (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>

@@ -90,7 +90,8 @@ export function createWaitingTexts(kv: Kv, now: () => number) {
       return [...records.keys()].map((key) => key.slice(GROUP_RETRY_QUEUE_KEY.length + 1));
     },
 
-    isExpired: ({ receivedAt }: GroupRetryEntry): boolean => now() - receivedAt >= GROUP_RETRY_TTL_MS,
+    isExpired: ({ receivedAt }: Pick<GroupRetryEntry, 'receivedAt'>): boolean =>
+      now() - receivedAt >= GROUP_RETRY_TTL_MS,
 
     async remove(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const gone = new Set(ids);

@@ -31,6 +31,7 @@ export type InboundFriendRequestsDeps = {
       gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
     } | null;
     quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'registerQuorId'>;
+    otherDevice: { mayTell(): boolean };
     platformPush: {
       showNotification(notification: { title: string; body: string; threadId: Did; onClick(): void }): Promise<unknown>;
     };
@@ -53,7 +54,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    const answer = await services.session?.crypto.publicBundle();
+    // Whoever gets this device's keys writes for it from then on. Without any they fetch those of the device in use.
+    const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',
       senderDid: me.did,

@@ -17,6 +17,7 @@ import { createRate, type TransferProgress } from './transferProgress';
 
 const BATCH_SIZE = 16;
 const SILENCE_MS = 4_000;
+const LONGEST_SILENCE_MS = 30_000;
 const MOST_RETRIES = 3;
 const SHOWN_EVERY_MS = 200;
 /** Base64 takes a third more than the file, and in the end the whole file lies beside it. */
@@ -35,6 +36,9 @@ type Download = {
   /** Asked for, and not there yet. */
   inFlight: Set<number>;
   retries: number;
+  /** When the last chunk came, and how long nothing may come before it counts as silence: on a slow line each takes its time. */
+  heardAt: number;
+  patienceMs: number;
   timer?: ReturnType<typeof setTimeout>;
   rate: ReturnType<typeof createRate>;
   shownAt: number;
@@ -106,10 +110,10 @@ export function createFileDownloads(deps: Deps) {
   }
 
   function say(download: Download, packet: Pick<WirePacket, 'type' | 'payload'>) {
-    const { fileId, senderDid } = download.manifest;
+    const { manifest, peerDid } = download;
     const isAbort = packet.type === 'TRANSFER_ABORT';
-    const whole = { ...packet, fileId, senderDid: isAbort ? '' : senderDid } as WirePacket;
-    void sender.send(download.peerDid, encodeWirePacket(whole, now()));
+    const whole = { ...packet, fileId: manifest.fileId, senderDid: isAbort ? '' : peerDid } as WirePacket;
+    void sender.send(peerDid, encodeWirePacket(whole, now()));
   }
 
   /** Whatever is still on its way is asked for again when the user wants it. */
@@ -121,7 +125,7 @@ export function createFileDownloads(deps: Deps) {
 
   function watch(download: Download) {
     clearTimeout(download.timer);
-    download.timer = setTimeout(() => hearNothing(download), SILENCE_MS);
+    download.timer = setTimeout(() => hearNothing(download), download.patienceMs);
   }
 
   function ask(download: Download) {
@@ -136,7 +140,6 @@ export function createFileDownloads(deps: Deps) {
     while (stored.has(download.firstMissing)) download.firstMissing++;
     for (let index = download.firstMissing; index < manifest.totalChunks && inFlight.size < BATCH_SIZE; index++)
       if (!stored.has(index)) inFlight.add(index);
-    download.retries = 0;
     ask(download);
   }
 
@@ -189,6 +192,24 @@ export function createFileDownloads(deps: Deps) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }
 
+  /** Under which key it lies here: several people may offer the same file, each with a key of their own. */
+  async function storedManifest({ fileId, fileChecksum }: FileManifest): Promise<FileManifest | null> {
+    const stored = await store.getManifest(fileId);
+    return stored?.fileChecksum === fileChecksum ? stored : null;
+  }
+
+  /** What came from another offer serves only once it is whole. */
+  async function makeRoomFor(download: Download) {
+    const { manifest } = download;
+    const { fileId, encryptionKeyHex } = manifest;
+    const stored = await storedManifest(manifest);
+    if (stored?.encryptionKeyHex === encryptionKeyHex) return;
+    const isWhole =
+      stored && (await store.getDownloadedChunkIndices(fileId, stored.totalChunks)).size === stored.totalChunks;
+    if (isWhole) download.manifest = stored;
+    else await store.clearFileStorage(fileId);
+  }
+
   function end(fileId: string): Download | undefined {
     const download = downloads.get(fileId);
     if (!download) return undefined;
@@ -200,7 +221,7 @@ export function createFileDownloads(deps: Deps) {
 
   const newDownload = (manifest: FileManifest, peerDid: Did, status: Download['status']): Download => ({
     ...{ manifest, peerDid, status, stored: new Set(), firstMissing: 0, inFlight: new Set(), retries: 0 },
-    ...{ rate: createRate(now), shownAt: 0, ending: new AbortController() },
+    ...{ heardAt: now(), patienceMs: SILENCE_MS, rate: createRate(now), shownAt: 0, ending: new AbortController() },
   });
 
   /** From before a reload: chunks that were on their way then still come. */
@@ -231,6 +252,9 @@ export function createFileDownloads(deps: Deps) {
     if (!isCurrent(download)) return;
     download.stored.add(index);
     download.inFlight.delete(index);
+    download.retries = 0;
+    download.patienceMs = Math.min(Math.max(SILENCE_MS, 2 * (now() - download.heardAt)), LONGEST_SILENCE_MS);
+    download.heardAt = now();
     if (download.status !== 'transferring') return;
     if (download.stored.size >= download.manifest.totalChunks) return void join(download);
     if (download.inFlight.size) watch(download);
@@ -241,17 +265,17 @@ export function createFileDownloads(deps: Deps) {
   return {
     /** Goes on where it stopped. Nothing happens while it runs. */
     async start(manifest: FileManifest, peerDid: Did): Promise<void> {
-      const { fileId, totalChunks, encryptionKeyHex } = manifest;
+      const { fileId, encryptionKeyHex } = manifest;
       const known = downloads.get(fileId);
       if (known && isRunning(known) && known.manifest.encryptionKeyHex === encryptionKeyHex) return;
       end(fileId);
       const download = newDownload(manifest, peerDid, 'preparing');
       downloads.set(fileId, download);
       try {
-        const before = await store.getManifest(fileId);
-        // Chunks under another key are of no use.
-        if (before && before.encryptionKeyHex !== encryptionKeyHex) await store.clearFileStorage(fileId);
-        await store.saveManifest(manifest);
+        await makeRoomFor(download);
+        // Its message may be gone by now, or the account.
+        if (!isCurrent(download)) return;
+        await store.saveManifest(download.manifest);
         await count(download);
         const needed = roomNeeded(download);
         const hasRoom = !needed || (await deps.hasRoomFor(needed));
@@ -265,7 +289,7 @@ export function createFileDownloads(deps: Deps) {
       }
       download.status = 'transferring';
       showRate(download);
-      if (download.stored.size >= totalChunks) await join(download);
+      if (download.stored.size >= download.manifest.totalChunks) await join(download);
       else askForNext(download);
     },
 
@@ -315,8 +339,9 @@ export function createFileDownloads(deps: Deps) {
 
     /** All of it, as it was offered. */
     async wholeFile(manifest: FileManifest): Promise<Blob> {
-      if (whole?.fileId !== manifest.fileId)
-        whole = { fileId: manifest.fileId, file: await deps.worker.join(manifest) };
+      const { fileId } = manifest;
+      if (whole?.fileId !== fileId)
+        whole = { fileId, file: await deps.worker.join((await storedManifest(manifest)) ?? manifest) };
       return whole.file;
     },
 

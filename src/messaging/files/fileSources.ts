@@ -82,7 +82,8 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     } catch (error) {
       const { fileId } = serving.source.manifest;
       console.warn('[P2pFileTransfer] The file can no longer be read', error);
-      lost(fileId);
+      // Unless the user has meanwhile chosen it where it lies now.
+      if (sources.get(fileId) === serving.source) lost(fileId);
     }
     serving.isRunning = false;
   }

@@ -10,6 +10,7 @@ import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import { readFields } from '../../foundation/readers';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
+import { translate } from '../../foundation/translate';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import {
   chunkCountOf,
@@ -22,7 +23,6 @@ import {
 import { safeMimeType } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
 import { encodeP2pFileOffer } from '../../protocol/structuredBody';
-import { findGroup } from '../contactList';
 import { messagesOf } from '../conversations';
 import type { MessageSender } from '../sending/messageSender';
 import type { SendControl } from '../sending/sendControl';
@@ -32,7 +32,7 @@ import { createFileSources, type Source } from './fileSources';
 import type { P2pFileStore } from './fileStore';
 import type { FileWorker } from './fileWorker';
 import { createPacketSender } from './packetSender';
-import type { OfferedFile, TransferProgress } from './transferProgress';
+import { isInThread, type OfferedFile, type TransferProgress } from './transferProgress';
 
 const CHANNEL_NAME = 'halvex-file-transfers-v1';
 
@@ -132,11 +132,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     });
   }
 
-  /** The members of a conversation count as they are now. */
-  const isIn = (threadDid: Did, did: Did) =>
-    sameDid(threadDid, did) || includesDid(findGroup(store.get().groups, threadDid)?.members, did);
   const isOfferedTo = (did: Did, fileId: string) =>
-    store.get().offeredFiles[fileId]?.dids.some((threadDid) => isIn(threadDid, did)) === true;
+    store.get().offeredFiles[fileId]?.dids.some((threadDid) => isInThread(store.get().groups, threadDid, did)) === true;
 
   const download = (manifest: FileManifest, peerDid: Did) =>
     leads() ? downloads.start(manifest, peerDid) : post({ type: 'download', manifest, peerDid });
@@ -218,9 +215,15 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       else post({ type: 'pause', fileId });
     },
 
-    /** Hands a file that has arrived to the user. */
-    save: async (manifest: FileManifest): Promise<boolean> =>
-      saveFile(manifest.fileName, safeMimeType(manifest.mimeType), await downloads.wholeFile(manifest)),
+    /** Hands a file that has arrived to the user. One that cannot be put together any more can be fetched again. */
+    async save(manifest: FileManifest): Promise<boolean> {
+      const file = await downloads.wholeFile(manifest).catch((error) => {
+        const progress = store.get().fileTransfers[manifest.fileId];
+        if (progress) keepProgress({ ...progress, status: 'error', errorMessage: translate('p2pFile.damaged') });
+        throw error;
+      });
+      return saveFile(manifest.fileName, safeMimeType(manifest.mimeType), file);
+    },
 
     /** False for a text that is no packet. Resolves once what it brings is stored. */
     async takeText(text: string, did: Did): Promise<boolean> {

@@ -9,8 +9,8 @@ import type { FileManifest } from '../../protocol/fileOffer';
 import { messageContent } from '../../protocol/messageContent';
 import { person } from '../testing/fixtures';
 import { startTestUser, type TestUser } from '../testing/testUser';
-import type { P2pFileStore } from './fileStore';
 import { createFileTransfers } from './fileTransfers';
+import { memoryFileStore } from './testing/memoryFileStore';
 import { hashFile, joinFile } from './wholeFile';
 
 keepQuiet();
@@ -29,24 +29,10 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-function memoryStore(): P2pFileStore {
-  const chunks = new Map<string, string>();
-  const manifests = new Map<string, FileManifest>();
-  return {
-    saveManifest: async (manifest) => void manifests.set(manifest.fileId, manifest),
-    getManifest: async (fileId) => manifests.get(fileId) ?? null,
-    saveChunk: async (fileId, index, text) => void chunks.set(`${fileId}_${index}`, text),
-    getChunks: async (fileId, indices) => indices.map((index) => chunks.get(`${fileId}_${index}`) ?? null),
-    getDownloadedChunkIndices: async (fileId) =>
-      new Set([...chunks.keys()].map((key) => Number(key.slice(fileId.length + 1)))),
-    clearFileStorage: async () => chunks.clear(),
-  };
-}
-
 async function start(name: string, origin = gateway.origin) {
   const user = await startTestUser({ name, origin });
   users.push(user);
-  const fileStore = memoryStore();
+  const fileStore = memoryFileStore();
   const { store, services } = user;
   store.set('fileTransfers', {});
   store.set('offeredFiles', {});

@@ -22,7 +22,7 @@ export const p2pFileTexts = {
   sent: ['已发送', 'Sent'],
   leaving: ['对方正在接收，请保持应用打开', 'On its way: leave the app open'],
   arrived: ['对方已接收完成', 'It has arrived'],
-  arrivedAt: ['{n} 人已接收完成', '{n} have it'],
+  arrivedAt: ['{n} 人已接收完成', 'Received by {n}'],
   gone: [
     '应用重新打开后，需要重新发送此文件',
     'The app was closed since. Send the file again so that it can be fetched',

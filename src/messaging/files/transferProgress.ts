@@ -1,5 +1,7 @@
 /** What the screens know of files that go from device to device. Every tab holds the same. */
-import type { Did } from '../../foundation/records';
+import { includesDid, sameDid } from '../../foundation/did';
+import type { Did, GroupRecord } from '../../foundation/records';
+import { findGroup } from '../contactList';
 
 export type TransferProgress = {
   fileId: string;
@@ -24,6 +26,16 @@ export type OfferedFile = {
   readonly fetched: Readonly<Record<Did, number>>;
 };
 
+/** How much of it each of those in this conversation has who fetch it. The same file may be on offer in others. */
+export const sharesIn = ({ fetched }: OfferedFile, threadDid: Did, groups: readonly GroupRecord[]): number[] =>
+  Object.entries(fetched)
+    .filter(([did]) => isInThread(groups, threadDid, did))
+    .map(([, share]) => share);
+
+/** The members of a group count as they are now. */
+export const isInThread = (groups: readonly GroupRecord[], threadDid: Did, did: Did): boolean =>
+  sameDid(threadDid, did) || includesDid(findGroup(groups, threadDid)?.members, did);
+
 declare module '../../foundation/app' {
   interface AppState {
     /** Of files that others offered, by file id, since the app was opened. */
@@ -37,7 +49,7 @@ const MEASURED_MS = 5_000;
 
 /** How fast chunks come: over the last seconds, since a line changes. */
 export function createRate(now: () => number) {
-  let marks: { at: number; count: number }[] = [];
+  const marks: { at: number; count: number }[] = [];
   return {
     /** Chunks in a second. */
     count(count: number): number {
@@ -47,9 +59,6 @@ export function createRate(now: () => number) {
       while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
       const { at, count: before } = marks[0]!;
       return now() > at ? ((count - before) * 1_000) / (now() - at) : 0;
-    },
-    reset(): void {
-      marks = [];
     },
   };
 }

@@ -22,6 +22,9 @@ async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> 
   return type ? content.slice(0, content.size, type) : 'file';
 }
 
+/** As the cache reads it. */
+const addressOf = ({ cid }: MediaDescriptor) => cid.trim().toLowerCase();
+
 export function createMediaFiles({ store, services }: Deps) {
   const downloads = new Map<string, Promise<Blob>>();
   /** Since their download began. */
@@ -60,10 +63,24 @@ export function createMediaFiles({ store, services }: Deps) {
     media.size <= MEDIA_CHUNK_BYTES &&
     (await services.mediaCache.hasRoom());
 
-  /** With whatever is still being fetched of them. */
-  async function drop(media: readonly MediaDescriptor[]): Promise<void> {
-    for (const { cid } of media) forgotten.add(cid);
-    await services.mediaCache.remove(...media);
+  const inMessages = (): MediaDescriptor[] => {
+    const { conversations, overdue } = store.get();
+    return [conversations, overdue]
+      .flatMap((all) => Object.values(all).flat())
+      .flatMap((message) => (message.text.includes('media_v1') ? (messageContent(message).media ?? []) : []));
+  };
+
+  /**
+   * With whatever is still being fetched of them. What a message speaks of stays, and what is `shown` elsewhere: anybody who has seen
+   * a photo can send it again and take that back, and the gateway may not have it any more. Answers how many are gone.
+   */
+  async function drop(media: readonly MediaDescriptor[], shown: readonly MediaDescriptor[]): Promise<number> {
+    if (!media.length) return 0;
+    const needed = new Set([...inMessages(), ...shown].map(addressOf));
+    const unneeded = media.filter((file) => !needed.has(addressOf(file)));
+    for (const { cid } of unneeded) forgotten.add(cid);
+    await services.mediaCache.remove(...unneeded);
+    return unneeded.length;
   }
 
   const contentOf = async (media: AnyMedia): Promise<Blob> => (await onDevice(media)) ?? (await download(media));
@@ -84,25 +101,15 @@ export function createMediaFiles({ store, services }: Deps) {
     save: async (media: AnyMedia): Promise<boolean> =>
       saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
 
-    /** For files of which no message speaks. */
     drop,
 
-    /**
-     * For messages that were deleted, unsent or have disappeared. A file of which another one speaks stays. Answers how many are
-     * gone; never fails.
-     */
-    async forget(gone: readonly ChatMessage[]): Promise<number> {
-      const files = gone.flatMap((message) => messageContent(message).media ?? []);
-      if (!files.length) return 0;
-      const { conversations, overdue } = store.get();
-      const left = [conversations, overdue].flatMap((all) => Object.values(all).flat());
-      const needed = new Set(
-        left.flatMap((message) => (message.text.includes('media_v1') ? messageContent(message).media?.cid : [])),
-      );
-      const unneeded = files.filter(({ cid }) => !needed.has(cid));
+    /** For messages that were deleted, unsent or have disappeared. Never fails. */
+    async forget(gone: readonly ChatMessage[], shown: readonly MediaDescriptor[]): Promise<number> {
       try {
-        await drop(unneeded);
-        return unneeded.length;
+        return await drop(
+          gone.flatMap((message) => messageContent(message).media ?? []),
+          shown,
+        );
       } catch (error) {
         console.warn('[MediaFiles] not removed', error);
         return 0;

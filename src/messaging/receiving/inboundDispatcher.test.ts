@@ -476,6 +476,29 @@ describe('an unreadable message', () => {
     await receive(delivery(BEA, broken, T));
     expect(await resets()).toBe(0);
   });
+
+  test('that came while the line was gone is answered with the next login, whatever a clock said meanwhile', async () => {
+    const { services, receive, delivery, settle, relayed, world } = open();
+    const { otherDevice } = services;
+    const again = delivery(BEA, broken);
+    const comesAgain = async () => {
+      otherDevice.loggedIn({ hasArrived: false });
+      await receive(again);
+      await settle();
+      otherDevice.touched();
+      await settle();
+      return relayed.splice(0).length;
+    };
+    otherDevice.note();
+    world.isOnline = false;
+    expect(await comesAgain()).toBe(0);
+    world.isOnline = true;
+    vi.setSystemTime(T + 20 * 86_400_000);
+    expect(await comesAgain()).toBe(1);
+    vi.setSystemTime(T + 60_000);
+    expect(await comesAgain()).toBe(1);
+    expect(await comesAgain()).toBe(0);
+  });
 });
 
 test('when the peer has begun a new session, what it had not got is sent again', async () => {
@@ -507,6 +530,31 @@ describe('friend requests', () => {
     ...more,
   });
   const asked = { did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: T } as const;
+
+  test('a device that nobody touches leaves them to the one in use, and hands out no keys', async () => {
+    const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, told } = open({
+      contacts: [person(BEA, 'Bea')],
+    });
+    const { otherDevice } = services;
+    otherDevice.note();
+    const asks = delivery(did, request('accept'));
+    for (let login = 0; login < 2; login++) {
+      otherDevice.loggedIn({ hasArrived: false });
+      await receive(asks);
+      await receive(delivery(BEA, request('req')));
+      await settle();
+      saveToDisk();
+      await settle();
+    }
+    expect([told.length, confirmed]).toEqual([1, []]);
+    expect(relayed[0]).toMatchObject({ action: 'accept', recipient_did: BEA });
+    expect(relayed[0]).not.toHaveProperty('bundle.identity_key');
+    otherDevice.touched();
+    await settle();
+    saveToDisk();
+    await settle();
+    expect(confirmed).toContain(asks.delivery_id);
+  });
 
   test('an answer to the user’s own request makes a contact, and proves keys and handle', async () => {
     const { store, services, bundles, receive, delivery, told } = open({ contacts: [], friendReqs: [asked] });

@@ -52,7 +52,7 @@ type Deps = InboundFriendRequestsDeps &
       session: {
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
-      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere'>;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
@@ -233,6 +233,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     try {
       const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
       if ((await take?.(arrival)) === false) ledger.forget(delivery);
+      // Every device can read it. Until the user has seen it here, it stays at the gateway for the one that they have in hand.
+      else if (envelope.type === 'FRIEND_REQUEST')
+        void services.otherDevice.whenInHand().then(() => settle.add(arrival));
       else settle.add(arrival);
     } catch (error) {
       if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause);

@@ -59,8 +59,19 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     record.write(heard);
   }
   const isKnown = () => load() !== null;
-  const note = () => save({ at: now(), renewed: load()?.renewed ?? {} });
+  /** Begins with what is stored: a tab that follows notes as well whom its user has had begin anew. */
+  function change(edit: (heard: Heard | null) => Heard | null) {
+    stored = undefined;
+    const heard = edit(load());
+    if (heard) save(heard);
+  }
+  const note = () => change((heard) => ({ at: now(), renewed: heard?.renewed ?? {} }));
   const mayTell = () => !isKnown() || (isInHand && !isConnected);
+
+  function onTaken(tell: () => void): () => void {
+    followers.add(tell);
+    return () => void followers.delete(tell);
+  }
 
   function decide(did: Did, isOurs: boolean) {
     const one = waiting.get(did);
@@ -106,9 +117,17 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     },
 
     /** Tells when the user takes this device in hand, each time anew. Returns the undo. */
-    onTaken(tell: () => void): () => void {
-      followers.add(tell);
-      return () => void followers.delete(tell);
+    onTaken,
+
+    /** Resolves at once where no other device is known, else as soon as the user has this one in hand. */
+    async whenInHand(): Promise<void> {
+      if (isInHand || !isKnown()) return;
+      await new Promise<void>((taken) => {
+        const stop = onTaken(() => {
+          stop();
+          taken();
+        });
+      });
     },
 
     /** Whether it is connected right now, and reads what this one cannot. */
@@ -124,10 +143,13 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** This person has heard of a new session with this device: what came before for another one is sent here as well. */
     noteRenewed(did: Did): void {
-      const heard = load();
-      if (heard) save({ ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
+      change((heard) => heard && { ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
     },
-    hasRenewedSince: (did: Did, time: number): boolean => (load()?.renewed[normalizeDid(did)] ?? 0) >= time,
+    hasRenewedSince(did: Did, time: number): boolean {
+      const renewedAt = load()?.renewed[normalizeDid(did)] ?? 0;
+      // A time in the future is that of a clock that was wrong: it would cover whatever comes until then.
+      return renewedAt >= time && renewedAt <= now();
+    },
 
     /** Until the undo is called: notices the user's keys and pointers, also in the tabs without a connection. */
     start(): () => void {

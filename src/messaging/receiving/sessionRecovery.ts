@@ -116,19 +116,23 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   async function renewIfAllowed(peerDid: Did): Promise<boolean> {
     const { session, historyStore } = services;
     try {
-      if (!session?.gateway.isReady() || !(await historyStore.canAutoReset(peerDid))) return false;
-      await historyStore.recordAutoReset(peerDid);
-      await renewSession(peerDid, 'auto');
-      return true;
+      if (session?.gateway.isReady() && (await historyStore.canAutoReset(peerDid))) {
+        await historyStore.recordAutoReset(peerDid);
+        await renewSession(peerDid, 'auto');
+        return true;
+      }
     } catch (error) {
       console.warn('[InboundDispatcher] auto session reset failed', error);
-      return false;
     }
+    // The message comes again as soon as there is a connection, and no later.
+    if (!session?.gateway.isReady()) attempts.delete(peerDid);
+    return false;
   }
 
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
-    if (last && (last.at === undefined || now() - last.at < AUTO_RESET_MIN_INTERVAL_MS)) return last.isRenewed;
+    if (last && (last.at === undefined || Math.abs(now() - last.at) < AUTO_RESET_MIN_INTERVAL_MS))
+      return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
       isRenewed: services.otherDevice.whenOurs(peerDid).then((isOurs) => {
         if (!isOurs) {

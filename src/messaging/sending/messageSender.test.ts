@@ -28,6 +28,7 @@ function harness(state: Partial<AppState> = {}) {
   });
   const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as Delivery };
   const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
+  const hear = vi.fn();
   const [toast, clearDraft, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(), vi.fn(async () => {})];
   const sender = createMessageSender({
     store,
@@ -42,14 +43,14 @@ function harness(state: Partial<AppState> = {}) {
       mediaOutbox: noUploads,
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
-      features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never } },
+      features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never, assistant: { hear } } },
       toast,
     },
   });
   const write = (text: string, more: Partial<AppState['composer']> = {}) =>
     store.set('composer', { ...emptyComposer, did: store.get().activeContactDid, text, ...more });
   const rows = (did = BEA) => store.get().conversations[did] ?? [];
-  return { ...sender, store, world, deliver, toast, clearDraft, sendEdit, write, rows };
+  return { ...sender, store, world, deliver, hear, toast, clearDraft, sendEdit, write, rows };
 }
 
 test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
@@ -68,6 +69,19 @@ test('what is typed shows at once and goes out in an envelope; the composer and 
   expect(deliver).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
   expect(decodeEnvelope(row!.text)).toEqual({ body: 'hi', id: row?.id, reply, expireAt: row?.expireAt });
   expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
+});
+
+test('the assistant hears what is typed, at once, and nothing else that leaves', async () => {
+  const { handleSend, send, share, begin, complete, write, hear, rows, deliver } = harness();
+  deliver.mockImplementationOnce(() => new Promise(() => {}));
+  write('@ai hi');
+  void handleSend();
+  expect(hear).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ did: BEA }), rows()[0], expect.any(Promise));
+  await send(BEA, { body: '@ai forwarded', forward: { senderName: 'Cal' } });
+  await share(BEA, 'a place @ai');
+  const file = begin(BEA, () => 'plan @ai .pdf')!;
+  await complete(BEA, file.id, 'plan @ai .pdf');
+  expect(hear).toHaveBeenCalledOnce();
 });
 
 test('nothing is sent without an identity, without words, or from another conversation’s composer', async () => {

@@ -84,7 +84,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const listeners = new Set<(threads: Conversations) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();
-  const isOver = (counter: AutoResetCounter) => now() - counter.windowStart > AUTO_RESET_WINDOW_MS;
+  const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > AUTO_RESET_WINDOW_MS;
 
   const forget = () => {
     known = null;

@@ -135,11 +135,16 @@ function Footer({ post, areActionsOpen, actions }: Props) {
       )}
       {isOwn && isAsking && (
         <>
-          {/* biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was pressed */}
-          <button type="button" className={styles.danger} autoFocus onClick={() => actions.deletePost(post)}>
+          {/* The second press of a double click was meant for the button that stood here. */}
+          <button
+            type="button"
+            className={styles.danger}
+            onClick={({ detail }) => detail < 2 && actions.deletePost(post)}
+          >
             {t('moments.confirmDelete')}
           </button>
-          <button type="button" className={styles.quiet} onClick={() => setAsking(false)}>
+          {/* biome-ignore lint/a11y/noAutofocus: the button that was pressed is gone, and an Enter held too long must delete nothing */}
+          <button type="button" className={styles.quiet} autoFocus onClick={() => setAsking(false)}>
             {t('moments.cancel')}
           </button>
         </>

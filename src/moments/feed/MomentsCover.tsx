@@ -4,7 +4,7 @@ import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { Avatar, Button, isEnter, TextField, useMedia } from '../../ui';
-import { getUnreadCount } from '../momentsState';
+import { FIRST_SIGNATURE, getUnreadCount } from '../momentsState';
 import { coverGradient } from './coverThemes';
 import styles from './MomentsCover.module.css';
 import { PersonAvatar, useNames } from './people';
@@ -80,7 +80,8 @@ export function MomentsCover({ authorFilter, albumStats, ...on }: Props) {
 function Signature() {
   const t = useT();
   const { momentsStore } = useServices();
-  const signature = useApp((state) => state.moments.profile.signature);
+  const stored = useApp((state) => state.moments.profile.signature);
+  const signature = stored === FIRST_SIGNATURE ? t('moments.firstSignature') : stored;
   const [typed, setTyped] = useState<string | null>(null);
   if (typed === null)
     return (

@@ -176,10 +176,12 @@ function usePosts(author: Author | null): readonly MomentPost[] {
 function useComment() {
   const { momentsActions } = useServices();
   const [target, setTarget] = useState<Target | null>(null);
-  const [text, setText] = useState('');
+  /** What was begun under one post never stands under another. */
+  const [typed, setTyped] = useState<{ post: PostRef; text: string } | null>(null);
   const posts = useApp((state) => state.moments.posts);
   // It may have been deleted meanwhile.
   const post = target && findPost(posts, target.post);
+  const text = post && typed && isPost(post)(typed.post) ? typed.text : '';
   const answeredId = target?.post.id;
   useEffect(() => {
     if (!answeredId) return;
@@ -195,12 +197,12 @@ function useComment() {
 
   const comment = {
     text,
-    onChangeText: setText,
+    onChangeText: (text: string) => post && setTyped({ post, text }),
     onSend() {
-      if (!text.trim()) return;
+      if (!post || !text.trim()) return;
       Haptics.light();
-      if (post) momentsActions.comment(post, text, target?.answered);
-      setText('');
+      momentsActions.comment(post, text, target?.answered);
+      setTyped(null);
       setTarget(null);
     },
   };

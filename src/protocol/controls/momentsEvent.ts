@@ -1,7 +1,7 @@
 /** What friends' devices tell each other about the Moments feed. */
 import { type Fields, readBoolean, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
-import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost } from '../moments';
+import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost, readMomentTime } from '../moments';
 import { encodeControl } from './encodeControl';
 
 /** Most posts in one answer to a request. */
@@ -42,7 +42,7 @@ const readId = (value: unknown) => readText(value, 64);
 
 export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
   const kind = 'moments';
-  const [postId, at] = [readId(fields.postId), readWhole(fields.at) ?? Date.now()];
+  const [postId, at] = [readId(fields.postId), readMomentTime(fields.at)];
   const postAuthorDid = readText(fields.postAuthorDid, 128);
   switch (fields.action) {
     case 'post': {

@@ -88,7 +88,9 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
     let isVisible = false;
     const group = [message(T), message(T + 1, 'x', { senderDid: CAL }), message(T + 2, encodeTypingControl(true))];
     const late = message(T + 5, 'written before the others', { claimedId: T - 5 });
-    const conversations = { [BEA]: [...talk, late], [GROUP]: group };
+    // Newer than what the friend has just written, and nobody has seen.
+    const answer = message(T + 9, 'the assistant’s', { senderDid: 'did:quor:agent:x' });
+    const conversations = { [BEA]: [...talk, late, answer], [GROUP]: group };
     const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
     threads.openThread(BEA);
     vi.runAllTimers();

@@ -5,8 +5,10 @@ import { applyControl } from '../../messaging/controlKinds';
 import { createMediaFiles } from '../../messaging/media/mediaFiles';
 import { moveRows } from '../../messaging/moveRows';
 import { sweepExpired } from '../../messaging/overdue';
-import { BEA, CAL, message, T } from '../../messaging/testing/fixtures';
-import { serializeMediaDescriptor } from '../../protocol/media';
+import { BEA, CAL, ME, message, T } from '../../messaging/testing/fixtures';
+import { emptyMoments } from '../../moments/momentsState';
+import { parseMediaDescriptor, serializeMediaDescriptor } from '../../protocol/media';
+import { parseMomentPost } from '../../protocol/moments';
 import { shellStore } from '../testing/shellStore';
 import { clearUpGone } from './clearUpGone';
 
@@ -19,7 +21,12 @@ const photo = (id: number, cid: string, more: Partial<ChatMessage> = {}) =>
 
 test('a photo leaves the device with the last message that speaks of it, in whichever way that goes', () => {
   const removed: string[] = [];
+  const album = parseMomentPost(
+    { id: 'p', authorDid: ME, images: [parseMediaDescriptor(photo(T, 'posted').text)] },
+    false,
+  )!;
   const store = shellStore({
+    moments: { ...emptyMoments, posts: [album] },
     conversations: {
       [BEA]: [
         photo(T, 'brief', { expireAt: T + 9 }),
@@ -27,6 +34,8 @@ test('a photo leaves the device with the last message that speaks of it, in whic
         photo(T + 2, 'unsent'),
         photo(T + 3, 'moved', { isSelf: true }),
         photo(T + 4, 'deleted'),
+        // Whoever has seen it in the album can send it and take that back.
+        photo(T + 5, 'POSTED'),
       ],
       [CAL]: [photo(T + 4, 'forwarded')],
     },
@@ -70,6 +79,7 @@ test('others are told of what has expired, and not of what was deleted', async (
   vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
   const brief = { expireAt: T + 9 };
   const store = shellStore({
+    moments: emptyMoments,
     conversations: { [BEA]: [message(T, 'a', brief), photo(T + 1, 'b', brief)], [CAL]: [message(T)] },
   });
   const services = { mediaFiles: { forget: async () => 1 }, fileTransfers: { forget: () => {} } };

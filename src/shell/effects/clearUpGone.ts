@@ -29,7 +29,8 @@ export function clearUpGone({ store, services }: App): () => void {
       .filter(({ count }) => count);
     const messages = threads.flatMap(({ gone }) => gone);
     services.fileTransfers.forget(messages);
-    void services.mediaFiles.forget(messages).then((erasedMediaCount) => {
+    const shown = now.moments.posts.flatMap(({ images }) => images);
+    void services.mediaFiles.forget(messages, shown).then((erasedMediaCount) => {
       if (!expired.length) return;
       dispatchWindowEvent('quorburn:erased', {
         cleanedCount: expired.reduce((sum, { count }) => sum + count, 0),

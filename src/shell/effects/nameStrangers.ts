@@ -1,6 +1,6 @@
 /** Members of groups need not be friends. What they call themselves is looked up once, when they come into view. */
 import type { App, AppState } from '../../foundation/app';
-import { normalizeDid, sameDid } from '../../foundation/did';
+import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
@@ -29,7 +29,11 @@ export function nameStrangers({ store, services }: App): () => void {
 
   const unknown = (state: AppState) =>
     [...new Set(inView(state).map(normalizeDid))].filter(
-      (did) => did && !asked.has(did) && !sameDid(did, state.myIdentity?.did) && !findContact(state.contacts, did),
+      (did) =>
+        isPersonDid(did) &&
+        !asked.has(did) &&
+        !sameDid(did, state.myIdentity?.did) &&
+        !findContact(state.contacts, did),
     );
 
   async function askForSome(): Promise<void> {

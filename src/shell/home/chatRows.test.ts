@@ -32,6 +32,7 @@ test.each<[string, ChatMessage[], string]>([
   ['an own unsent message', [message(T, '', { recalled: true, ...own })], 'You unsent a message'],
   ['a call by name', [message(T, encodeRichMessage({ body: 'you', mentions: [ME] }))], '[@me] you'],
   ['a forwarded message', [message(T, encodeRichMessage({ body: 'look', forward }))], '[Fwd] look'],
+  ['an answer', [message(T, 'tea', { senderDid: 'did:quor:agent:x' })], 'Private AI Assistant: tea'],
   ['a timer', [message(T, encodeExpireControl(0), system)], 'They turned off disappearing messages. Lat…'],
 ])('the preview of %s', (_what, messages, preview) => {
   expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);

@@ -18,6 +18,8 @@ import type { Run } from './startSession';
 const REPEAT_BUNDLE_EVERY_MS = 2_000;
 const MAX_BUNDLE_REPEATS = 12;
 const KEY_WARNING_AFTER_MS = 15_000;
+/** By then the oldest mail was tried: a receipt sent before could cover what this device cannot read. */
+const SPEAK_AFTER_MS = 1_200;
 
 export function createAfterLogin({ store, services }: App, run: Run) {
   const { identity, signal } = run;
@@ -88,13 +90,13 @@ export function createAfterLogin({ store, services }: App, run: Run) {
   const undo = [
     watch(store, (state) => state.contacts, tellOfTransfer),
     services.otherDevice.onTaken(() => {
-      const { isCryptoLeader, gatewayStatus } = store.get();
       // Where no other device is known, all of it was done at the login.
       const isDone = isBundleConfirmed && !services.otherDevice.isKnown();
-      if (!isCryptoLeader || gatewayStatus !== 'ok' || isDone) return;
+      // Not by what the state says of the line: nothing would make up for a touch that was missed.
+      if (!store.get().isCryptoLeader || !services.session?.gateway.isReady() || isDone) return;
       services.groupKeys.afterLogin();
       services.outboxSync.scheduleOutboxFlush();
-      void publishKeys().then(speakToFriends);
+      void publishKeys().then(() => later(SPEAK_AFTER_MS, speakToFriends));
     }),
   ];
 
@@ -130,7 +132,7 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       services.groupKeys.afterLogin();
       warnUnlessConfirmed();
       repeatBundle();
-      void publishKeys().then(() => later(1_200, speakToFriends));
+      void publishKeys().then(() => later(SPEAK_AFTER_MS, speakToFriends));
       // What came by push while no page was open.
       void readyWorker().then((worker) => worker?.active?.postMessage({ type: 'DRAIN_INBOX' } satisfies ToWorker));
       services.platformPush.resyncIfGranted().catch(() => undefined);

@@ -3,12 +3,12 @@ import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { chooseFile } from '../../foundation/chooseFile';
-import { includesDid, sameDid } from '../../foundation/did';
+import { includesDid, isGroupDid, sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
-import type { TransferProgress } from '../../messaging/files/transferProgress';
+import { type OfferedFile, sharesIn, type TransferProgress } from '../../messaging/files/transferProgress';
 import { fileSizeText } from '../../messaging/wording/fileSizeText';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { type FileManifest, isSoundManifest } from '../../protocol/fileOffer';
@@ -50,7 +50,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
         {message.isSelf ? isOnOffer && t('p2pFile.sent') : !RUNNING.has(progress?.status) && t('p2pFile.waiting')}
       </span>
       {!message.isSelf && <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />}
-      {message.isSelf && (isOnOffer ? <Fetched shares={Object.values(offered!.fetched)} /> : <Gone did={did} />)}
+      {message.isSelf && (isOnOffer ? <Fetched offered={offered!} did={did} /> : <Gone did={did} />)}
     </CardFrame>
   );
 }
@@ -73,12 +73,14 @@ function Gone({ did }: { did: Did }) {
 }
 
 /** Nobody has to be told to wait for what nobody fetches yet. */
-function Fetched({ shares }: { shares: readonly number[] }) {
+function Fetched({ offered, did }: { offered: OfferedFile; did: Did }) {
   const t = useT();
+  const groups = useApp((state) => state.groups);
+  const shares = sharesIn(offered, did, groups);
   if (!shares.length) return null;
   const least = Math.min(...shares);
   if (least === 1)
-    return <CardLine>{t(shares[1] ? 'p2pFile.arrivedAt' : 'p2pFile.arrived', { n: shares.length })}</CardLine>;
+    return <CardLine>{t(isGroupDid(did) ? 'p2pFile.arrivedAt' : 'p2pFile.arrived', { n: shares.length })}</CardLine>;
   return (
     <span className={styles.receiving}>
       <span className={styles.figures}>

@@ -146,6 +146,14 @@ test('a reaction is set, changed and taken back, in groups for everybody', async
   );
 });
 
+test('a reaction to the assistant is for the members of a group, and for no friend', async () => {
+  const { sendReaction, control, groupControl, row } = harness([message(T, 'tea', { senderDid: 'did:quor:agent:x' })]);
+  await sendReaction(BEA, T, '👍');
+  await sendReaction(GROUP, T, '👍');
+  expect([row(), row(GROUP)]).toMatchObject(Array(2).fill({ reactions: [{ emoji: '👍', dids: [ME] }] }));
+  expect([control.mock.calls.length, groupControl.mock.calls.length]).toEqual([0, 1]);
+});
+
 test('a forward carries the words and whose they are, and nothing else', async () => {
   const reply = { id: 1, senderDid: ME, senderName: 'Me', text: 'x' };
   const { handleForwardTo, send, toast } = harness([]);

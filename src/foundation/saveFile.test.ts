@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { safeFileName } from './saveFile';
+
+test('the name that somebody else gave a file leads nowhere and hides nothing', () => {
+  const names = ['../../.bashrc', 'C:\\notes.txt', 'photo\u202Egpj.exe', 'a<b>?.txt', '..', 'Ferien \u65e5.jpg'];
+  expect(names.map(safeFileName)).toEqual([
+    'bashrc',
+    'notes.txt',
+    'photogpj.exe',
+    'a_b__.txt',
+    'attachment',
+    'Ferien \u65e5.jpg',
+  ]);
+});

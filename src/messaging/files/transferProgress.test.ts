@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest';
+import { BEA, CAL, GROUP, ME } from '../testing/fixtures';
+import { sharesIn } from './transferProgress';
+
+test('what one person has fetched shows in the conversations that they are in, and in no other', () => {
+  const offered = { dids: [BEA, CAL, GROUP], fetched: { [BEA]: 1 } };
+  const groups = [{ id: GROUP, name: 'Wedding', members: [ME, BEA] }];
+  expect([BEA, CAL, GROUP].map((did) => sharesIn(offered, did, groups as never))).toEqual([[1], [], [1]]);
+});
