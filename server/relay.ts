@@ -72,7 +72,13 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
   const refused = createNotes<string>();
   const taken = createNotes<[id: string, takenAt: number]>();
 
-  function accept(from: Connection, data: Fields, recipientsOf: (envelope: Fields) => unknown[], single: boolean) {
+  function accept(
+    from: Connection,
+    data: Fields,
+    recipientsOf: (envelope: Fields) => unknown[],
+    single: boolean,
+    envelopeText?: string,
+  ) {
     const envelope = readFields(data.envelope);
     if (!envelope) return;
     const { id } = envelope;
@@ -98,7 +104,7 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     const isService = envelope.service === true;
     const call = callOf(envelope);
     const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
-    const text = JSON.stringify(envelope);
+    const text = envelopeText ?? JSON.stringify(envelope);
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
 
     let results: ReturnType<Mailbox['file']>;
@@ -143,7 +149,8 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
   }
 
   return {
-    Relay: (from, data) => accept(from, data, (envelope) => [envelope.recipient_did], true),
+    Relay: (from: Connection, data: Fields, envelopeText?: string) =>
+      accept(from, data, (envelope) => [envelope.recipient_did], true, envelopeText),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /** Ids of the envelopes that nobody will get, since the last call. */

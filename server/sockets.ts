@@ -4,11 +4,12 @@ import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { type Fields, parseFields, readFields, readText } from '../src/foundation/readers';
+import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
+import { readFrame } from './frames';
 import { createPace, type Intake } from './limits';
 import type { Settings } from './settings';
 import type { Switches } from './switches';
@@ -37,9 +38,13 @@ export type Connection = {
   cut(): void;
 };
 
-/** The data is as the client sent it: each handler checks what it reads. */
+/** The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. */
 export type FrameHandlers = {
-  [A in Exclude<GatewayAction['action'], 'Auth'>]: (connection: Connection, data: Fields) => void;
+  [A in Exclude<GatewayAction['action'], 'Auth'>]: (
+    connection: Connection,
+    data: Fields,
+    envelopeText?: string,
+  ) => void;
 };
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
@@ -258,14 +263,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     function receive(raw: Buffer) {
       spend(1 + raw.length / BYTES_AS_A_FRAME);
-      const frame = parseFields(raw.toString());
-      if (typeof frame?.action !== 'string') return;
-      const data = readFields(frame.data) ?? {};
+      const frame = readFrame(raw.toString());
+      if (!frame) return;
+      const { action, data, envelopeText } = frame;
       const { connection } = state;
-      deps.onFrame?.({ did: connection?.did, action: frame.action, data });
-      if (frame.action === 'Auth') return login(data);
-      if (!connection || !Object.hasOwn(handlers, frame.action)) return;
-      handlers[frame.action as keyof FrameHandlers](connection, data);
+      deps.onFrame?.({ did: connection?.did, action, data });
+      if (action === 'Auth') return login(data);
+      if (!connection || !Object.hasOwn(handlers, action)) return;
+      handlers[action as keyof FrameHandlers](connection, data, envelopeText);
     }
 
     sockets.set(socket, state);

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { readFrame } from './frames';
+
+test.each([
+  ['as our clients write it', '{"action":"Relay","data":{"envelope":{"id":"a"},"notify":true}}', '{"id":"a"}'],
+  ['quiet', '{"action":"Relay","data":{"envelope":{"id":"\\u0061é"},"notify":false}}', '{"id":"\\u0061é"}'],
+  ['two envelopes', '{"action":"Relay","data":{"envelope":{"id":"a"},"envelope":{"id":"b"},"notify":true}}', undefined],
+  ['another value behind it', '{"action":"Relay","data":{"envelope":{"id":"a"},"x":{},"notify":true}}', undefined],
+  ['another data', '{"action":"Relay","data":{"envelope":{"id":"a"}},"data":{"x":{},"notify":true}}', undefined],
+  ['in another order', '{"data":{"notify":true,"envelope":{"id":"a"}},"action":"Relay"}', undefined],
+  ['a list', '{"action":"Relay","data":{"envelope":[{"id":"a"}],"notify":true}}', undefined],
+  ['a text given along', '{"action":"Relay","data":{},"envelopeText":"{}"}', undefined],
+])('a frame says the same however it is read: %s', (_, text, envelopeText) => {
+  expect(readFrame(text)).toEqual({ ...JSON.parse(text), envelopeText });
+});
+
+test('what is no frame is none', () => {
+  for (const text of ['', '[]', '{"data":{}}', '{"action":"Relay","data":{"envelope":{"id":"a","notify":true}}'])
+    expect(readFrame(text)).toBeUndefined();
+});
