@@ -1,5 +1,6 @@
 /** The whole conversation over the app's own services. Only the keys and the gateway are made up: what is sent is written down. */
 
+import { createDeviceServices } from '../../accounts/devices/deviceServices';
 import { kv } from '../../device/kv';
 import { AppContext, type AppState, type Services, type Store, useApp } from '../../foundation/app';
 import { sharedClock, sharedNow } from '../../foundation/clock';
@@ -29,7 +30,7 @@ export function createLiveThread(state: Partial<AppState>) {
   const services = createServices(store);
   // What a session brings along.
   const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId, fetch: fetchWithTimeout };
-  Object.assign(services, createReceiving(common), createGroups(common), {
+  Object.assign(services, createReceiving(common), createGroups(common), createDeviceServices(common), {
     scheduledMessages: createScheduledMessages(common),
   });
   services.session = {
