@@ -180,10 +180,8 @@ test('whom somebody blocked, muted, pinned or gave a timer stays so after signin
 test('without a network one signs out and in, and hears what has not been sent', async () => {
   const [ada, ben] = await app.twoUsers(['gil_x', 'hal_y']);
   const { page } = ada;
-  // The last file that the app fetches ahead.
-  await page.waitForFunction(() =>
-    performance.getEntriesByType('resource').some(({ name }) => name.includes('/crypto.worker')),
-  );
+  // What a page without a network would miss.
+  await page.waitForFunction(async () => Boolean(await caches.match('/kept-build')));
   await loseNetwork(ada);
   await openThread(page, ben.name);
   await write(page, 'too late');
