@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { frameOf } from '../src/gateway/gatewayRequest';
 import { readFrame } from './frames';
+import { testEnvelope } from './testing/testClient';
 
 test.each([
   ['as our clients write it', '{"action":"Relay","data":{"envelope":{"id":"a"},"notify":true}}', '{"id":"a"}'],
@@ -12,6 +14,15 @@ test.each([
   ['a text given along', '{"action":"Relay","data":{},"envelopeText":"{}"}', undefined],
 ])('a frame says the same however it is read: %s', (_, text, envelopeText) => {
   expect(readFrame(text)).toEqual({ ...JSON.parse(text), envelopeText });
+});
+
+test('the envelopes of our app are passed on as they came', () => {
+  const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
+  for (const notify of [true, false]) {
+    const envelope = { ...testEnvelope(ann, bob), notify };
+    const frame = frameOf({ kind: 'relay', envelope: envelope as never });
+    expect(readFrame(JSON.stringify(frame))?.envelopeText).toBe(JSON.stringify(envelope));
+  }
 });
 
 test('what is no frame is none', () => {
