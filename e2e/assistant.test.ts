@@ -49,7 +49,7 @@ test('an answer comes from this device alone, stays under its own name, and the 
   await Promise.all([leaveThread(ada.page), leaveThread(ben.page)]);
 });
 
-test('a group reads an answer once, under its name, and reacts to it', async () => {
+test('a group reads an answer once, under its name, and reacts to it, until whoever asked unsends it', async () => {
   await askToBeFriend(ada.page, cal.name);
   await acceptFriend(cal.page, ada.name);
   await leaveThread(cal.page);
@@ -66,4 +66,9 @@ test('a group reads an answer once, under its name, and reacts to it', async () 
   await ben.page.getByRole('article').filter({ hasText: heading }).click({ button: 'right' });
   await ben.page.getByRole('dialog', { name: 'Message actions' }).getByRole('button', { name: '👍' }).click();
   for (const { page } of [ada, cal]) await page.getByRole('log').getByRole('button', { name: '👍' }).waitFor();
+
+  await answer(ada.page, '🌙').click({ button: 'right' });
+  await ada.page.getByRole('dialog', { name: 'Message actions' }).getByRole('button', { name: 'Unsend' }).click();
+  for (const { page } of [ada, ben, cal])
+    await page.getByRole('article').filter({ hasText: heading }).waitFor({ state: 'detached' });
 });

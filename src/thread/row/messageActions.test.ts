@@ -11,6 +11,7 @@ import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../m
 import { messageContent } from '../../protocol/messageContent';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { createMessageActions } from './messageActions';
+import { canRecall } from './messageRules';
 
 beforeEach(() => setLocale('en'));
 
@@ -151,6 +152,19 @@ test('a reaction to the assistant is for the members of a group, and for no frie
   await sendReaction(BEA, T, '👍');
   await sendReaction(GROUP, T, '👍');
   expect([row(), row(GROUP)]).toMatchObject(Array(2).fill({ reactions: [{ emoji: '👍', dids: [ME] }] }));
+  expect([control.mock.calls.length, groupControl.mock.calls.length]).toEqual([0, 1]);
+});
+
+test('whoever asked in a group can unsend the answer, which stands under their name there', async () => {
+  const answer = message(T, 'tea', { senderDid: 'did:quor:agent:x' });
+  expect([
+    canRecall(answer, T, person(BEA, 'Bea')),
+    canRecall(answer, T, person(GROUP, '', { isGroup: true })),
+  ]).toEqual([false, true]);
+  const { sendRecall, control, groupControl, row } = harness([answer]);
+  await sendRecall(BEA, row());
+  await sendRecall(GROUP, row(GROUP));
+  expect([row().recalled, row(GROUP).recalled]).toEqual([undefined, true]);
   expect([control.mock.calls.length, groupControl.mock.calls.length]).toEqual([0, 1]);
 });
 

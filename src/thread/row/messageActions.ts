@@ -29,7 +29,7 @@ import {
 } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
-import { canForward } from './messageRules';
+import { canForward, isAnswerToGroup } from './messageRules';
 
 /** The first is the one of a double tap. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
@@ -66,8 +66,8 @@ export function createMessageActions(deps: Deps) {
   }
 
   /** What the others are told takes effect here at once. */
-  const applyOwn = (threadDid: Did, me: Identity, control: PeerControl) =>
-    applyControl(control, { threadDid, actorDid: me.did, isSelf: true, rowId: 0 }, { store, services });
+  const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
+    applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
 
   /** Tells everyone in a conversation, now or with the next connection. */
   function tell(thread: Contact, text: string): Promise<Delivery> {
@@ -106,7 +106,7 @@ export function createMessageActions(deps: Deps) {
     if (!open || !message || message.recalled) return;
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
-    applyOwn(did, open.me, { kind: 'react', msgId: sharedId, emoji: mine });
+    applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, emoji: mine });
     // Between two people, the assistant's answers stand on this device alone.
     if (open.thread.isGroup || !isAgentDid(message.senderDid))
       await tell(open.thread, encodeReactionControl(sharedId, mine));
@@ -182,8 +182,9 @@ export function createMessageActions(deps: Deps) {
     /** What never left is taken back and needs no word; else the others are asked to forget it. */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
       const open = conversation(did);
-      if (!open || !message.isSelf || message.isSystem || message.recalled) return;
+      if (!open || message.isSystem || message.recalled) return;
       const { me, thread } = open;
+      if (!message.isSelf && !isAnswerToGroup(message, thread)) return;
       const sharedId = sharedIdOf(message);
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
@@ -191,7 +192,8 @@ export function createMessageActions(deps: Deps) {
       const isLate = !withinRecallWindow(message.id, now());
       const neverLeft = await services.messageOutbox.takeBack(message.id, isLate);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
-      applyOwn(did, me, { kind: 'recall', msgId: sharedId });
+      // Here an answer bears the assistant's name, and the user's own everywhere else.
+      applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
       const isDone = neverLeft || (await tell(thread, encodeRecallControl(sharedId))).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
@@ -209,7 +211,7 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       const editedAt = now();
-      applyOwn(did, me, { kind: 'edit', msgId: sharedId, newText, editedAt });
+      applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);

@@ -1,14 +1,19 @@
 /** What may be done with a message. The menu offers no more, and the actions themselves check the time again. */
-import type { ChatMessage } from '../../foundation/records';
+import { isAgentDid } from '../../foundation/did';
+import type { ChatMessage, Contact } from '../../foundation/records';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
 import { messageContent, plainTextOf } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
 const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
 
+/** The assistant's answers stand in a group as messages of whoever asked, so that person can unsend them. */
+export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: Contact): boolean =>
+  Boolean(thread?.isGroup) && isAgentDid(senderDid) && !recalled;
+
 /** What nobody has yet can be unsent however long it has waited. */
-export const canRecall = (message: ChatMessage, now: number): boolean =>
-  isOwn(message) &&
+export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
+  (isOwn(message) || isAnswerToGroup(message, thread)) &&
   (message.status === 'sending' ||
     messageContent(message).pendingMedia !== undefined ||
     withinRecallWindow(message.id, now));

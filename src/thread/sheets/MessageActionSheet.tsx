@@ -42,6 +42,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const { messageActions, toast } = useServices();
   const close = useCloseLayer();
   const now = sharedNow();
+  const thread = useApp((state) => findContact(state.contacts, did));
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
   function copy() {
@@ -101,7 +102,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
       {row('msg.selectMultiple', <CheckCheck size={20} />, 'medium', () =>
         store.set('selection', { did, msgIds: new Set([message.id]) }),
       )}
-      {canRecall(message, now) &&
+      {canRecall(message, now, thread) &&
         row('msg.recall', <Undo2 size={20} />, 'warning', () => void messageActions.sendRecall(did, message))}
       {row('msg.deleteLocal', <Trash2 size={20} />, 'warning', () =>
         messageActions.batchDeleteMessages(did, [message.id]),
