@@ -108,6 +108,19 @@ test('a post with photos for one friend reaches them, and what the gateway refus
   await gallery.getByRole('img', { name: 'blue.jpg' }).waitFor();
   await ben.page.keyboard.press('Escape');
   await gallery.waitFor({ state: 'detached' });
+
+  // Back leaves the field, then the album, and not yet the feed.
+  const album = feed(ben.page).getByRole('heading', { name: ada.name });
+  const field = ben.page.getByPlaceholder('Write a comment');
+  await button(card(ben.page, 'Lake day'), ada.name).click();
+  await button(card(ben.page, 'Lake day'), 'Actions').click();
+  await button(card(ben.page, 'Lake day'), 'Comment').click();
+  await field.waitFor();
+  await ben.page.goBack();
+  await field.waitFor({ state: 'detached' });
+  await album.waitFor();
+  await ben.page.goBack();
+  await album.waitFor({ state: 'detached' });
   expect(await card(ben.page, 'Lake day').count()).toBe(1);
   expect(app.seenByGateway()).not.toContain('Lake day');
 });

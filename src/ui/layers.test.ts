@@ -29,6 +29,16 @@ test('a layer never lies under one that was open before, and Back closes from th
   expect(open('dialog', 'later')).toBe(LAYERS.dialog);
 });
 
+test('what is open inside a layer closes before the layer, and a selection on a bare screen is no layer', () => {
+  const layers = createLayerStack();
+  const selection = layers.listen(() => {});
+  expect(layers.isCovering()).toBe(false);
+  selection.leave();
+  layers.open('fullScreen', () => {});
+  layers.listen(() => {});
+  expect([layers.isCovering(), layers.depth()]).toEqual([true, 1]);
+});
+
 test('under the lock nothing closes, and what opens meanwhile waits below it', () => {
   const layers = createLayerStack();
   const closed: string[] = [];

@@ -10,7 +10,7 @@ export type OpenLayer = { readonly zIndex: number; leave(): void };
 export type LayerStack = ReturnType<typeof createLayerStack>;
 
 export function createLayerStack() {
-  const entries: { close(): void; zIndex: number; covers: boolean; isLock: boolean }[] = [];
+  const entries: { close(): void; zIndex: number; isLayer: boolean; covers: boolean; isLock: boolean }[] = [];
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
@@ -23,7 +23,8 @@ export function createLayerStack() {
     const below = entries[at - 1]?.zIndex ?? 0;
     // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
     const zIndex = level && level <= below ? below + 1 : Math.max(level, below);
-    const entry = { close, zIndex, covers: level > 0 || isLock || isScreen, isLock };
+    const isLayer = level > 0;
+    const entry = { close, zIndex, isLayer, covers: isLayer || isLock || isScreen, isLock };
     entries.splice(at, 0, entry);
     changed();
     return {
@@ -52,8 +53,8 @@ export function createLayerStack() {
       top?.close();
       return top !== undefined;
     },
-    /** Whether the topmost thing lies over the screen. */
-    isCovering: () => entries.at(-1)?.covers ?? false,
+    /** Whether the topmost thing lies over the screen, by itself or as a part of a layer. */
+    isCovering: () => entries.at(-1)?.covers || entries.some(({ isLayer }) => isLayer),
     /** How many things lie over the screen. */
     depth: () => entries.filter((entry) => entry.covers && !entry.isLock).length,
     /** Whether there is anything for Back to close. */

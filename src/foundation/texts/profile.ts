@@ -63,8 +63,8 @@ export const profile = {
     'This device is not cleared yet. If Halvex is open in another tab, close that one.',
   ],
   signOutText: [
-    '本设备上的聊天记录会被删除。再次登录需要你的密码，请确认你记得它。',
-    'Your chats on this device will be deleted. You need your password to come back, so make sure you know it.',
+    '本设备上的聊天记录和朋友圈动态会被删除。再次登录需要你的密码，请确认你记得它。',
+    'Your chats and Moments on this device will be deleted. You need your password to come back, so make sure you know it.',
   ],
   handleTaken: ['@{id} 已被别人注册', '@{id} belongs to somebody else'],
   handleTakenHint: [
