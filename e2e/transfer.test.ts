@@ -260,8 +260,6 @@ test('every friend hears of the new phone, though it is closed after the first',
   expect(told().length - before).toBeLessThan(friends.length);
   const next = await context.newPage();
   await next.goto(app.origin);
-  // The old phone may be in use again: this one speaks up as soon as its user has it in hand.
-  await next.getByRole('heading', { name: /^Chats/ }).click();
   // The one who was being told may hear it again.
   await expect.poll(() => new Set(told().slice(before))).toEqual(new Set(friends.map(({ did }) => did)));
   expect(told().length - before).toBeLessThanOrEqual(friends.length + 1);

@@ -71,7 +71,9 @@ export function createAfterLogin({ store, services }: App, run: Run) {
   /** Somebody has just brought the account here. Also friends whom the gateway's copy names later have to hear of that. */
   let hasArrived = false;
   const tellOfTransfer = () => {
-    if (isDeviceTransferPending() && (hasArrived || services.otherDevice.isOurs()))
+    const { isOurs, isThere } = services.otherDevice;
+    // What a closed page left undone goes on by itself, unless the other device is in use again.
+    if (isDeviceTransferPending() && (hasArrived || isOurs() || !isThere()))
       void services.sessionRecovery.finishDeviceTransfer();
   };
 
