@@ -26,6 +26,18 @@ export default defineConfig({
         },
       },
       {
+        // The gateway once more, as one of several that share a database.
+        test: {
+          name: 'postgres',
+          environment: 'node',
+          include: ['server/**/*.test.ts'],
+          exclude: ['server/store/sqlite/**'],
+          execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
+          ...patience,
+          globalSetup: ['./server/testing/preparePostgres.ts'],
+        },
+      },
+      {
         // What needs a page: databases, workers, locks, peer connections, fake camera and microphone.
         plugins: [react()],
         worker: { format: 'es' },

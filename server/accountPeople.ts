@@ -4,16 +4,16 @@
  */
 import type { Did } from '../src/foundation/records';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 type Text = { rev: number; sealed: string };
 
-export function createAccountPeople({ store, sources, now }: { store: Store; sources: Sources; now(): number }) {
-  const current = store.read<{ rev: number; bytes: number }>(
+export function createAccountPeople({ sqlite, sources, now }: { sqlite: Sqlite; sources: Sources; now(): number }) {
+  const current = sqlite.read<{ rev: number; bytes: number }>(
     'SELECT rev, octet_length(sealed) AS bytes FROM account_people WHERE did = ?',
   );
-  const textOf = store.read<Text>('SELECT rev, sealed FROM account_people WHERE did = ?');
-  const file = store.write('INSERT OR REPLACE INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)');
+  const textOf = sqlite.read<Text>('SELECT rev, sealed FROM account_people WHERE did = ?');
+  const file = sqlite.write('INSERT OR REPLACE INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)');
   return {
     /** Without the text for who has this version already. */
     find(did: Did, knownRev: number): { rev: number; sealed?: string } | undefined {

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { schema } from './schema';
-import { openDatabase } from './sqlite';
+import { schema } from './store/sqlite/schema';
+import { openDatabase } from './store/sqlite/sqlite';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 

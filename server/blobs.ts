@@ -8,7 +8,7 @@ import type { DiskFiles } from './diskFiles';
 import type { Settings } from './settings';
 import type { Connection, FrameHandlers } from './sockets';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 import type { Switches } from './switches';
 
 /** One chunk of a file with its authentication tag. */
@@ -19,7 +19,7 @@ const WANTED_DAYS = 90;
 const DAY_MS = 86_400_000;
 
 type Deps = {
-  store: Store;
+  sqlite: Sqlite;
   disk: Disk;
   sources: Sources;
   files: DiskFiles;
@@ -33,15 +33,15 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, disk, sources, files, settings, switches, now, report }: Deps) {
-  const usage = store.read<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?');
-  const keep = store.write('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?)');
-  const forget = store.write('DELETE FROM files WHERE cid = ?');
-  const unwanted = store.read<{ cid: string; bytes: number }>(
+export function createBlobs({ sqlite, disk, sources, files, settings, switches, now, report }: Deps) {
+  const usage = sqlite.read<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?');
+  const keep = sqlite.write('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?)');
+  const forget = sqlite.write('DELETE FROM files WHERE cid = ?');
+  const unwanted = sqlite.read<{ cid: string; bytes: number }>(
     'SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on',
   );
-  const lastAsked = store.read<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?');
-  const asked = store.write('UPDATE files SET asked_on = ? WHERE cid = ?');
+  const lastAsked = sqlite.read<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?');
+  const asked = sqlite.write('UPDATE files SET asked_on = ? WHERE cid = ?');
   const today = () => Math.floor(now() / DAY_MS);
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
@@ -85,7 +85,7 @@ export function createBlobs({ store, disk, sources, files, settings, switches, n
       await files.write([bytes], () => pathOf(cid));
       keep(cid, did, bytes.length, today());
       sources.add(did, bytes.length);
-      await store.committed();
+      await sqlite.committed();
     }
     return { event: 'BLOB_STORED', cid, sha256: cid };
   }

@@ -5,17 +5,17 @@ import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { FrameHandlers } from './sockets';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 const MOST_BYTES = 512 * 1024;
 const MOST_LOOKED_UP = 16;
 
-type Deps = { store: Store; disk: Disk; sources: Sources; now(): number };
+type Deps = { sqlite: Sqlite; disk: Disk; sources: Sources; now(): number };
 
-export function createBundles({ store, disk, sources, now }: Deps) {
-  const put = store.write('INSERT OR REPLACE INTO bundles VALUES (?, ?, ?)');
-  const sizeOf = store.read<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?');
-  const get = store.read<{ bundle: string }>('SELECT bundle FROM bundles WHERE did = ?');
+export function createBundles({ sqlite, disk, sources, now }: Deps) {
+  const put = sqlite.write('INSERT OR REPLACE INTO bundles VALUES (?, ?, ?)');
+  const sizeOf = sqlite.read<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?');
+  const get = sqlite.read<{ bundle: string }>('SELECT bundle FROM bundles WHERE did = ?');
 
   /** As JSON text. */
   const bundleOf = (did: Did | undefined) => did && get.one(did)?.bundle;
@@ -35,7 +35,7 @@ export function createBundles({ store, disk, sources, now }: Deps) {
       return reject('the gateway has no room left');
     put(did, text, now());
     sources.add(did, added);
-    store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did }));
+    sqlite.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did }));
   };
 
   return {

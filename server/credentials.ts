@@ -12,7 +12,7 @@ import {
 import { normalizeDid, PERSON_DID, QUOR_DID_PREFIX } from '../src/foundation/did';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 const TOKEN_DAYS = 30;
 
@@ -30,12 +30,12 @@ export const sha256 = (data: string | Uint8Array) => createHash('sha256').update
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, FINGERPRINT_LENGTH);
 export const FINGERPRINT_LENGTH = 12;
 
-export function secretFrom(store: Store, name: string, make: () => string): string {
-  const known = store.read<{ value: string }>('SELECT value FROM secrets WHERE name = ?').one(name);
+export function secretFrom(sqlite: Sqlite, name: string, make: () => string): string {
+  const known = sqlite.read<{ value: string }>('SELECT value FROM secrets WHERE name = ?').one(name);
   if (known) return known.value;
   const value = make();
-  store.write('INSERT INTO secrets VALUES (?, ?)')(name, value);
-  store.commit();
+  sqlite.write('INSERT INTO secrets VALUES (?, ?)')(name, value);
+  sqlite.commit();
   return value;
 }
 
@@ -93,8 +93,8 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
 }
 
 /** Made from a key of its own, so that clients can know the gateway again. */
-export function gatewayDid(store: Store): Did {
-  const key = secretFrom(store, 'gateway-key', () => {
+export function gatewayDid(sqlite: Sqlite): Did {
+  const key = secretFrom(sqlite, 'gateway-key', () => {
     // Not as key objects: Node 20 can hang for ever while it exports a new one as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
@@ -110,9 +110,9 @@ export function gatewayDid(store: Store): Did {
  * A token names its DID and its end, sealed with the gateway's secret. Nothing is stored, so a phone that reconnects
  * all day neither fills a table nor pushes out the token that its background service still holds.
  */
-export function createTokens(store: Store, now: () => number) {
+export function createTokens(sqlite: Sqlite, now: () => number) {
   const secret = Buffer.from(
-    secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')),
+    secretFrom(sqlite, 'token-secret', () => randomBytes(32).toString('hex')),
     'hex',
   );
   const seal = (text: string) => createHmac('sha256', secret).update(text).digest();

@@ -1,7 +1,7 @@
 /** Short handles and the people they stand for. */
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 export type Entry = { quor_id: string; did: Did; nickname: string; avatar: string };
 
@@ -23,15 +23,15 @@ export const plainText = (value: unknown, length: number): string =>
         .trimEnd()
     : '';
 
-type Deps = { store: Store; now(): number };
+type Deps = { sqlite: Sqlite; now(): number };
 
-export function createDirectory({ store, now }: Deps) {
-  const byHandle = store.read<Entry>('SELECT * FROM handles WHERE quor_id = ?');
-  const byDid = store.read<Entry>('SELECT * FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT 1');
-  const byBeginning = store.read<{ did: Did }>('SELECT DISTINCT did FROM handles WHERE did >= ? AND did < ? LIMIT 2');
-  const put = store.write('INSERT OR REPLACE INTO handles VALUES (?, ?, ?, ?, ?)');
+export function createDirectory({ sqlite, now }: Deps) {
+  const byHandle = sqlite.read<Entry>('SELECT * FROM handles WHERE quor_id = ?');
+  const byDid = sqlite.read<Entry>('SELECT * FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT 1');
+  const byBeginning = sqlite.read<{ did: Did }>('SELECT DISTINCT did FROM handles WHERE did >= ? AND did < ? LIMIT 2');
+  const put = sqlite.write('INSERT OR REPLACE INTO handles VALUES (?, ?, ?, ?, ?)');
   // The handle of a vault copy is kept: with it and the password its owner comes back.
-  const releaseOldest = store.write(`
+  const releaseOldest = sqlite.write(`
     DELETE FROM handles WHERE did = ? AND quor_id IN (
       SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT -1 OFFSET ${MOST_PER_PERSON}
     ) AND quor_id NOT IN (SELECT quor_id FROM vault_copies WHERE replaced_at IS NULL)`);

@@ -19,24 +19,27 @@ import { createBlobs } from './blobs';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createTokens, gatewayDid } from './credentials';
-import { createDelivery } from './delivery';
 import { createDirectory } from './directory';
 import { createDisk } from './disk';
 import { createDiskFiles } from './diskFiles';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
 import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
-import { createMailbox } from './mailbox';
+import { createDelivery } from './mail/delivery';
+import { createMailbox } from './mail/mailbox';
+import { createRelay } from './mail/relay';
 import { createMeetings } from './meetings';
 import { createPresence } from './presence';
 import { createPush } from './push';
-import { createRelay } from './relay';
 import { createRoutes } from './routes';
 import { defaultSettings, projectRoot, type Settings } from './settings';
+import { noSiblings } from './siblings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
 import { createStaticFiles } from './staticFiles';
-import { createStore } from './store';
+import { joinSiblings } from './store/postgres/postgresSiblings';
+import { openPostgres } from './store/postgres/postgresStore';
+import { openSqlite, storeIn } from './store/sqlite/sqliteStore';
 import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
@@ -111,7 +114,11 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
   if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
 
-  let clockOffset = 0;
+  const postgres = settings.databaseUrl
+    ? await openPostgres({ url: settings.databaseUrl, report: (event, error) => report(event, error) })
+    : undefined;
+  // What several gateways date has to agree.
+  let clockOffset = (await postgres?.clockAheadMs()) ?? 0;
   const now = () => Date.now() + clockOffset;
   // A full disk must not fill with lines about itself.
   const reports = createQuota(1, REPORT_EVERY_MS, now);
@@ -126,7 +133,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const common = { settings, now, report, say, sockets: () => sockets, switches: createSwitches() };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
-  const store = createStore({
+  const sqlite = openSqlite({
     path: join(settings.dataDir, 'gateway.db'),
     durable: !temporary,
     // Clients come back at once and repeat whatever they had no receipt for.
@@ -142,15 +149,19 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   });
   chores.every(JOURNAL_MS, () => {
     // On a full disk the journal's own room is the last there is.
-    if (disk.hasRoomFor('files')) store.clearJournal();
+    if (disk.hasRoomFor('files')) sqlite.clearJournal();
   });
+  const store = postgres ?? storeIn(sqlite);
+  const siblings = settings.databaseUrl
+    ? await joinSiblings({ ...common, url: settings.databaseUrl, query: store.query, chores })
+    : undefined;
   const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...common, store, sources, chores });
-  const disk = createDisk({ ...common, dataDir: settings.dataDir, store, allowances });
-  const base = { ...common, store, chores, sources, allowances, disk };
+  const allowances = createAllowances({ ...common, sqlite, sources, chores });
+  const disk = createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances });
+  const base = { ...common, store, siblings: siblings ?? noSiblings, sqlite, chores, sources, allowances, disk };
   const files = createDiskFiles(settings.dataDir, !temporary);
-  const tokens = createTokens(store, now);
-  const did = gatewayDid(store);
+  const tokens = createTokens(sqlite, now);
+  const did = gatewayDid(sqlite);
   const mailbox = createMailbox(base);
   const delivery = createDelivery({ ...base, mailbox });
   const push = createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
@@ -192,7 +203,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         // Clients take the pong as the receipt for everything they sent before.
         const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
         const pong = { client_timestamp: Number(client_timestamp), ...named };
-        store.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
+        sqlite.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
       },
       PublishBundle: bundles.publish,
       PutBlob: blobs.put,
@@ -295,7 +306,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     } catch (error) {
       chores.stop();
       stun.stop();
-      store.close();
+      sqlite.close();
+      await siblings?.leave();
+      await postgres?.close();
       throw error;
     }
     if (packBest) void staticFiles.prepare();
@@ -329,7 +342,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       }
       server.off('upgrade', upgrade);
       allowances.save();
-      store.close();
+      sqlite.close();
+      await siblings?.leave();
+      await postgres?.close();
       if (temporary) rmSync(temporary, { recursive: true, force: true });
     },
   };

@@ -11,7 +11,7 @@ import type { Allowances } from './allowances';
 import { isCommitOf } from './credentials';
 import type { Disk } from './disk';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
 const MOST_HEX_DIGITS = 512 * 1024;
@@ -24,7 +24,7 @@ const TERM = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
-type Deps = { store: Store; disk: Disk; allowances: Allowances; sockets(): Sockets; now(): number };
+type Deps = { sqlite: Sqlite; disk: Disk; allowances: Allowances; sockets(): Sockets; now(): number };
 
 const groupIdOf = (value: unknown): GroupId | undefined => {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
@@ -40,11 +40,11 @@ const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?
 const lastFor = (log: LoggedGroup, did: Did): number =>
   membersOf(log).includes(did) ? log.seq : (log.went[did]?.seq ?? 0);
 
-export function createGroups({ store, disk, allowances, sockets, now }: Deps) {
-  const findLog = store.read<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?');
-  const putLog = store.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?)');
-  const findCommit = store.read<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?');
-  const putCommit = store.write('INSERT INTO commits VALUES (?, ?, ?, ?, ?)');
+export function createGroups({ sqlite, disk, allowances, sockets, now }: Deps) {
+  const findLog = sqlite.read<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?');
+  const putLog = sqlite.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?)');
+  const findCommit = sqlite.read<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?');
+  const putCommit = sqlite.write('INSERT INTO commits VALUES (?, ?, ?, ?, ?)');
   const logs = new Map<GroupId, LoggedGroup>();
 
   function logOf(groupId: GroupId): LoggedGroup {
@@ -91,7 +91,7 @@ export function createGroups({ store, disk, allowances, sockets, now }: Deps) {
     const audience = new Set([...membersOf(before), ...membersOf(log)]);
     const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) }));
     spend((audience.size * text.length) / BYTES_AS_A_FRAME);
-    store.afterCommit(() => {
+    sqlite.afterCommit(() => {
       for (const member of audience) for (const connection of sockets().of(member)) connection.sendText(text);
     });
   };

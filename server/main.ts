@@ -2,7 +2,7 @@
 import { setFlagsFromString } from 'node:v8';
 import { startGateway } from './gateway';
 import { settingsFromEnvironment } from './settings';
-import { sqliteProblem } from './sqlite';
+import { sqliteProblem } from './store/sqlite/sqlite';
 
 /** What a host can do something about, in their words. */
 function explain(error: unknown, dataDir: string): string {

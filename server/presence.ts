@@ -9,7 +9,7 @@ import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 const MOST_ALLOWED = 5_000;
 /** Written at once: more would hold up the others. */
@@ -43,21 +43,21 @@ type Row = { did: Did; mode: PresenceMode; last_seen: number };
 /** What one name in a list takes on the disk. */
 const ROW_BYTES = 100;
 
-type Deps = { store: Store; disk: Disk; sources: Sources; chores: Chores; sockets(): Sockets; now(): number };
+type Deps = { sqlite: Sqlite; disk: Disk; sources: Sources; chores: Chores; sockets(): Sockets; now(): number };
 
-export function createPresence({ store, disk, sources, chores, sockets, now }: Deps) {
-  const put = store.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?)');
-  const note = store.write('UPDATE presence SET last_seen = ? WHERE did = ?');
-  const allowedBy = store.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
+export function createPresence({ sqlite, disk, sources, chores, sockets, now }: Deps) {
+  const put = sqlite.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?)');
+  const note = sqlite.write('UPDATE presence SET last_seen = ? WHERE did = ?');
+  const allowedBy = sqlite.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
   // Lists as JSON: a statement for each viewer would cost more than all the rest.
-  const allow = store.write('INSERT OR IGNORE INTO visible SELECT ?, value FROM json_each(?)');
-  const disallow = store.write('DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))');
-  const friendsOf = store.read<Row>(`
+  const allow = sqlite.write('INSERT OR IGNORE INTO visible SELECT ?, value FROM json_each(?)');
+  const disallow = sqlite.write('DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))');
+  const friendsOf = sqlite.read<Row>(`
     SELECT p.* FROM visible own
       CROSS JOIN visible back ON back.did = own.viewer AND back.viewer = own.did
       CROSS JOIN presence p ON p.did = back.did
     WHERE own.did = ?`);
-  const fuzzyFor = store.read<Row>(`
+  const fuzzyFor = sqlite.read<Row>(`
     SELECT p.* FROM (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) p
       CROSS JOIN visible v ON v.did = p.did AND v.viewer = ?`);
   /** Those who said or asked something and are still connected. */

@@ -10,7 +10,7 @@ import type { Did } from '../src/foundation/records';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './limits';
 import type { Settings } from './settings';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
@@ -29,7 +29,7 @@ export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): 
   Math.min(mailboxDays, MOST_PUSH_DAYS) * DAY_MS;
 
 type Deps = {
-  store: Store;
+  sqlite: Sqlite;
   settings: Pick<Settings, 'mailboxDays'>;
   publicOrigin: string | undefined;
   /** Tests run a push service on this machine. */
@@ -49,22 +49,22 @@ const publicLookup: LookupFunction = (host, options, callback) =>
     else callback(null, list[0]!.address, list[0]!.family);
   });
 
-export function createPush({ store, settings, publicOrigin, allowLoopback, now, report }: Deps) {
+export function createPush({ sqlite, settings, publicOrigin, allowLoopback, now, report }: Deps) {
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
-    secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
+    secretFrom(sqlite, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
   );
   const subject = publicOrigin?.startsWith('https://') ? publicOrigin : 'mailto:gateway@halvex.invalid';
 
-  const upsert = store.write(`
+  const upsert = sqlite.write(`
     INSERT INTO subscriptions VALUES (?, ?, ?, ?, ?) ON CONFLICT (endpoint)
     DO UPDATE SET did = excluded.did, p256dh = excluded.p256dh, auth = excluded.auth, subscribed_at = excluded.subscribed_at`);
-  const removeOldest = store.write(`
+  const removeOldest = sqlite.write(`
     DELETE FROM subscriptions WHERE did = ? AND endpoint NOT IN
       (SELECT endpoint FROM subscriptions WHERE did = ? ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`);
-  const removeEndpoint = store.write('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?');
-  const removeAll = store.write('DELETE FROM subscriptions WHERE did = ?');
-  const of = store.read<Subscription>('SELECT * FROM subscriptions WHERE did = ?');
+  const removeEndpoint = sqlite.write('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?');
+  const removeAll = sqlite.write('DELETE FROM subscriptions WHERE did = ?');
+  const of = sqlite.read<Subscription>('SELECT * FROM subscriptions WHERE did = ?');
 
   const queue: (() => Promise<void>)[] = [];
   let running = 0;

@@ -14,7 +14,7 @@ import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import { createQuota } from './limits';
 import type { Push } from './push';
 import type { Settings } from './settings';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 import type { Switches } from './switches';
 import type { VaultCopies } from './vaultCopies';
 
@@ -27,7 +27,7 @@ type Deps = {
   settings: Settings;
   disk: Disk;
   switches: Switches;
-  store: Store;
+  sqlite: Sqlite;
   gatewayDid: Did;
   version: string;
   accountPeople: AccountPeople;
@@ -56,7 +56,7 @@ export function createRoutes(deps: Deps): Route[] {
   const {
     settings,
     switches,
-    store,
+    sqlite,
     accountPeople,
     alerts,
     backups,
@@ -81,7 +81,7 @@ export function createRoutes(deps: Deps): Route[] {
   const proven = (ask: Ask, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
   const done = async (answer: Answer = { json: { ok: true } }) => {
-    await store.committed();
+    await sqlite.committed();
     return answer;
   };
 

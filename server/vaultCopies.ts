@@ -9,7 +9,7 @@ import type { Chores } from './chores';
 import { sha256 } from './credentials';
 import { type Directory, plainText } from './directory';
 import { createQuota } from './limits';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
 type Copy = { rowid: number; did: Did; nickname: string; token_hash: string; password_set_at: number | null };
@@ -35,27 +35,27 @@ const WRONG_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number };
 
-type Deps = { store: Store; allowances: Allowances; directory: Directory; chores: Chores; now(): number };
+type Deps = { sqlite: Sqlite; allowances: Allowances; directory: Directory; chores: Chores; now(): number };
 
-export function createVaultCopies({ store, allowances, directory, chores, now }: Deps) {
+export function createVaultCopies({ sqlite, allowances, directory, chores, now }: Deps) {
   const copies = 'SELECT rowid, did, nickname, token_hash, password_set_at FROM vault_copies WHERE quor_id = ?';
-  const current = store.read<Copy>(`${copies} AND replaced_at IS NULL`);
-  const replaced = store.read<Copy>(`${copies} AND replaced_at > ? ORDER BY replaced_at DESC`);
-  const contentOf = store.read<{ encrypted_blob: string }>('SELECT encrypted_blob FROM vault_copies WHERE rowid = ?');
-  const claimants = store.read<{ people: number; known: number | null }>(
+  const current = sqlite.read<Copy>(`${copies} AND replaced_at IS NULL`);
+  const replaced = sqlite.read<Copy>(`${copies} AND replaced_at > ? ORDER BY replaced_at DESC`);
+  const contentOf = sqlite.read<{ encrypted_blob: string }>('SELECT encrypted_blob FROM vault_copies WHERE rowid = ?');
+  const claimants = sqlite.read<{ people: number; known: number | null }>(
     'SELECT count(DISTINCT did) AS people, max(did = ?) AS known FROM vault_copies WHERE quor_id = ?',
   );
   // One per owner: the account is uploaded again at every change of its contacts.
   const gone = 'RETURNING did, octet_length(encrypted_blob) AS bytes';
-  const forgetOlder = store.take<Gone>(
+  const forgetOlder = sqlite.take<Gone>(
     `DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL ${gone}`,
   );
-  const retire = store.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
-  const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL, ?)');
-  const withFriends = store.read<{ encrypted_blob: string }>(
+  const retire = sqlite.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
+  const insert = sqlite.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL, ?)');
+  const withFriends = sqlite.read<{ encrypted_blob: string }>(
     'SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL ORDER BY filed_at DESC LIMIT 1',
   );
-  const forget = store.take<Gone>(
+  const forget = sqlite.take<Gone>(
     `DELETE FROM vault_copies WHERE rowid IN (SELECT rowid FROM vault_copies WHERE replaced_at <= ? LIMIT 10) ${gone}`,
   );
   const giveBack = (copies: Gone[]) => {

@@ -2,11 +2,24 @@
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { inject, onTestFinished } from 'vitest';
 import { type GatewayOptions, startGateway } from '../gateway';
+import { createDatabase } from './postgres';
+
+/** By data folder: a gateway that is started again finds what it kept. */
+const databases = new Map<string, Promise<string>>();
+
+/** The same tests run once more with PostgreSQL. */
+async function databaseFor(dataDir: string | undefined): Promise<string | undefined> {
+  const server = inject('postgresUrl');
+  if (!server) return undefined;
+  const database = (dataDir && databases.get(dataDir)) || createDatabase(server);
+  if (dataDir) databases.set(dataDir, database);
+  return database;
+}
 
 export async function runGateway(options: GatewayOptions = {}) {
-  const gateway = await startGateway(options);
+  const gateway = await startGateway({ databaseUrl: await databaseFor(options.dataDir), ...options });
   onTestFinished(() => gateway.stop());
   return gateway;
 }

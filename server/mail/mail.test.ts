@@ -2,9 +2,9 @@ import { readdirSync, readFileSync, statfsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Did } from '../src/foundation/records';
-import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
+import type { Did } from '../../src/foundation/records';
+import { asIfKilled, runGateway, temporaryFolder } from '../testing/runGateway';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../testing/testClient';
 
 const texts = (client: TestClient) => client.mail().map(({ envelope }) => (envelope as { text?: string }).text);
 const numbered = (from: Did, to: Did, count: number, fields = {}) =>

@@ -1,7 +1,7 @@
 /** What happens to the database's file before anybody uses it: it is checked, brought to today's tables, and made smaller. */
 import { existsSync, statfsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fingerprint } from './credentials';
+import { fingerprint } from '../../credentials';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 

@@ -2,19 +2,19 @@ import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createChores } from './chores';
-import { createDisk } from './disk';
-import { startGateway } from './gateway';
-import { createMailbox, deliveryId, letterKey } from './mailbox';
+import { createChores } from '../../chores';
+import { createDisk } from '../../disk';
+import { startGateway } from '../../gateway';
+import { createMailbox, deliveryId, letterKey } from '../../mail/mailbox';
+import { defaultSettings } from '../../settings';
+import { runGateway, temporaryFolder } from '../../testing/runGateway';
+import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
 import { schema } from './schema';
-import { defaultSettings } from './settings';
 import { openDatabase } from './sqlite';
-import { createStore } from './store';
-import { runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, testEnvelope } from './testing/testClient';
+import { openSqlite } from './sqliteStore';
 
 function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => void = () => {}) {
-  const store = createStore({
+  const sqlite = openSqlite({
     path,
     onLost(error) {
       onLost(error);
@@ -24,7 +24,7 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   const sockets = () => ({ isOnline: () => false });
   const mailbox = createMailbox({
-    store,
+    sqlite,
     chores,
     settings: defaultSettings(),
     disk: { hasRoomFor: () => true, freeBytes: () => 0 },
@@ -34,29 +34,29 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
   });
   const close = () => {
     chores.stop();
-    store.close();
+    sqlite.close();
   };
-  return { store, chores, mailbox, close };
+  return { sqlite, chores, mailbox, close };
 }
 
 test('when the disk is full nobody hears that something was written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
-  const { store, mailbox, close } = openMailbox(path, Date.now, (error) => losses.push(error));
+  const { sqlite, mailbox, close } = openMailbox(path, Date.now, (error) => losses.push(error));
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
   const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
 
   send('small', '{}');
-  await store.committed();
-  store.read('PRAGMA max_page_count = 100').one();
+  await sqlite.committed();
+  sqlite.read('PRAGMA max_page_count = 100').one();
   for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
-  await expect(store.committed()).rejects.toThrow('full');
+  await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
   // The sender repeats it when there is room again, and it is no repeat then.
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small']);
-  store.read('PRAGMA max_page_count = 100000').one();
+  sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toEqual([[bob, { stored: true, dropped: 0 }]]);
-  await store.committed();
+  await sqlite.committed();
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
 });
@@ -64,9 +64,9 @@ test('when the disk is full nobody hears that something was written', async () =
 test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
+  const sqlite = openSqlite({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
   let writes = 0;
-  const holding = store.holdBack(() => {
+  const holding = sqlite.holdBack(() => {
     writes++;
   });
   const soonAfter = (bytes: number) => {
@@ -75,11 +75,11 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
     return writes;
   };
   expect([soonAfter(1_000_000), soonAfter(2_000_000), soonAfter(1_000_000)]).toEqual([0, 1, 1]);
-  store.close();
+  sqlite.close();
 });
 
 test('a letter to many is kept until the last of them has it', async () => {
-  const { store, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
+  const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
   // A member who searched for a key could end like another, and must not take the place of that one.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
@@ -87,17 +87,17 @@ test('a letter to many is kept until the last of them has it', async () => {
   const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(letter, people[at]!), letter.n]]);
   // One before it was written, the others after.
   settle(0);
-  await store.committed();
+  await sqlite.committed();
   const waiting = () => people.map((did) => mailbox.after(did, 0).length);
   expect(waiting()).toEqual([0, 1, 1, 1]);
   settle(1);
   settle(1);
-  store.commit();
+  sqlite.commit();
   settle(3);
   expect(waiting()).toEqual([0, 0, 1, 0]);
   settle(2);
-  store.commit();
-  expect(store.read('SELECT n FROM letters').all()).toEqual([]);
+  sqlite.commit();
+  expect(sqlite.read('SELECT n FROM letters').all()).toEqual([]);
   close();
 });
 
@@ -109,7 +109,7 @@ test('nobody gets the letter that bears the number of an expired one', () => {
 
   const first = open();
   first.mailbox.file(first.mailbox.letter('old', '{}', 1_000), eve, [bob], false);
-  first.store.commit();
+  first.sqlite.commit();
   time += 60_000;
   first.chores.run();
   first.close();
@@ -124,10 +124,10 @@ test('nobody gets the letter that bears the number of an expired one', () => {
 
 test('a data directory of a newer gateway is left alone', () => {
   const path = join(temporaryFolder(), 'gateway.db');
-  const store = createStore({ path, onLost: () => {} });
-  store.write('PRAGMA user_version = 1000')();
-  store.close();
-  expect(() => createStore({ path, onLost: () => {} })).toThrow('newer version');
+  const sqlite = openSqlite({ path, onLost: () => {} });
+  sqlite.write('PRAGMA user_version = 1000')();
+  sqlite.close();
+  expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
 });
 
 test('mail that today’s version kept comes, whatever it holds, and only once', async () => {
@@ -168,7 +168,7 @@ test('room inside the database counts for mail, but not for files, nor in the pl
     const disk = createDisk({
       dataDir: tmpdir(),
       settings: { ...defaultSettings(), reservedBytes: reserved * bavail * bsize },
-      store: { spareBytes: () => spare * bavail * bsize },
+      sqlite: { spareBytes: () => spare * bavail * bsize },
       allowances: { heaviest: () => undefined },
       say: () => {},
     });
@@ -191,7 +191,7 @@ test('the log says what a full disk keeps out, and not at every letter that come
   const disk = createDisk({
     dataDir: tmpdir(),
     settings,
-    store: { spareBytes: () => 0 },
+    sqlite: { spareBytes: () => 0 },
     allowances: { heaviest: () => undefined },
     say: (line) => void said.push(line.replace(/^.*: /, '')),
   });
@@ -218,11 +218,11 @@ test('a damaged database stops the start, which says so', async () => {
   const dataDir = temporaryFolder();
   await (await startGateway({ dataDir })).stop();
   const path = join(dataDir, 'gateway.db');
-  const store = createStore({ path, onLost: () => {} });
-  const { page } = store
+  const sqlite = openSqlite({ path, onLost: () => {} });
+  const { page } = sqlite
     .read<{ page: number }>("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'mail'")
     .one()!;
-  store.close();
+  sqlite.close();
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill(0xff, (page - 1) * 4_096, page * 4_096));
   await expect(startGateway({ dataDir })).rejects.toThrow('page');

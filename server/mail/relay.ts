@@ -1,13 +1,13 @@
 /** Checks envelopes, files them and says what became of them. */
-import { type Fields, readFields } from '../src/foundation/readers';
-import type { Did } from '../src/foundation/records';
-import type { Alerts, Call } from './alerts';
-import { personDid } from './credentials';
+import { type Fields, readFields } from '../../src/foundation/readers';
+import type { Did } from '../../src/foundation/records';
+import type { Alerts, Call } from '../alerts';
+import { personDid } from '../credentials';
+import type { Groups } from '../groups';
+import { createQuota } from '../limits';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from '../sockets';
 import type { Delivery } from './delivery';
-import type { Groups } from './groups';
-import { createQuota } from './limits';
 import { type Filed, letterKey, type Mailbox } from './mailbox';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 
 const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
