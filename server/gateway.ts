@@ -120,11 +120,18 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   const report = (event: string, error: unknown) => {
     const { code, message = String(error) } = error as { code?: string; message?: string };
-    if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message}`);
+    if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);
   };
 
   let sockets!: Sockets;
-  const common = { settings, now, report, say, sockets: () => sockets, switches: createSwitches(settings.peers) };
+  const common = {
+    settings,
+    now,
+    report,
+    say,
+    sockets: () => sockets,
+    switches: createSwitches(settings.peers.filter((one) => one !== settings.publicOrigin)),
+  };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
   const shared = settings.databaseUrl

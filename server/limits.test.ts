@@ -253,6 +253,16 @@ test('settings come from the environment, and a wrong one stops the start', () =
   for (const [name, value] of Object.entries(wrong))
     expect(() => settingsFromEnvironment({ [name]: value }), name).toThrow(name);
   expect(() => settingsFromEnvironment({ ...turn, HALVEX_TURN_SECRET: '' })).toThrow('HALVEX_TURN_SECRET');
+
+  const database = 'postgres://halvex:se,cr%2Fet@db.example.org/halvex';
+  expect(settingsFromEnvironment({ HALVEX_DATABASE: database })).toMatchObject({ databaseUrl: database });
+  for (const HALVEX_DATABASE of [
+    'halvex:secret@host/x',
+    'postgres://halvex:1/secret@host/x',
+    'postgres://a:secret#@b/c',
+  ])
+    expect(() => settingsFromEnvironment({ HALVEX_DATABASE })).toThrow(/^(?!.*secret).*HALVEX_DATABASE/);
+
   const said: string[] = [];
   settingsFromEnvironment({ HALVEX_MAILBOX_DAYS: '7', HALVEX_MAILBOXDAYS: '7' }, (line) => said.push(line));
   expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);

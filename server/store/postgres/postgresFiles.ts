@@ -1,12 +1,10 @@
 /** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
 import { randomBytes } from 'node:crypto';
-import type { Chores } from '../../chores';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
 
 /** The largest upload is one. */
 export const PIECE_BYTES = 1024 * 1024;
-const SWEEP_MS = 600_000;
 /** No request lasts so long. */
 const UNFINISHED_MS = 3_600_000;
 
@@ -29,9 +27,9 @@ export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
   if (size) yield Buffer.concat(waiting);
 }
 
-type Deps = { store: Store; chores: Chores; now(): number };
+type Deps = { store: Pick<Store, 'query' | 'alone'>; now(): number };
 
-export function createPostgresFiles({ store: { query, alone }, chores, now }: Deps): Files {
+export function createPostgresFiles({ store: { query, alone }, now }: Deps): Files & { sweep(): Promise<unknown> } {
   async function* read(id: string, size: number) {
     for (let n = 0; n * PIECE_BYTES < size; n++) {
       const piece = await one(query<{ bytes: Buffer }>('SELECT bytes FROM pieces WHERE content = ? AND n = ?', id, n));
@@ -40,11 +38,9 @@ export function createPostgresFiles({ store: { query, alone }, chores, now }: De
     }
   }
 
-  chores.every(SWEEP_MS, () =>
-    query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', now() - UNFINISHED_MS),
-  );
-
   return {
+    /** What a process that ended left half written. */
+    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', now() - UNFINISHED_MS),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
       let name: string | undefined;

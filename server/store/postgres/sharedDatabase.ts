@@ -4,15 +4,19 @@ import { createPostgresFiles } from './postgresFiles';
 import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
 
+const SWEEP_MS = 600_000;
+
 type Deps = { url: string; chores: Chores; now(): number; report(event: string, error: unknown): void };
 
 export async function joinSharedDatabase({ url, chores, now, report }: Deps) {
   const store = await openPostgres({ url, report });
   const siblings = await joinSiblings({ url, query: store.query, chores, report });
+  const files = createPostgresFiles({ store, now });
+  chores.every(SWEEP_MS, files.sweep);
   return {
     store,
     siblings,
-    files: createPostgresFiles({ store, chores, now }),
+    files,
     clockAheadMs: await store.clockAheadMs(),
     async leave() {
       await siblings.leave();
