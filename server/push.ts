@@ -63,6 +63,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
 
   const queue: (() => Promise<void>)[] = [];
   let running = 0;
+  let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
@@ -148,10 +149,15 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
 
     reaches: async (did: Did) => (await of(did)).length > 0,
 
-    async send(did: Did, body: PushBody, topic: string) {
-      if (queue.length >= MOST_WAITING) return;
-      for (const subscription of await of(did)) queue.push(() => post(subscription, body, topic));
-      next();
+    /** In the order of the calls. */
+    send(did: Did, body: PushBody, topic: string) {
+      looked = looked
+        .then(async () => {
+          if (queue.length >= MOST_WAITING) return;
+          for (const subscription of await of(did)) queue.push(() => post(subscription, body, topic));
+          next();
+        })
+        .catch((error) => report('push failed', error));
     },
   };
 }

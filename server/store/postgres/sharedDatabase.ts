@@ -13,14 +13,15 @@ export async function joinSharedDatabase({ url, chores, now, report }: Deps) {
   const siblings = await joinSiblings({ url, query: store.query, chores, report });
   const files = createPostgresFiles({ store, now });
   chores.every(SWEEP_MS, files.sweep);
+  let left: Promise<void> | undefined;
   return {
     store,
     siblings,
     files,
     clockAheadMs: await store.clockAheadMs(),
-    async leave() {
-      await siblings.leave();
-      await store.close();
+    leave() {
+      left ??= siblings.leave().then(store.close);
+      return left;
     },
   };
 }
