@@ -249,6 +249,20 @@ test('the log says what a full disk keeps out, and not at every letter that come
   ]);
 });
 
+test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
+  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+  expect(await ann.receipt()).toHaveLength(1);
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
+  await bob.next('INCOMING_MESSAGE');
+  expect(await ann.receipt()).toBeUndefined();
+  bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
+  expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
+});
+
 test('an emptied database is no new gateway', async () => {
   const dataDir = temporaryFolder();
   writeFileSync(join(dataDir, 'gateway.db'), '');
