@@ -201,9 +201,11 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         // Clients take the pong as the receipt for everything they sent before.
-        const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
-        const pong = { client_timestamp: Number(client_timestamp), ...named };
-        sqlite.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
+        connection.whenDone(() => {
+          const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
+          const pong = { client_timestamp: Number(client_timestamp), ...named };
+          sqlite.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
+        });
       },
       PublishBundle: bundles.publish,
       PutBlob: blobs.put,

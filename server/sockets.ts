@@ -33,18 +33,23 @@ export type Connection = {
   next(piece: () => void): void;
   /** The frame at hand was a mere repeat. */
   giveBack(): void;
+  /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
+  whenDone(then: () => void): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
   cut(): void;
 };
 
-/** The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. */
+/**
+ * The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. The next frame does not wait for
+ * a promise, but the answer to a heartbeat does (`whenDone`). When it fails the connection is cut, so that the app sends again.
+ */
 export type FrameHandlers = {
   [A in Exclude<GatewayAction['action'], 'Auth'>]: (
     connection: Connection,
     data: Fields,
     envelopeText?: string,
-  ) => void;
+  ) => void | Promise<void>;
 };
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
@@ -72,6 +77,8 @@ const BYTES_AS_LONG = 8_192;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
+/** Frames of one connection that the database still works on. Until there are fewer, no more are read. */
+const MOST_UNDONE = 500;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Pings and pongs that come at once. Clients send one in many seconds. */
@@ -179,10 +186,33 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let lastAsked: Buffer | undefined;
     let controls = 0;
     let pause: ReturnType<typeof setTimeout> | undefined;
+    let undone = 0;
+    let allDone: Promise<void> | undefined;
 
     function read() {
-      if (pause || line.waits()) socket.pause();
+      if (pause || line.waits() || undone >= MOST_UNDONE) socket.pause();
       else socket.resume();
+    }
+
+    async function follow(answer: Promise<void>, bytes: number) {
+      const part = deps.intake.open(address, cut);
+      part.add(bytes);
+      if (++undone === MOST_UNDONE) read();
+      try {
+        await answer;
+      } catch (error) {
+        deps.report('frame failed', error);
+        cut();
+      }
+      part.end();
+      if (undone-- === MOST_UNDONE) read();
+    }
+
+    function finishLater(answer: Promise<void>, bytes: number) {
+      const all = Promise.all([allDone, follow(answer, bytes)]).then(() => {
+        if (allDone === all) allDone = undefined;
+      });
+      allDone = all;
     }
 
     const sendText = (text: string | Buffer) => {
@@ -206,6 +236,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         spend,
         next: (piece) => line.next(guard(piece)),
         giveBack: pace.giveBack,
+        whenDone: (then) => void (allDone ? allDone.then(guard(then)) : then()),
         backlog: () => socket.bufferedAmount,
         cut,
         ping(then) {
@@ -270,7 +301,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       deps.onFrame?.({ did: connection?.did, action, data });
       if (action === 'Auth') return login(data);
       if (!connection || !Object.hasOwn(handlers, action)) return;
-      handlers[action as keyof FrameHandlers](connection, data, envelopeText);
+      const answer = handlers[action as keyof FrameHandlers](connection, data, envelopeText);
+      if (answer) finishLater(answer, raw.length);
     }
 
     sockets.set(socket, state);
