@@ -35,6 +35,7 @@ export default defineConfig({
           execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
           ...patience,
           globalSetup: ['./server/testing/preparePostgres.ts'],
+          setupFiles: ['./server/testing/needPostgres.ts'],
         },
       },
       {

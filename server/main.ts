@@ -1,7 +1,7 @@
 /** Runs the gateway for whoever hosts it: settings from the environment, a plain word at the start, an orderly end. */
 import { setFlagsFromString } from 'node:v8';
 import { startGateway } from './gateway';
-import { settingsFromEnvironment } from './settings';
+import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
 /** What a host can do something about, in their words. */
@@ -22,6 +22,25 @@ Put back your last copy of that folder. The README says how, and what to do with
 /** Whoever asks again after this is in a hurry. Sooner it is the same wish, from the terminal and through npm. */
 const SAME_WISH_MS = 1_000;
 
+/** `npm start -- take-over`: what lies in the data folder moves into a new PostgreSQL. */
+async function takeOverFolder({ dataDir, databaseUrl }: Settings, log: (line: string) => void) {
+  if (!databaseUrl) throw new Error('HALVEX_DATABASE is missing: it says which PostgreSQL takes the folder over.');
+  const { takeOver } = await import('./store/postgres/takeOver');
+  console.log(`Taking over ${dataDir}. This may take some minutes.`);
+  const report = (event: string, error: unknown) => log(`${event}: ${(error as Error).message}`);
+  const taken = await takeOver({ folder: dataDir, url: databaseUrl, report }).catch((error) => {
+    throw new Error(explain(error, dataDir));
+  });
+  const [accounts, letters, files, megabytes] = [
+    taken.accounts,
+    taken.letters,
+    taken.files,
+    Math.ceil(taken.bytes / 1024 / 1024),
+  ].map((count) => count.toLocaleString('en'));
+  console.log(`Done: ${accounts} accounts, ${letters} messages that wait, and ${files} files of ${megabytes} MB in all.
+The folder is as it was. Start the gateways with HALVEX_DATABASE from now on.`);
+}
+
 async function run() {
   // On a machine with much memory garbage may take four times the room of all that is needed.
   setFlagsFromString('--heap-growing-percent=100');
@@ -29,6 +48,7 @@ async function run() {
   process.umask(0o077);
   const log = (line: string) => console.error(new Date().toISOString(), line);
   const settings = settingsFromEnvironment(process.env, log);
+  if (process.argv[2] === 'take-over') return takeOverFolder(settings, log);
   const gateway = await startGateway({ ...settings, packBest: true, log }).catch((error) => {
     throw new Error(explain(error, settings.dataDir));
   });

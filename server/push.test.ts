@@ -176,7 +176,8 @@ test('a call rings until it is answered, given up or too old', async () => {
   await signal('c1', 'ice');
   const [first, ...more] = await aMinuteLater();
   expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
-  expect(more).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
+  // Each has a connection of its own, so they need not arrive as they left.
+  expect(more.sort((a, b) => Number(a.p) - Number(b.p))).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
   await signal('c2', 'invite');
   await signal('c2', 'cancel');
   expect(await aMinuteLater()).toHaveLength(9);

@@ -4,6 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inject, onTestFinished } from 'vitest';
 import { type GatewayOptions, startGateway } from '../gateway';
+import { createDiskFiles } from '../store/diskFiles';
+import type { Files } from '../store/files';
+import { createPostgresFiles } from '../store/postgres/postgresFiles';
+import { openPostgres } from '../store/postgres/postgresStore';
 import { createDatabase } from './postgres';
 
 /** By data folder: a gateway that is started again finds what it kept. */
@@ -30,9 +34,20 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** What a process that is killed at this moment leaves behind. */
+/** Files and backups that lie in this folder, or in the database that stands for it. */
+export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
+  const url = await databaseFor(dataDir);
+  if (!url) return createDiskFiles(dataDir);
+  const store = await openPostgres({ url, report: () => {} });
+  onTestFinished(store.close);
+  return createPostgresFiles({ store, now: Date.now });
+}
+
+/** What a process that is killed at this moment leaves behind. PostgreSQL goes on without it. */
 export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
+  const database = databases.get(dataDir);
+  if (database) databases.set(copy, database);
   cpSync(dataDir, copy, { recursive: true });
   return copy;
 }

@@ -3,7 +3,7 @@
  * refused, nobody is told that it has their mail, and apps send again.
  */
 import pg from 'pg';
-import type { Query, Store } from '../store';
+import type { Query, Store, Value } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
@@ -46,6 +46,10 @@ export function translate(sql: string): string {
     .replace(/\?/g, () => `$${++n}`);
 }
 
+/** No text in this database has a NUL, and no honest one of ours either. */
+const plain = (value: Value): Value =>
+  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
+
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({ connectionString: url, max: MOST_CONNECTIONS, types, connectionTimeoutMillis: 10_000 });
   // A connection that breaks while nobody uses it: the next one is new.
@@ -79,7 +83,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         statement = { name: `s${statements.size}`, text: translate(sql) };
         statements.set(sql, statement);
       }
-      return (await client.query({ ...statement, values })).rows;
+      return (await client.query({ ...statement, values: values.map(plain) })).rows;
     };
   const queryPool = queryOn(pool);
 
