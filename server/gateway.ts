@@ -29,6 +29,7 @@ import { createDelivery } from './mail/delivery';
 import { createMailbox } from './mail/mailbox';
 import { createRelay } from './mail/relay';
 import { createMeetings } from './meetings';
+import { createOtherDevices } from './otherDevices';
 import { createPresence } from './presence';
 import { createPush } from './push';
 import { createRoutes } from './routes';
@@ -158,7 +159,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
   const allowances = createAllowances({ ...common, sqlite, sources, chores });
   const disk = createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances });
-  const base = { ...common, store, siblings: siblings ?? noSiblings, sqlite, chores, sources, allowances, disk };
+  const base = { ...common, store, siblings: siblings ?? noSiblings(store), sqlite, chores, sources, allowances, disk };
   const files = createDiskFiles(settings.dataDir, !temporary);
   const tokens = createTokens(sqlite, now);
   const did = gatewayDid(sqlite);
@@ -169,6 +170,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const groups = createGroups(base);
   const presence = createPresence(base);
   const meetings = createMeetings(base);
+  const otherDevices = createOtherDevices(base);
   const bundles = createBundles(base);
   const blobs = createBlobs({ ...base, files });
   const directory = createDirectory(base);
@@ -188,11 +190,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         sources.met(connection.did, address);
         alerts.present(connection.did);
         delivery.begin(connection);
+        otherDevices.joined(connection);
       },
       onClosed(connection) {
         delivery.end(connection);
         presence.left(connection);
         meetings.left(connection);
+        otherDevices.left(connection);
       },
     },
     {

@@ -24,15 +24,23 @@ export async function runGateway(options: GatewayOptions = {}) {
   return gateway;
 }
 
+/** Several on one database, as one host runs them on many machines. */
+export async function runSiblings(count: number, options: GatewayOptions = {}) {
+  const databaseUrl = await createDatabase(inject('postgresUrl')!);
+  return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
+}
+
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   return folder;
 }
 
-/** What a process that is killed at this moment leaves behind. */
+/** What a process that is killed at this moment leaves behind. PostgreSQL goes on without it. */
 export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
+  const database = databases.get(dataDir);
+  if (database) databases.set(copy, database);
   cpSync(dataDir, copy, { recursive: true });
   return copy;
 }
