@@ -17,7 +17,8 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
 
   function add(name: string, [other, device]: Place) {
     const connection = sockets().named(name);
-    if (!connection) return;
+    // It has left meanwhile, and the other one cannot know.
+    if (!connection) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
     others.set(name, known.set(other, device));
     const devices = new Set([...known].map(([one, device]) => device ?? one));
