@@ -28,6 +28,7 @@ import { createDelivery } from './mail/delivery';
 import { createMailbox } from './mail/mailbox';
 import { createRelay } from './mail/relay';
 import { createMeetings } from './meetings';
+import { createOtherDevices } from './otherDevices';
 import { createPresence } from './presence';
 import { createPush } from './push';
 import { createRoutes } from './routes';
@@ -166,7 +167,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
   const allowances = createAllowances({ ...common, sqlite, sources, chores });
   const disk = shared ? unseenDisk : createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances });
-  const siblings = shared?.siblings ?? noSiblings;
+  const siblings = shared?.siblings ?? noSiblings(store);
   const files = shared?.files ?? createDiskFiles(settings.dataDir, !temporary);
   const base = { ...common, store, siblings, files, sqlite, chores, sources, allowances, disk };
   const tokens = await createTokens(store, now);
@@ -178,6 +179,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const groups = createGroups(base);
   const presence = createPresence(base);
   const meetings = createMeetings(base);
+  const otherDevices = createOtherDevices(base);
   const bundles = createBundles(base);
   const blobs = createBlobs(base);
   const directory = createDirectory(base);
@@ -197,11 +199,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         sources.met(connection.did, address);
         alerts.present(connection.did);
         delivery.begin(connection);
+        otherDevices.joined(connection);
       },
       onClosed(connection) {
         delivery.end(connection);
         presence.left(connection);
         meetings.left(connection);
+        otherDevices.left(connection);
       },
     },
     {

@@ -3,6 +3,7 @@
  * refused, nobody is told that it has their mail, and apps send again.
  */
 import pg from 'pg';
+import { createQueues } from '../queues';
 import type { Query, Store, Value } from '../store';
 import { schema } from './schema';
 
@@ -108,12 +109,16 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     }
   }
 
+  const inTurn = createQueues();
+  /** Those of this process wait for each other here: in the database each of them would hold a connection. */
   const alone: Store['alone'] = (name, work) =>
-    patiently(() =>
-      inTransaction(async (query) => {
-        await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
-        return work(query);
-      }),
+    inTurn(name, () =>
+      patiently(() =>
+        inTransaction(async (query) => {
+          await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
+          return work(query);
+        }),
+      ),
     );
 
   await alone('schema', async (query) => {
@@ -137,6 +142,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       return row!.ms - Date.now();
     },
     async close() {
+      if (isClosed) return;
       isClosed = true;
       await pool.end();
     },

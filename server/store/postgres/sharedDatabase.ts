@@ -10,7 +10,7 @@ type Deps = { url: string; chores: Chores; now(): number; report(event: string, 
 
 export async function joinSharedDatabase({ url, chores, now, report }: Deps) {
   const store = await openPostgres({ url, report });
-  const siblings = await joinSiblings({ url, query: store.query, chores, report });
+  const siblings = await joinSiblings({ url, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, now });
   chores.every(SWEEP_MS, files.sweep);
   let left: Promise<void> | undefined;
