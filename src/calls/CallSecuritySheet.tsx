@@ -17,9 +17,11 @@ export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClos
   return (
     <Dialog
       title={
-        <SheetTitle icon={<ShieldCheck size={20} aria-hidden="true" />} isGood>
-          {t('call.securityTitle')}
-        </SheetTitle>
+        <div className={styles.title}>
+          <SheetTitle icon={<ShieldCheck size={20} aria-hidden="true" />} isGood>
+            {t('call.securityTitle')}
+          </SheetTitle>
+        </div>
       }
       text={t('call.securityDesc')}
       actions={<Done />}
