@@ -2,13 +2,12 @@
  * A gateway as it stands after years: ten thousand people with all that they leave there. `fillTown` makes its folder through the
  * gateway itself, and `visitTown` looks whether everybody finds what is theirs, wherever that lies by now.
  */
-import { createHash, hash } from 'node:crypto';
+import { createCipheriv, createHash, hash } from 'node:crypto';
 import { startGateway } from '../../server/gateway';
 import { commit, founding } from '../../server/testing/groupCommits';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
-const PEOPLE = 10_000;
 /** For each of them. */
 const LETTERS = 10;
 const FILE_BYTES = 750_000;
@@ -21,7 +20,7 @@ const NEWS = 'life goes on';
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
 const friendsOf = (i: number, dids: readonly string[]) =>
-  Array.from({ length: FRIENDS }, (_, k) => dids[(i + k + 1) % PEOPLE]!);
+  Array.from({ length: FRIENDS }, (_, k) => dids[(i + k + 1) % dids.length]!);
 const handleOf = (i: number) => `town_${i}`;
 const bundleOf = (i: number, client: TestClient) => ({
   identity_key: client.identity.identityKey,
@@ -34,8 +33,9 @@ const backupOf = (i: number, did: string) => ({
   messageCount: 1,
   envelopeB64: seedOf(`backup ${i}`).toString('hex').repeat(4_000),
 });
-/** No two are the same, and each is as long as the gateway takes it. */
-const fileOf = (i: number) => Buffer.alloc(FILE_BYTES, seedOf(`file ${i}`));
+/** As encrypted as real ones: nothing makes it smaller. */
+const fileOf = (i: number) =>
+  createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(FILE_BYTES));
 const letterTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
 
 async function each(count: number, run: (i: number) => Promise<void>) {
@@ -89,21 +89,25 @@ async function writeLetters(origin: string, dids: readonly string[]) {
   }
 }
 
-export async function fillTown(dataDir: string, log: (line: string) => void): Promise<void> {
+export async function fillTown(dataDir: string, people: number, log: (line: string) => void): Promise<void> {
   const generous = { strangersPerAddress: 1_000, lookupsPerMinute: 1_000_000, framesPerSecond: 1_000_000 };
   const gateway = await startGateway({ dataDir, ...generous, log });
-  const dids = Array.from({ length: PEOPLE }, (_, i) => identityOf(i).did);
-  await each(PEOPLE, (i) => moveIn(gateway.origin, i, dids));
-  log(`${PEOPLE} people have moved in`);
+  const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
+  await each(people, (i) => moveIn(gateway.origin, i, dids));
+  log(`${people} people have moved in`);
   await writeLetters(gateway.origin, dids);
-  log(`${PEOPLE * LETTERS} letters wait`);
+  log(`${people * LETTERS} letters wait`);
   await gateway.stop();
 }
 
 /** Logs everybody in, each at one of these gateways, and answers in words what they miss. */
-export async function visitTown(origins: readonly string[], log: (line: string) => void): Promise<string[]> {
+export async function visitTown(
+  origins: readonly string[],
+  people: number,
+  log: (line: string) => void,
+): Promise<string[]> {
   const problems: string[] = [];
-  const dids = Array.from({ length: PEOPLE }, (_, i) => identityOf(i).did);
+  const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
     const origin = origins[i % origins.length]!;
@@ -145,12 +149,12 @@ export async function visitTown(origins: readonly string[], log: (line: string) 
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % PEOPLE]!, { ct: NEWS }));
-    check('refused', await client.receipt([]), []);
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEWS }));
+    check('refusals', await client.receipt([]), undefined);
     await client.close();
   }
 
-  await each(PEOPLE, (i) => visit(i).catch((error) => void problems.push(`${i}: ${error.message}`)));
-  log(`${PEOPLE} people have looked after what is theirs`);
+  await each(people, (i) => visit(i).catch((error) => void problems.push(`${i}: ${error.message}`)));
+  log(`${people} people have looked after what is theirs`);
   return problems;
 }
