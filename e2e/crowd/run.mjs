@@ -1,5 +1,6 @@
 // `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute. `--kill database`
-// restarts PostgreSQL instead, `--sqlite` runs the one gateway of a small host. `--runs 5 --seconds 120` for longer.
+// restarts PostgreSQL instead, `--sqlite` runs the one gateway of a small host. `--runs 5 --seconds 120` for longer. `--town 10000`
+// takes over the folder of a gateway with so many people, who then look after what is theirs.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -19,6 +20,7 @@ const { values } = parseArgs({
     pause: { type: 'string', default: '0' },
     players: { type: 'string', default: '2' },
     sqlite: { type: 'boolean', default: false },
+    town: { type: 'string' },
   },
 });
 const number = (name) => Number(values[name]);
@@ -39,6 +41,14 @@ const vite = await createServer({
   server: { middlewareMode: true, ws: false, watch: null },
   optimizeDeps: { noDiscovery: true },
 });
+if (values.town) {
+  const { takeOverTown } = await vite.ssrLoadModule('/e2e/crowd/takeOver.ts');
+  const options = { people: number('town'), gateways: number('gateways'), folder, log: console.log };
+  const problems = await takeOverTown(options);
+  for (const problem of problems.slice(0, 20)) console.log(`PROBLEM ${problem}`);
+  console.log(problems.length ? `${problems.length} problems` : 'everybody found everything');
+  process.exit(problems.length ? 1 : 0);
+}
 const { crowd } = await vite.ssrLoadModule('/e2e/crowd/crowd.ts');
 
 let failed = 0;
