@@ -63,12 +63,13 @@ export function createAlerts({ sqlite, settings, push, chores, now }: Deps) {
         ringing.set(key, { recipient, wake: '', mode, pulse: 0, nextAt: Infinity, endsAt: now() + RING_MS });
     },
 
-    absent({ from, recipient, thread, call, tellSender }: Absence) {
+    async absent({ from, recipient, thread, call, tellSender }: Absence) {
+      const isReachable = await push.reaches(recipient);
       const known = told.get(recipient) ?? new Set();
       const tell = tellSender && !known.has(from.did);
       const invitation = call?.action === 'invite' ? ringing.get(callKey(from.did, recipient, call)) : undefined;
       // A call that is over, or rings already, needs no other push.
-      const canWake = push.reaches(recipient) && (call?.action !== 'invite' || invitation?.wake === '');
+      const canWake = isReachable && (call?.action !== 'invite' || invitation?.wake === '');
       if (!tell && !canWake) return;
       const wake = randomBytes(16).toString('base64url');
       insertWake(wake, thread, Number(call?.action === 'invite'), call?.mode ?? '', now());

@@ -20,7 +20,14 @@ const troubles = [
   ['live', 'all mail is refused'],
 ] as const;
 
-export type Disk = { hasRoomFor(what: keyof typeof left): boolean; freeBytes(): number };
+export type Disk = {
+  hasRoomFor(what: keyof typeof left): boolean;
+  /** As of the last look. Undefined where nobody here can look. */
+  freeBytes(): number | undefined;
+};
+
+/** That of a database elsewhere. When it is full, the database refuses what comes, and people send it again. */
+export const unseenDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type Deps = {
   dataDir: string;
@@ -62,7 +69,6 @@ export function createDisk({ dataDir, settings, sqlite, allowances, say }: Deps)
       if (performance.now() - lookedAt > LOOK_EVERY_MS) look();
       return hasRoomFor(what);
     },
-    /** As of the last look. */
     freeBytes: () => freeBytes,
   };
 }

@@ -57,8 +57,14 @@ export function projectRoot(): string {
 
 const MB = 1024 * 1024;
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
-const isDatabase = (entry: string) => /^postgres(ql)?:\/\/./.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
+
+/** Its password stands in it, so nothing may show it. With "@", "/" or "#" as they are, a part of it would pass for a host. */
+function isDatabase(url: string): boolean {
+  if (!/^postgres(ql)?:\/\/./.test(url) || !URL.canParse(url)) return false;
+  const { pathname, search, hash } = new URL(url);
+  return !hash && !`${pathname}${search}`.includes('@');
+}
 
 export const defaultSettings = (root = projectRoot()): Settings => ({
   port: 8787,
@@ -112,7 +118,7 @@ export function settingsFromEnvironment(
     port: number('PORT', usual.port, 1, 0, 65_535),
     host: text('HOST'),
     dataDir: folder('HALVEX_DATA', usual.dataDir),
-    databaseUrl: list('HALVEX_DATABASE', isDatabase, 'postgres://user:password@host/halvex')[0],
+    databaseUrl: text('HALVEX_DATABASE'),
     peers: list('HALVEX_PEERS', isOrigin, 'https://second.example.org').map((entry) => entry.replace(/\/+$/, '')),
     processes: number('HALVEX_PROCESSES', usual.processes, 1, 1, 256),
     appDir: folder('HALVEX_APP', usual.appDir),
@@ -132,6 +138,10 @@ export function settingsFromEnvironment(
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
     reservedBytes: number('HALVEX_RESERVED_MB', usual.reservedBytes, MB, 0),
   };
+  if (settings.databaseUrl && !isDatabase(settings.databaseUrl))
+    throw new Error(
+      'HALVEX_DATABASE must look like postgres://user:password@host/halvex. In the password write / as %2F, @ as %40, # as %23',
+    );
   if (!settings.databaseUrl && (settings.processes > 1 || settings.peers.length))
     throw new Error('HALVEX_DATABASE is missing: only gateways on one PostgreSQL can serve the same people');
   if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))

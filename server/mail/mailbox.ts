@@ -131,8 +131,9 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
     lost.clear();
   }
   const holding = sqlite.holdBack(() => {
-    writeHeld();
+    // What goes makes room for what comes: an empty page would be overwritten and written to the disk.
     writeLost();
+    writeHeld();
     repeats.write();
   });
 

@@ -96,8 +96,6 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
-    // Texts to a group name it, and so do invitations.
-    const group = groups.withMember(from.did, envelope.group_id);
 
     const quiet = envelope.notify === false || data.notify === false;
     // Keys of groups and invitations: without them the texts behind them are of no use.
@@ -141,8 +139,15 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
       if (quiet || !filed.stored) continue;
       // A call does not reach them later, as a message does.
       const tellSender = single && !isService && !call;
-      const absent = (isConnected = false) =>
-        alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender: tellSender && !isConnected });
+      const absent = (isConnected = false) => {
+        // Texts to a group name it, and so do invitations.
+        const group = groups.withMember(from.did, envelope.group_id);
+        group.then(
+          (id) =>
+            alerts.absent({ from, recipient, thread: id ?? from.did, call, tellSender: tellSender && !isConnected }),
+          (error) => report('somebody away could not be alerted', error),
+        );
+      };
       if (isOnline) delivery.watch(letter, recipient, absent);
       else absent();
     }

@@ -2,10 +2,10 @@
  * What the gateway keeps, as everybody here asks for it: in SQL that both databases read, and with an answer that comes later.
  * One gateway has SQLite in its data folder; several share one PostgreSQL.
  *
- * What both read: `?` for each value, texts and whole numbers; a list as JSON text in `json_each(?)`, whose column is `value` (a
+ * What both read: `?` for each value, texts, whole numbers and bytes; a list as JSON text in `json_each(?)`, whose column is `value` (a
  * text: compare numbers by `CAST(value AS BIGINT)`); `ON CONFLICT` instead of `OR REPLACE` and `OR IGNORE`; no `rowid`.
  */
-export type Value = string | number | null;
+export type Value = string | number | null | Uint8Array;
 export type Query = <Row = unknown>(sql: string, ...values: Value[]) => Promise<Row[]>;
 
 export type Store = {

@@ -4,6 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inject, onTestFinished } from 'vitest';
 import { type GatewayOptions, startGateway } from '../gateway';
+import { createDiskFiles } from '../store/diskFiles';
+import type { Files } from '../store/files';
+import { createPostgresFiles } from '../store/postgres/postgresFiles';
+import { openPostgres } from '../store/postgres/postgresStore';
 import { createDatabase } from './postgres';
 
 /** By data folder: a gateway that is started again finds what it kept. */
@@ -24,15 +28,32 @@ export async function runGateway(options: GatewayOptions = {}) {
   return gateway;
 }
 
+/** Several on one database, as one host runs them on many machines. */
+export async function runSiblings(count: number, options: GatewayOptions = {}) {
+  const databaseUrl = await createDatabase(inject('postgresUrl')!);
+  return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
+}
+
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   return folder;
 }
 
-/** What a process that is killed at this moment leaves behind. */
+/** Files and backups that lie in this folder, or in the database that stands for it. */
+export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
+  const url = await databaseFor(dataDir);
+  if (!url) return createDiskFiles(dataDir);
+  const store = await openPostgres({ url, report: () => {} });
+  onTestFinished(store.close);
+  return createPostgresFiles({ store, now: Date.now });
+}
+
+/** What a process that is killed at this moment leaves behind. PostgreSQL goes on without it. */
 export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
+  const database = databases.get(dataDir);
+  if (database) databases.set(copy, database);
   cpSync(dataDir, copy, { recursive: true });
   return copy;
 }

@@ -3,7 +3,8 @@
  * refused, nobody is told that it has their mail, and apps send again.
  */
 import pg from 'pg';
-import type { Query, Store } from '../store';
+import { createQueues } from '../queues';
+import type { Query, Store, Value } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
@@ -46,6 +47,10 @@ export function translate(sql: string): string {
     .replace(/\?/g, () => `$${++n}`);
 }
 
+/** No text in this database has a NUL, and no honest one of ours either. */
+const plain = (value: Value): Value =>
+  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
+
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({ connectionString: url, max: MOST_CONNECTIONS, types, connectionTimeoutMillis: 10_000 });
   // A connection that breaks while nobody uses it: the next one is new.
@@ -79,7 +84,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         statement = { name: `s${statements.size}`, text: translate(sql) };
         statements.set(sql, statement);
       }
-      return (await client.query({ ...statement, values })).rows;
+      return (await client.query({ ...statement, values: values.map(plain) })).rows;
     };
   const queryPool = queryOn(pool);
 
@@ -104,12 +109,16 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     }
   }
 
+  const inTurn = createQueues();
+  /** Those of this process wait for each other here: in the database each of them would hold a connection. */
   const alone: Store['alone'] = (name, work) =>
-    patiently(() =>
-      inTransaction(async (query) => {
-        await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
-        return work(query);
-      }),
+    inTurn(name, () =>
+      patiently(() =>
+        inTransaction(async (query) => {
+          await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
+          return work(query);
+        }),
+      ),
     );
 
   await alone('schema', async (query) => {
@@ -133,6 +142,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       return row!.ms - Date.now();
     },
     async close() {
+      if (isClosed) return;
       isClosed = true;
       await pool.end();
     },

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -162,6 +163,46 @@ test('mail that today’s version kept comes, whatever it holds, and only once',
   expect(JSON.stringify(client.mail()[0]!.envelope)).toBe(JSON.stringify(deep));
 });
 
+test('a copy that an older version filed still opens, and gives its friends to their owner', async () => {
+  const dataDir = temporaryFolder();
+  const ann = createTestIdentity();
+  const old = openDatabase(join(dataDir, 'gateway.db'));
+  old.exec(schema[0]!);
+  old.exec('PRAGMA user_version = 1');
+  const token = createHash('sha256').update('right').digest('hex');
+  old
+    .prepare('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)')
+    .run('fern', ann.did, 'Fern', token, 'friends', Date.now());
+  old.close();
+
+  const gateway = await runGateway({ dataDir });
+  const client = await connectTestClient(gateway.origin, { identity: ann });
+  const opened = await client.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: 'right' });
+  expect(await opened.json()).toMatchObject({ encrypted_blob: 'friends' });
+  const headers = { Authorization: `Bearer ${client.token}` };
+  const people = async () => (await fetch(`${gateway.origin}/quorid/vault/people`, { headers })).json();
+  expect(await people()).toEqual({ error: 'none', former_copy: 'friends' });
+  await client.post('/quorid/vault/people', { base: 0, sealed: 'people' });
+  expect(await people()).toEqual({ rev: 1, sealed: 'people' });
+});
+
+test('the log says once what a host has to mend, and names nobody', async () => {
+  const said: string[] = [];
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
+  const ann = await connectTestClient(gateway.origin);
+  const id = ann.did.slice('did:quor:'.length);
+  // No folder can be made where a file lies.
+  writeFileSync(join(dataDir, 'backups'), '');
+  for (let i = 0; i < 2; i++) {
+    expect((await fetch(`${gateway.origin}/ws`)).status).toBe(426);
+    const backup = { did: ann.did, timestamp: 1, messageCount: 1, envelopeB64: 'AAAA' };
+    expect((await ann.post('/backup/upload', backup, { 'X-Quor-Did': ann.did })).status).toBe(500);
+  }
+  expect(said).toEqual([expect.stringContaining('"Upgrade"'), expect.stringContaining(`${id.slice(0, 8)}…`)]);
+  expect(said.join()).not.toContain(id);
+});
+
 test('room inside the database counts for mail, but not for files, nor in the place of its journal', () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const roomFor = (reserved: number, spare: number) => {
@@ -206,6 +247,20 @@ test('the log says what a full disk keeps out, and not at every letter that come
     'all mail is refused',
     'the disk has room again',
   ]);
+});
+
+test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
+  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+  expect(await ann.receipt()).toHaveLength(1);
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
+  await bob.next('INCOMING_MESSAGE');
+  expect(await ann.receipt()).toBeUndefined();
+  bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
+  expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });
 
 test('an emptied database is no new gateway', async () => {
