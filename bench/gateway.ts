@@ -130,8 +130,10 @@ async function benchSharing(report: Report, folder: string) {
           { name: 'four on PostgreSQL', origin: sharedOrigin, people: theirPeople, rates: [] as number[], half: 30 },
         ];
         for (let round = 0; round < ROUNDS; round++)
-          for (const { origin, people, rates } of sides)
-            rates.push(await sumOf(people, { do: 'relay', origin, seconds: SECONDS, names: true }));
+          for (const { origin, people, rates } of sides) {
+            await askAll(people, { do: 'relay', origin, names: true });
+            rates.push(await sumOf(people, { do: 'flow', seconds: SECONDS }));
+          }
         const least = `≥ ${Math.round(median(sides[0]!.rates))}, as one on SQLite`;
         for (const [i, { name, rates }] of sides.entries())
           report(`relay, ${name}`, median(rates), 'envelopes/s', i ? least : undefined);
