@@ -19,10 +19,23 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
-          exclude: ['**/*.browser.test.*'],
+          exclude: ['**/*.browser.test.*', 'server/siblings.test.ts'],
           // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
           execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
           ...patience,
+        },
+      },
+      {
+        // The gateway once more, as one of several that share a database.
+        test: {
+          name: 'postgres',
+          environment: 'node',
+          include: ['server/**/*.test.ts'],
+          exclude: ['server/store/sqlite/**'],
+          execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
+          ...patience,
+          globalSetup: ['./server/testing/preparePostgres.ts'],
+          setupFiles: ['./server/testing/needPostgres.ts'],
         },
       },
       {

@@ -1,21 +1,14 @@
 /** The account's whole life: it locks, leaves this device, comes back, and opens on others. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, test } from 'vitest';
+import { test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
 import { hashAppLockPin } from '../src/vault/storedPins';
 import { leaveThread, openThread, PASSWORD, passWelcome, rowsOf, signOut, signUp, unlock, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let did: string;
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-  did = await didOf(ada.page);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
+const did = await didOf(ada.page);
 
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
 /** Whom the gateway let in on this page. */

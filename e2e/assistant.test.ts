@@ -1,18 +1,11 @@
 /** Somebody types "@ai" in the middle of a chat. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 
 const NAME = 'Private AI Assistant';
 const rows = (page: Page) => page.getByRole('log').getByRole('article');

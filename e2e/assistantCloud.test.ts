@@ -1,15 +1,12 @@
 /** The assistant with a key for a cloud service. The test answers in that service's place. */
 import type { Route } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { attach, inMessageMenu, leaveThread, makeGroup, message, openThread, signOut, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
 const KEY = 'sk-proof-77';
 const URL = 'https://api.deepseek.com/v1/chat/completions';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
 const printed: string[] = [];
 /** Also where redirects lead, which no route sees. */
 const foreign: string[] = [];
@@ -18,22 +15,19 @@ let answer: (route: Route) => unknown;
 
 const say = (status: number, body: object) => (route: Route) => route.fulfill({ status, json: body });
 
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-  await makeGroup(ada.page, 'Swimmers', [ben.name]);
-  await leaveThread(ada.page);
-  ada.page.on('console', (line) => printed.push(line.text()));
-  ada.context.on('request', (request) => {
-    if (request.url().startsWith('https:')) foreign.push(request.url());
-  });
-  await ada.context.route(/^https:/, async (route) => {
-    const request = route.request();
-    asked.push({ url: request.url(), key: request.headers().authorization, body: request.postData() ?? '' });
-    await answer(route);
-  });
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
+await makeGroup(ada.page, 'Swimmers', [ben.name]);
+await leaveThread(ada.page);
+ada.page.on('console', (line) => printed.push(line.text()));
+ada.context.on('request', (request) => {
+  if (request.url().startsWith('https:')) foreign.push(request.url());
 });
-afterAll(() => app?.stop());
+await ada.context.route(/^https:/, async (route) => {
+  const request = route.request();
+  asked.push({ url: request.url(), key: request.headers().authorization, body: request.postData() ?? '' });
+  await answer(route);
+});
 
 const answers = (text: string) =>
   ada.page.getByRole('article', { name: /^Private AI Assistant: / }).filter({ hasText: text });

@@ -1,30 +1,21 @@
 /** Photos, files and voice notes as people send, see and find them. */
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { attach, befriend, openThread } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let photo: Buffer;
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-  const cal = await app.newUser('cal_m');
-  await befriend(ada, cal);
-  // List and conversation side by side.
-  await ada.page.setViewportSize({ width: 1_280, height: 800 });
-  await goTo(ben.name);
-  await openThread(ben.page, ada.name);
-  photo = await ada.page.screenshot();
-});
-afterAll(() => app?.stop());
-
-/** Ada's list stays beside the conversation. */
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
+const cal = await app.newUser('cal_m');
+await befriend(ada, cal);
+// List and conversation side by side.
+await ada.page.setViewportSize({ width: 1_280, height: 800 });
 const goTo = (name: string) => ada.page.locator('[data-row]', { hasText: name }).first().click();
+await goTo(ben.name);
+await openThread(ben.page, ada.name);
+const photo = await ada.page.screenshot();
 
 const textFile = (name: string) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) });
 /** What stands there of files, in order. */

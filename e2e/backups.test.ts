@@ -1,20 +1,16 @@
 /** A phone is lost, and what friends wrote all year is not: backups at the gateway and in files, made and taken in by real pages. */
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { befriend, leaveThread, openRestore, openSettings, openThread, restoreByHandle } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
 const SECRET = ' open sesame ';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const didOf = async ({ page }: Person) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 

@@ -1,6 +1,6 @@
 /** Somebody comes back, here or on another device, and finds everybody as they were left. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { People } from '../src/foundation/records';
 import { fetchPeopleText } from '../src/vault/accountRequests';
 import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
@@ -24,13 +24,9 @@ import {
   unlock,
   write,
 } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const list = (page: Page) => page.getByRole('main');
 async function expectFriends(page: Page, what: string, ...names: string[]) {

@@ -1,23 +1,16 @@
 /** Reading and writing between friends, with a finger, with the mouse and with the keyboard alone. */
 import type { CDPSession, Locator } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { acceptFriend, askToBeFriend, inMessageMenu, message, openThread, rowsOf, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-  await askToBeFriend(ada.page, cal.name);
-  await acceptFriend(cal.page, ada.name);
-  await openThread(ada.page, ben.name);
-  await openThread(ben.page, ada.name);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+await askToBeFriend(ada.page, cal.name);
+await acceptFriend(cal.page, ada.name);
+await openThread(ada.page, ben.name);
+await openThread(ben.page, ada.name);
 
 const field = ({ page }: Person) => page.getByLabel('Message…');
 

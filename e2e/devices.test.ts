@@ -1,15 +1,11 @@
 /** One account on several devices: whose mail it is, and what the Me tab says of them. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { befriend, leaveThread, message, openRestore, openSettings, openThread, restoreByHandle, write } from './steps';
-import { startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const framesOf = (kind: string) =>
   app.gateway.frames.filter(

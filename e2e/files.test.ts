@@ -1,22 +1,16 @@
 /** Photos and files between friends in real browsers, over good lines and bad ones. */
 import { createHash } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { createLine } from '../src/gateway/testing/tabs';
 import { appIn } from './appInPage';
 import { acceptFriend, askToBeFriend, openThread, signOut, signUp, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-beforeAll(async () => {
-  // Lines of IPv4, too, for the slow one.
-  app = await startTestApp({ host: '::' });
-  [ada, ben] = await app.twoUsers();
-  await openThread(ada.page, ben.name);
-  await openThread(ben.page, ada.name);
-});
-afterAll(() => app?.stop());
+// Lines of IPv4, too, for the slow one.
+const app = await startAppForFile({ host: '::' });
+const [ada, ben] = await app.twoUsers();
+await openThread(ada.page, ben.name);
+await openThread(ben.page, ada.name);
 
 /** What the thread with the other one shows of files: name, status, measures. */
 async function filesOf({ page }: Person) {

@@ -1,12 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { openThread, rowsOf, write } from './steps';
-import { startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 test('two people find each other and talk, and the gateway cannot read a word', async () => {
   // These two have no account yet.

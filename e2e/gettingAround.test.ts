@@ -1,15 +1,11 @@
 /** How one gets from screen to screen: in a wide window, by keyboard, and back again. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, test } from 'vitest';
+import { test } from 'vitest';
 import type { ChatMessage } from '../src/foundation/records';
 import { appIn } from './appInPage';
-import { startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
 /** A user with 50 chats, the first of which is long. */

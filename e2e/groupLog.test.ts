@@ -2,20 +2,13 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 
 const didOf = async ({ page }: Person) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 

@@ -1,21 +1,12 @@
 /** A group from its first tap to its last, by everybody's screens. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { acceptFriend, askToBeFriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { expect, test } from 'vitest';
+import { befriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
 /** Ben and Cal know Ada, and not each other. */
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-  await askToBeFriend(ada.page, cal.name);
-  await acceptFriend(cal.page, ada.name);
-  await leaveThread(cal.page);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+await befriend(ada, cal);
 
 const info = ({ page }: Person) => page.getByRole('dialog', { name: 'Group info' });
 const button = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true });

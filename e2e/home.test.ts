@@ -1,16 +1,12 @@
 /** From the first friend to a full list: links, marks, drafts, the lock. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
 import { inMenuOf, leaveThread, openSettings, openThread, signUp, write } from './steps';
-import { startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const didOf = (digit: string) => `did:quor:${digit.repeat(32)}`;
 /** Friends as if they had been there for long. */

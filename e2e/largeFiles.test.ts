@@ -4,21 +4,15 @@ import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { attach, openThread } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-  await openThread(ada.page, ben.name);
-  await openThread(ben.page, ada.name);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
+await openThread(ada.page, ben.name);
+await openThread(ben.page, ada.name);
 
 const patternOf = (size: number) =>
   Buffer.alloc(

@@ -1,19 +1,13 @@
 /** Messages that leave later, or not at all, and what is left of those that have disappeared. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { attach, leaveThread, message, openThread, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-  await openThread(ada.page, ben.name);
-  await openThread(ben.page, ada.name);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
+await openThread(ada.page, ben.name);
+await openThread(ben.page, ada.name);
 
 function goOffline() {
   app.gateway.switches.refuseConnections = true;

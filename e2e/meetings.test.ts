@@ -1,25 +1,16 @@
 /** Three people of one group meet, each in a browser context of their own. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { acceptFriend, askToBeFriend, leaveThread, makeGroup, message, openThread, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { befriend, leaveThread, makeGroup, message, openThread, write } from './steps';
+import { type Person, startAppForFile } from './testApp';
 
 const GROUP = 'Weekly';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-  await askToBeFriend(ada.page, cal.name);
-  await acceptFriend(cal.page, ada.name);
-  await leaveThread(cal.page);
-  await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
-  for (const { page } of [ben, cal]) await openThread(page, GROUP);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+await befriend(ada, cal);
+await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
+for (const { page } of [ben, cal]) await openThread(page, GROUP);
 
 const press = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true }).click();
 const joinMeeting = (person: Person) => press(person, 'Join');

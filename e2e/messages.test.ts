@@ -1,21 +1,15 @@
 /** What people rely on every day: each text once and in order, whatever happens to a page, a tab, a disk or the gateway. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { readFields } from '../src/foundation/readers';
 import { encodeMomentsControl } from '../src/protocol/controlMessage';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { leaveThread, openThread } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
 
 /** What stands in the conversation with the first contact, without notices. */
 async function rows(page: Page) {

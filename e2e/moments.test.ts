@@ -1,18 +1,12 @@
 /** Friends share photos with exactly the people whom they mean, in real browsers over the real gateway. */
 import type { Locator, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { inMenuOf, leaveThread, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [ada, ben] = await app.twoUsers();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
 
 const button = (page: Page | Locator, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const feed = (page: Page) => page.getByRole('dialog', { name: 'Moments', exact: true });

@@ -2,20 +2,16 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Locator, Page } from 'playwright';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { buildInviteUrl } from '../src/foundation/contactInput';
 import type { SheetName } from '../src/foundation/sheets';
 import { appIn } from './appInPage';
 import { makeAccount, openSettings, signOut, unlock } from './steps';
-import { startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 import { changePhone, phoneCalls, putIntoPhone } from './testPhone';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 async function openDiagnostics(page: Page): Promise<Locator> {
   await openSettings(page, 'Diagnostics');

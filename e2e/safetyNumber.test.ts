@@ -1,14 +1,10 @@
 /** Two people make sure that nobody stands between them, and hear when they have to do it again. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { acceptFriend, askToBeFriend, leaveThread, openSafetyNumber, openThread, rowsOf, write } from './steps';
-import { startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety number' });
 const mark = (page: Page) => page.getByRole('img', { name: 'Safety number verified' });

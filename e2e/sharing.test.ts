@@ -1,22 +1,15 @@
 /** Places and people, sent with one tap. */
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { readFields } from '../src/foundation/readers';
 import { appIn } from './appInPage';
 import { befriend, leaveThread, openThread, rowsOf, share, write } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { startAppForFile } from './testApp';
 
 /** Ben knows the other two, who don't know each other. */
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-  await befriend(ben, cal);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+await befriend(ben, cal);
 
 const bubbles = (page: Page) => page.locator('[data-bubble]').allInnerTexts();
 

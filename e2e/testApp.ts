@@ -5,6 +5,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright';
+import { afterAll } from 'vitest';
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
@@ -78,4 +79,11 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
       await gateway.stop();
     },
   };
+}
+
+/** For all tests of a file. It goes with the last of them. */
+export async function startAppForFile(...options: Parameters<typeof startTestApp>) {
+  const app = await startTestApp(...options);
+  afterAll(() => app.stop());
+  return app;
 }

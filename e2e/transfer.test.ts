@@ -1,21 +1,17 @@
 /** An old phone and a new one: the account moves as a file or by a code, with everybody and everything that hangs on it. */
 import type { Download, Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
 import { openSettings, PASSWORD, passOnboarding, passWelcome, signOut, signUp, unlock } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { type Person, startAppForFile } from './testApp';
 import { putIntoPhone } from './testPhone';
 
 const FILE_PASSWORD = 'over the hills';
 
-let app: TestApp;
-beforeAll(async () => {
-  app = await startTestApp();
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
 
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
 const stateOf = async (page: Page) =>

@@ -1,24 +1,15 @@
 /** Three people draw on one board while they meet. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread } from './steps';
-import { type Person, startTestApp, type TestApp } from './testApp';
+import { befriend, leaveThread, makeGroup, openThread } from './steps';
+import { type Person, startAppForFile } from './testApp';
 
 const GROUP = 'Lab 组';
 
-let app: TestApp;
-let ada: Person;
-let ben: Person;
-let cal: Person;
-beforeAll(async () => {
-  app = await startTestApp();
-  [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-  await askToBeFriend(ada.page, cal.name);
-  await acceptFriend(cal.page, ada.name);
-  await leaveThread(cal.page);
-  await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
-});
-afterAll(() => app?.stop());
+const app = await startAppForFile();
+const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+await befriend(ada, cal);
+await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
 
 const button = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const board = ({ page }: Person) => page.getByRole('dialog', { name: `${GROUP} — live encrypted whiteboard` });

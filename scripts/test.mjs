@@ -1,22 +1,28 @@
 // `npm test`: installs what is missing, then runs every check, as CI does.
 // Words after `--` go to Vitest: `npm test -- --project node contacts`.
 import { execFileSync, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { install, root } from './install.mjs';
 
 install();
 const { chromiumPath, hasWindowless } = await import('./chromium.mjs');
 
+const missing = {
+  Chromium: !process.env.CHROMIUM_PATH && !hasWindowless() && ['chromium', 'chromium-headless-shell'],
+  PostgreSQL: !existsSync('/usr/lib/postgresql') && ['postgresql'],
+};
+const apt = (...words) =>
+  execFileSync('apt-get', [...words, '-qq'], {
+    stdio: 'ignore',
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
 const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
-if (canInstall && !process.env.CHROMIUM_PATH && !hasWindowless()) {
-  console.log('Installing Chromium from the system’s packages …');
-  const apt = (...words) =>
-    execFileSync('apt-get', [...words, '-qq'], {
-      stdio: 'ignore',
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    });
+for (const [name, packages] of Object.entries(missing)) {
+  if (!canInstall || !packages) continue;
+  console.log(`Installing ${name} from the system’s packages …`);
   try {
     apt('update');
-    apt('install', '-y', 'chromium', 'chromium-headless-shell');
+    apt('install', '-y', ...packages);
   } catch {}
 }
 if (!chromiumPath()) {

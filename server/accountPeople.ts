@@ -4,31 +4,42 @@
  */
 import type { Did } from '../src/foundation/records';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import { one, type Store } from './store/store';
 
-type Text = { rev: number; sealed: string };
+type Deps = { store: Store; sources: Sources; now(): number };
 
-export function createAccountPeople({ store, sources, now }: { store: Store; sources: Sources; now(): number }) {
-  const current = store.read<{ rev: number; bytes: number }>(
-    'SELECT rev, octet_length(sealed) AS bytes FROM account_people WHERE did = ?',
-  );
-  const textOf = store.read<Text>('SELECT rev, sealed FROM account_people WHERE did = ?');
-  const file = store.write('INSERT OR REPLACE INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)');
+export function createAccountPeople({ store: { query }, sources, now }: Deps) {
+  const current = (did: Did) =>
+    one(
+      query<{ rev: number; bytes: number }>(
+        'SELECT rev, octet_length(sealed) AS bytes FROM account_people WHERE did = ?',
+        did,
+      ),
+    );
   return {
     /** Without the text for who has this version already. */
-    find(did: Did, knownRev: number): { rev: number; sealed?: string } | undefined {
-      const rev = current.one(did)?.rev;
-      return rev !== undefined && rev === knownRev ? { rev } : textOf.one(did);
+    async find(did: Did, knownRev: number): Promise<{ rev: number; sealed?: string } | undefined> {
+      if ((await current(did))?.rev === knownRev) return { rev: knownRev };
+      return one(query<{ rev: number; sealed: string }>('SELECT rev, sealed FROM account_people WHERE did = ?', did));
     },
 
-    put(did: Did, base: number, sealed: string): { rev: number } | 'older' | 'no room left' {
-      const { rev, bytes } = current.one(did) ?? { rev: 0, bytes: 0 };
+    async put(did: Did, base: number, sealed: string): Promise<{ rev: number } | 'older' | 'no room left'> {
+      const { rev, bytes } = (await current(did)) ?? { rev: 0, bytes: 0 };
       if (rev !== base) return 'older';
       const added = sealed.length - bytes;
       if (added > bytes && !sources.hasRoom(did, added)) return 'no room left';
+      const filed = await query(
+        `INSERT INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)
+        ON CONFLICT (did) DO UPDATE SET rev = excluded.rev, sealed = excluded.sealed, filed_at = excluded.filed_at
+        WHERE account_people.rev = excluded.rev - 1 RETURNING rev`,
+        did,
+        base + 1,
+        sealed,
+        now(),
+      );
+      if (!filed.length) return 'older';
       sources.add(did, added);
-      file(did, rev + 1, sealed, now());
-      return { rev: rev + 1 };
+      return { rev: base + 1 };
     },
   };
 }

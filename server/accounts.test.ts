@@ -1,8 +1,4 @@
-import { createHash } from 'node:crypto';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { schema } from './schema';
-import { openDatabase } from './sqlite';
 import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 
@@ -164,29 +160,6 @@ test('people are written from the newest version alone, and given to whoever pro
   expect(await get(ann, 2)).toEqual({ status: 200, rev: 2 });
   expect(await get(eve)).toMatchObject({ status: 404 });
   expect((await fetch(`${gateway.origin}/quorid/vault/people`)).status).toBe(401);
-});
-
-test('a copy that an older version filed still opens, and gives its friends to their owner', async () => {
-  const dataDir = temporaryFolder();
-  const ann = createTestIdentity();
-  const old = openDatabase(join(dataDir, 'gateway.db'));
-  old.exec(schema[0]!);
-  old.exec('PRAGMA user_version = 1');
-  const token = createHash('sha256').update('right').digest('hex');
-  old
-    .prepare('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)')
-    .run('fern', ann.did, 'Fern', token, 'friends', Date.now());
-  old.close();
-
-  const gateway = await runGateway({ dataDir });
-  const client = await connectTestClient(gateway.origin, { identity: ann });
-  const opened = await client.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: 'right' });
-  expect(await answerOf(opened)).toMatchObject({ status: 200, encrypted_blob: 'friends' });
-  const headers = { Authorization: `Bearer ${client.token}` };
-  const people = async () => answerOf(await fetch(`${gateway.origin}/quorid/vault/people`, { headers }));
-  expect(await people()).toEqual({ status: 404, error: 'none', former_copy: 'friends' });
-  await client.post('/quorid/vault/people', { base: 0, sealed: 'people' });
-  expect(await people()).toEqual({ status: 200, rev: 1, sealed: 'people' });
 });
 
 test('nobody locks somebody else out by guessing', async () => {

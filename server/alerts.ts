@@ -5,7 +5,7 @@ import type { Chores } from './chores';
 import { type Push, pushLifetimeMs } from './push';
 import type { Settings } from './settings';
 import type { Connection } from './sockets';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 type Absence = {
@@ -27,12 +27,12 @@ const MOST_TOLD = 100_000;
 
 const callKey = (caller: Did, recipient: Did, call: Call) => `${caller} ${recipient} ${call.id}`;
 
-type Deps = { store: Store; settings: Pick<Settings, 'mailboxDays'>; push: Push; chores: Chores; now(): number };
+type Deps = { sqlite: Sqlite; settings: Pick<Settings, 'mailboxDays'>; push: Push; chores: Chores; now(): number };
 
-export function createAlerts({ store, settings, push, chores, now }: Deps) {
-  const insertWake = store.write('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)');
-  const deleteWakes = store.write('DELETE FROM wakes WHERE at <= ?');
-  const findWake = store.read<Wake>('SELECT * FROM wakes WHERE id = ? AND at > ?');
+export function createAlerts({ sqlite, settings, push, chores, now }: Deps) {
+  const insertWake = sqlite.write('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)');
+  const deleteWakes = sqlite.write('DELETE FROM wakes WHERE at <= ?');
+  const findWake = sqlite.read<Wake>('SELECT * FROM wakes WHERE id = ? AND at > ?');
   /** Who has already heard that this person is away. */
   const told = new Map<Did, Set<Did>>();
   const ringing = new Map<string, Ringing>();
@@ -63,12 +63,13 @@ export function createAlerts({ store, settings, push, chores, now }: Deps) {
         ringing.set(key, { recipient, wake: '', mode, pulse: 0, nextAt: Infinity, endsAt: now() + RING_MS });
     },
 
-    absent({ from, recipient, thread, call, tellSender }: Absence) {
+    async absent({ from, recipient, thread, call, tellSender }: Absence) {
+      const isReachable = await push.reaches(recipient);
       const known = told.get(recipient) ?? new Set();
       const tell = tellSender && !known.has(from.did);
       const invitation = call?.action === 'invite' ? ringing.get(callKey(from.did, recipient, call)) : undefined;
       // A call that is over, or rings already, needs no other push.
-      const canWake = push.reaches(recipient) && (call?.action !== 'invite' || invitation?.wake === '');
+      const canWake = isReachable && (call?.action !== 'invite' || invitation?.wake === '');
       if (!tell && !canWake) return;
       const wake = randomBytes(16).toString('base64url');
       insertWake(wake, thread, Number(call?.action === 'invite'), call?.mode ?? '', now());

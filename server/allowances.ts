@@ -7,13 +7,13 @@ import type { Chores } from './chores';
 import { createQuota } from './limits';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 const MOST_KNOWN = 50_000;
 const SAVE_MS = 10_000;
 
 type Deps = {
-  store: Store;
+  sqlite: Sqlite;
   sources: Sources;
   chores: Chores;
   settings: Settings;
@@ -21,10 +21,10 @@ type Deps = {
   say(line: string): void;
 };
 
-export function createAllowances({ store, sources, chores, settings, now, say }: Deps) {
-  const find = store.read<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ?');
-  const put = store.write('INSERT OR REPLACE INTO text_usage VALUES (?, ?)');
-  const findHeaviest = store.read<{ did: Did; bytes: number }>(`
+export function createAllowances({ sqlite, sources, chores, settings, now, say }: Deps) {
+  const find = sqlite.read<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ?');
+  const put = sqlite.write('INSERT OR REPLACE INTO text_usage VALUES (?, ?)');
+  const findHeaviest = sqlite.read<{ did: Did; bytes: number }>(`
     SELECT did, sum(bytes) AS bytes FROM (SELECT * FROM text_usage UNION ALL SELECT did, bytes FROM files)
     GROUP BY did ORDER BY bytes DESC LIMIT 1`);
   const notices = createQuota(1, 86_400_000, now);

@@ -1,16 +1,15 @@
-/** Encrypted backups of whole histories, tens of megabytes each: they go to disk as they arrive and come back as they are. */
-import { stat } from 'node:fs/promises';
+/** Encrypted backups of whole histories, tens of megabytes each: they are kept as they arrive and come back as they are. */
 import type { Did } from '../src/foundation/records';
 import { personDid, sha256 } from './credentials';
 import type { Disk } from './disk';
-import type { DiskFiles } from './diskFiles';
 import { createOutline } from './outline';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
+import type { Files, StoredFile } from './store/files';
 
 const KEPT = 3;
 
-type Deps = { disk: Disk; sources: Sources; files: DiskFiles; settings: Settings; now(): number };
+type Deps = { disk: Disk; sources: Sources; files: Files; settings: Settings; now(): number };
 export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
 
 const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
@@ -44,20 +43,19 @@ export function createBackups({ disk, sources, files, settings, now }: Deps) {
       });
       if (problem) return problem;
       sources.add(did, size);
-      for (const old of files.list(folderOf(did)).slice(0, -KEPT)) {
+      for (const old of (await files.list(folderOf(did))).slice(0, -KEPT)) {
         const name = `${folderOf(did)}/${old}`;
-        sources.add(did, -(await stat(files.path(name))).size);
+        sources.add(did, -((await files.find(name))?.size ?? 0));
         await files.remove(name);
       }
       return { cid };
     },
 
     /** The newest upload as it was sent: a JSON object with `envelopeB64`. `mark` is how its `cid` begins. */
-    async latest(did: Did): Promise<{ path: string; size: number; mark: string } | undefined> {
-      const name = files.list(folderOf(did)).at(-1);
-      if (!name) return undefined;
-      const path = files.path(`${folderOf(did)}/${name}`);
-      return { path, size: (await stat(path)).size, mark: name.slice(16, 32) };
+    async latest(did: Did): Promise<{ file: StoredFile; mark: string } | undefined> {
+      const name = (await files.list(folderOf(did))).at(-1);
+      const file = name && (await files.find(`${folderOf(did)}/${name}`));
+      return file ? { file, mark: name.slice(16, 32) } : undefined;
     },
   };
 }

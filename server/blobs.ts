@@ -1,14 +1,13 @@
 /** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
-import { stat } from 'node:fs/promises';
 import type { Did } from '../src/foundation/records';
 import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
-import type { DiskFiles } from './diskFiles';
 import type { Settings } from './settings';
 import type { Connection, FrameHandlers } from './sockets';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import type { Files, StoredFile } from './store/files';
+import { one, type Store } from './store/store';
 import type { Switches } from './switches';
 
 /** One chunk of a file with its authentication tag. */
@@ -22,7 +21,7 @@ type Deps = {
   store: Store;
   disk: Disk;
   sources: Sources;
-  files: DiskFiles;
+  files: Files;
   settings: Settings;
   switches: Switches;
   now(): number;
@@ -34,31 +33,26 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
 export function createBlobs({ store, disk, sources, files, settings, switches, now, report }: Deps) {
-  const usage = store.read<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?');
-  const keep = store.write('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?)');
-  const forget = store.write('DELETE FROM files WHERE cid = ?');
-  const unwanted = store.read<{ cid: string; bytes: number }>(
-    'SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on',
-  );
-  const lastAsked = store.read<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?');
-  const asked = store.write('UPDATE files SET asked_on = ? WHERE cid = ?');
+  const { query } = store;
   const today = () => Math.floor(now() / DAY_MS);
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
 
-  const sizeOf = async (cid: string) =>
-    /^[0-9a-f]{64}$/.test(cid)
-      ? stat(files.path(pathOf(cid))).then(
-          ({ size }) => size,
-          () => undefined,
-        )
-      : undefined;
+  const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);
 
   /** Lets old files of this person go, if that is enough: the longest unasked first. */
   async function hasRoomFor(did: Did, bytes: number): Promise<boolean> {
-    let excess = usage.one(did)!.bytes + bytes - settings.blobQuotaBytes;
+    const used = await one(
+      query<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?', did),
+    );
+    let excess = used!.bytes + bytes - settings.blobQuotaBytes;
     if (excess <= 0) return true;
-    const going = unwanted.all(did, today() - WANTED_DAYS).filter((file) => {
+    const unwanted = await query<{ cid: string; bytes: number }>(
+      'SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on',
+      did,
+      today() - WANTED_DAYS,
+    );
+    const going = unwanted.filter((file) => {
       if (excess <= 0) return false;
       excess -= file.bytes;
       return true;
@@ -66,7 +60,7 @@ export function createBlobs({ store, disk, sources, files, settings, switches, n
     if (excess > 0) return false;
     for (const { cid } of going) {
       await files.remove(pathOf(cid));
-      forget(cid);
+      await query('DELETE FROM files WHERE cid = ?', cid);
     }
     return true;
   }
@@ -78,12 +72,19 @@ export function createBlobs({ store, disk, sources, files, settings, switches, n
     // Node skips whatever is not base64, so the text must come out again as it was.
     if (!bytes.length || bytes.toString('base64') !== base64) return reject('not base64');
     if (bytes.length > MOST_BYTES) return reject('too large');
-    if ((await sizeOf(cid)) !== bytes.length) {
+    if ((await find(cid))?.size !== bytes.length) {
       const { did } = connection;
       if (!(await hasRoomFor(did, bytes.length))) return reject(NO_ROOM.ofSender);
       if (!disk.hasRoomFor('files') || !sources.hasRoom(did, bytes.length)) return reject(NO_ROOM.ofGateway);
       await files.write([bytes], () => pathOf(cid));
-      keep(cid, did, bytes.length, today());
+      await query(
+        `INSERT INTO files (cid, did, bytes, asked_on) VALUES (?, ?, ?, ?)
+        ON CONFLICT (cid) DO UPDATE SET did = excluded.did, bytes = excluded.bytes, asked_on = excluded.asked_on`,
+        cid,
+        did,
+        bytes.length,
+        today(),
+      );
       sources.add(did, bytes.length);
       await store.committed();
     }
@@ -115,13 +116,14 @@ export function createBlobs({ store, disk, sources, files, settings, switches, n
 
   return {
     put,
-    /** Where the bytes lie, for somebody who asks for them; undefined for anything that is not here. */
-    async find(cid: string): Promise<{ path: string; size: number } | undefined> {
-      const size = await sizeOf(cid);
-      if (size === undefined) return undefined;
+    /** For somebody who asks for it; undefined for anything that is not here. */
+    async find(cid: string): Promise<StoredFile | undefined> {
+      const file = await find(cid);
+      if (!file) return undefined;
+      const known = await one(query<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?', cid));
       // One note a day is enough, and says less.
-      if ((lastAsked.one(cid)?.asked_on ?? Infinity) < today()) asked(today(), cid);
-      return { path: files.path(pathOf(cid)), size };
+      if (known && known.asked_on < today()) await query('UPDATE files SET asked_on = ? WHERE cid = ?', today(), cid);
+      return file;
     },
   };
 }

@@ -5,22 +5,15 @@ import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { FrameHandlers } from './sockets';
 import type { Sources } from './sources';
-import type { Store } from './store';
+import { one, type Store } from './store/store';
 
 const MOST_BYTES = 512 * 1024;
 const MOST_LOOKED_UP = 16;
 
 type Deps = { store: Store; disk: Disk; sources: Sources; now(): number };
 
-export function createBundles({ store, disk, sources, now }: Deps) {
-  const put = store.write('INSERT OR REPLACE INTO bundles VALUES (?, ?, ?)');
-  const sizeOf = store.read<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?');
-  const get = store.read<{ bundle: string }>('SELECT bundle FROM bundles WHERE did = ?');
-
-  /** As JSON text. */
-  const bundleOf = (did: Did | undefined) => did && get.one(did)?.bundle;
-
-  const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) => {
+export function createBundles({ store: { query, committed }, disk, sources, now }: Deps) {
+  const publish: FrameHandlers['PublishBundle'] = async (connection, { bundle }) => {
     const reject = (reason: string) => connection.send({ event: 'BUNDLE_REJECTED', reason });
     const key = readFields(bundle)?.identity_key;
     if (typeof key !== 'string' || key.toLowerCase() !== connection.identityKey)
@@ -28,26 +21,49 @@ export function createBundles({ store, disk, sources, now }: Deps) {
     const text = JSON.stringify(bundle);
     if (text.length > MOST_BYTES) return reject('the bundle is too large');
     const { did } = connection;
-    const old = sizeOf.one(did)?.bytes ?? 0;
+    const known = await one(
+      query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
+    );
+    const old = known?.bytes ?? 0;
     const added = text.length - old;
     // Whoever is here already goes on being reached.
     if (added > old && !(disk.hasRoomFor('mail') && sources.hasRoom(did, added)))
       return reject('the gateway has no room left');
-    put(did, text, now());
+    await query(
+      `INSERT INTO bundles (did, bundle, stored_at) VALUES (?, ?, ?)
+      ON CONFLICT (did) DO UPDATE SET bundle = excluded.bundle, stored_at = excluded.stored_at`,
+      did,
+      text,
+      now(),
+    );
     sources.add(did, added);
-    store.afterCommit(() => connection.send({ event: 'BUNDLE_STORED', did }));
+    await committed();
+    connection.send({ event: 'BUNDLE_STORED', did });
   };
+
+  /** As JSON text, by the DID. */
+  async function bundlesOf(dids: (Did | undefined)[]): Promise<Map<Did | undefined, string>> {
+    const rows = await query<{ did: Did; bundle: string }>(
+      'SELECT did, bundle FROM bundles WHERE did IN (SELECT value FROM json_each(?))',
+      JSON.stringify(dids.filter(Boolean)),
+    );
+    return new Map(rows.map(({ did, bundle }) => [did, bundle]));
+  }
 
   return {
     publish,
-    of: (did: string) => bundleOf(personDid(did)),
+    async of(did: string): Promise<string | undefined> {
+      const [bundle] = (await bundlesOf([personDid(did)])).values();
+      return bundle;
+    },
     /**
      * One entry per DID as it was asked, JSON text. Most of them are decoys, so an odd one is simply not found: an error would make the client ask for the real one alone.
      */
-    lookup(dids: unknown): string {
+    async lookup(dids: unknown): Promise<string> {
       const asked = Array.isArray(dids) ? dids.slice(0, MOST_LOOKED_UP) : [];
+      const bundles = await bundlesOf(asked.map(personDid));
       const results = asked.map((did) => {
-        const bundle = bundleOf(personDid(did));
+        const bundle = bundles.get(personDid(did));
         return `{"did":${JSON.stringify(readAsText(did) ?? '')},"found":${Boolean(bundle)}${bundle ? `,"bundle":${bundle}` : ''}}`;
       });
       return `{"results":[${results.join(',')}]}`;

@@ -12,7 +12,7 @@ import {
 import { normalizeDid, PERSON_DID, QUOR_DID_PREFIX } from '../src/foundation/did';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import type { Store } from './store';
+import { one, type Store } from './store/store';
 
 const TOKEN_DAYS = 30;
 
@@ -30,13 +30,13 @@ export const sha256 = (data: string | Uint8Array) => createHash('sha256').update
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, FINGERPRINT_LENGTH);
 export const FINGERPRINT_LENGTH = 12;
 
-export function secretFrom(store: Store, name: string, make: () => string): string {
-  const known = store.read<{ value: string }>('SELECT value FROM secrets WHERE name = ?').one(name);
+/** The same for all gateways on one database, whichever of them made it. */
+export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {
+  const find = () => one(query<{ value: string }>('SELECT value FROM secrets WHERE name = ?', name));
+  const known = await find();
   if (known) return known.value;
-  const value = make();
-  store.write('INSERT INTO secrets VALUES (?, ?)')(name, value);
-  store.commit();
-  return value;
+  await query('INSERT INTO secrets VALUES (?, ?) ON CONFLICT (name) DO NOTHING', name, make());
+  return (await find())!.value;
 }
 
 const didOfKey = (key: Uint8Array): Did => QUOR_DID_PREFIX + sha256(key).digest('hex').slice(0, 32);
@@ -93,8 +93,8 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
 }
 
 /** Made from a key of its own, so that clients can know the gateway again. */
-export function gatewayDid(store: Store): Did {
-  const key = secretFrom(store, 'gateway-key', () => {
+export async function gatewayDid(store: Store): Promise<Did> {
+  const key = await secretFrom(store, 'gateway-key', () => {
     // Not as key objects: Node 20 can hang for ever while it exports a new one as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
@@ -110,11 +110,8 @@ export function gatewayDid(store: Store): Did {
  * A token names its DID and its end, sealed with the gateway's secret. Nothing is stored, so a phone that reconnects
  * all day neither fills a table nor pushes out the token that its background service still holds.
  */
-export function createTokens(store: Store, now: () => number) {
-  const secret = Buffer.from(
-    secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')),
-    'hex',
-  );
+export async function createTokens(store: Store, now: () => number) {
+  const secret = Buffer.from(await secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')), 'hex');
   const seal = (text: string) => createHmac('sha256', secret).update(text).digest();
   return {
     issue(did: Did): string {
@@ -129,4 +126,4 @@ export function createTokens(store: Store, now: () => number) {
     },
   };
 }
-export type Tokens = ReturnType<typeof createTokens>;
+export type Tokens = Awaited<ReturnType<typeof createTokens>>;

@@ -1,7 +1,7 @@
 /** Short handles and the people they stand for. */
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
-import type { Store } from './store';
+import { one, type Query, type Store } from './store/store';
 
 export type Entry = { quor_id: string; did: Did; nickname: string; avatar: string };
 
@@ -23,38 +23,52 @@ export const plainText = (value: unknown, length: number): string =>
         .trimEnd()
     : '';
 
+export const findHandle = (query: Query, handle: unknown): Promise<Entry | undefined> =>
+  one(query('SELECT * FROM handles WHERE quor_id = ?', handleOf(handle) ?? ''));
+
 type Deps = { store: Store; now(): number };
 
-export function createDirectory({ store, now }: Deps) {
-  const byHandle = store.read<Entry>('SELECT * FROM handles WHERE quor_id = ?');
-  const byDid = store.read<Entry>('SELECT * FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT 1');
-  const byBeginning = store.read<{ did: Did }>('SELECT DISTINCT did FROM handles WHERE did >= ? AND did < ? LIMIT 2');
-  const put = store.write('INSERT OR REPLACE INTO handles VALUES (?, ?, ?, ?, ?)');
-  // The handle of a vault copy is kept: with it and the password its owner comes back.
-  const releaseOldest = store.write(`
-    DELETE FROM handles WHERE did = ? AND quor_id IN (
-      SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT -1 OFFSET ${MOST_PER_PERSON}
-    ) AND quor_id NOT IN (SELECT quor_id FROM vault_copies WHERE replaced_at IS NULL)`);
-
-  const find = (handle: unknown): Entry | undefined => byHandle.one(handleOf(handle) ?? '');
-  const ofDid = (did: unknown): Entry | undefined => byDid.one(personDid(did) ?? '');
+export function createDirectory({ store: { query }, now }: Deps) {
+  const find = (handle: unknown) => findHandle(query, handle);
+  const ofDid = (did: unknown): Promise<Entry | undefined> =>
+    one(query('SELECT * FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT 1', personDid(did) ?? ''));
 
   return {
     find,
     ofDid,
     /** Exact, or a beginning of a DID that fits one person only: a near match would befriend the wrong one. */
-    search(term: string): Entry | undefined {
-      const exact = find(term) ?? ofDid(term);
+    async search(term: string): Promise<Entry | undefined> {
+      const exact = (await find(term)) ?? (await ofDid(term));
       const digits = /^@*(?:did:quor:)?([0-9a-f]{8,32})$/i.exec(term.trim())?.[1]?.toLowerCase();
       if (exact || !digits) return exact;
-      const fitting = byBeginning.all(`did:quor:${digits}`, `did:quor:${digits}~`);
+      const fitting = await query<{ did: Did }>(
+        'SELECT DISTINCT did FROM handles WHERE did >= ? AND did < ? LIMIT 2',
+        `did:quor:${digits}`,
+        `did:quor:${digits}~`,
+      );
       return fitting.length === 1 ? ofDid(fitting[0]!.did) : undefined;
     },
-    register(did: Did, handle: string, nickname: unknown, avatar: unknown): 'registered' | 'taken' {
-      const owner = byHandle.one(handle)?.did;
-      if (owner && owner !== did) return 'taken';
-      put(handle, did, plainText(nickname, 24) || handle, plainText(avatar, 8), now());
-      releaseOldest(did, did);
+    async register(did: Did, handle: string, nickname: unknown, avatar: unknown): Promise<'registered' | 'taken'> {
+      const registered = await query(
+        `INSERT INTO handles (quor_id, did, nickname, avatar, registered_at) VALUES (?, ?, ?, ?, ?)
+        ON CONFLICT (quor_id) DO UPDATE
+        SET nickname = excluded.nickname, avatar = excluded.avatar, registered_at = excluded.registered_at
+        WHERE handles.did = excluded.did RETURNING quor_id`,
+        handle,
+        did,
+        plainText(nickname, 24) || handle,
+        plainText(avatar, 8),
+        now(),
+      );
+      if (!registered.length) return 'taken';
+      // The handle of a vault copy is kept: with it and the password its owner comes back.
+      await query(
+        `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (
+          SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MOST_PER_PERSON}
+        ) AND quor_id NOT IN (SELECT quor_id FROM vault_copies WHERE replaced_at IS NULL)`,
+        did,
+        did,
+      );
       return 'registered';
     },
   };

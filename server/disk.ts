@@ -2,7 +2,7 @@
 import { statfsSync } from 'node:fs';
 import type { Allowances } from './allowances';
 import type { Settings } from './settings';
-import type { Store } from './store';
+import type { Sqlite } from './store/sqlite/sqliteStore';
 
 /** Of `reservedBytes`, so much has to be left for what comes in. */
 const left = {
@@ -20,17 +20,24 @@ const troubles = [
   ['live', 'all mail is refused'],
 ] as const;
 
-export type Disk = { hasRoomFor(what: keyof typeof left): boolean; freeBytes(): number };
+export type Disk = {
+  hasRoomFor(what: keyof typeof left): boolean;
+  /** As of the last look. Undefined where nobody here can look. */
+  freeBytes(): number | undefined;
+};
+
+/** That of a database elsewhere. When it is full, the database refuses what comes, and people send it again. */
+export const unseenDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type Deps = {
   dataDir: string;
   settings: Settings;
-  store: Pick<Store, 'spareBytes'>;
+  sqlite: Pick<Sqlite, 'spareBytes'>;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
 };
 
-export function createDisk({ dataDir, settings, store, allowances, say }: Deps): Disk {
+export function createDisk({ dataDir, settings, sqlite, allowances, say }: Deps): Disk {
   let lookedAt = 0;
   let freeBytes = 0;
   /** How many of the troubles the log has named. */
@@ -38,7 +45,7 @@ export function createDisk({ dataDir, settings, store, allowances, say }: Deps):
 
   const has = (what: keyof typeof left, bytes: number) => bytes >= settings.reservedBytes * left[what];
   const hasRoomFor = (what: keyof typeof left, free = freeBytes) =>
-    has(what, free) || (what === 'mail' && has('live', free) && has('mail', free + store.spareBytes()));
+    has(what, free) || (what === 'mail' && has('live', free) && has('mail', free + sqlite.spareBytes()));
 
   function look() {
     lookedAt = performance.now();
@@ -62,7 +69,6 @@ export function createDisk({ dataDir, settings, store, allowances, say }: Deps):
       if (performance.now() - lookedAt > LOOK_EVERY_MS) look();
       return hasRoomFor(what);
     },
-    /** As of the last look. */
     freeBytes: () => freeBytes,
   };
 }

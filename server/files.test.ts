@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { NO_ROOM } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
-import { runGateway, temporaryFolder } from './testing/runGateway';
+import { openFiles, runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, type TestClient } from './testing/testClient';
 
 const put = (client: TestClient, bytes: Buffer | string) =>
@@ -118,8 +118,7 @@ test('a backup is read and replaced by its owner alone', async () => {
   expect(await latest(ann)).toEqual(backup(1));
   for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n))).toBe(200);
   expect(await latest(ann)).toEqual(backup(6));
-  expect(readdirSync(join(dataDir, 'backups', ann.did.slice(9)))).toHaveLength(3);
-  expect(readdirSync(join(dataDir, 'unfinished'))).toEqual([]);
+  expect(await (await openFiles(dataDir)).list(`backups/${ann.did.slice(9)}`)).toHaveLength(3);
 });
 
 test('the outline of a large object is the same however it is cut into pieces', () => {

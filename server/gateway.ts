@@ -19,24 +19,26 @@ import { createBlobs } from './blobs';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createTokens, gatewayDid } from './credentials';
-import { createDelivery } from './delivery';
 import { createDirectory } from './directory';
-import { createDisk } from './disk';
-import { createDiskFiles } from './diskFiles';
+import { createDisk, unseenDisk } from './disk';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
 import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
-import { createMailbox } from './mailbox';
+import { createDelivery } from './mail/delivery';
+import { createMailbox } from './mail/mailbox';
+import { createRelay } from './mail/relay';
 import { createMeetings } from './meetings';
+import { createOtherDevices } from './otherDevices';
 import { createPresence } from './presence';
 import { createPush } from './push';
-import { createRelay } from './relay';
 import { createRoutes } from './routes';
 import { defaultSettings, projectRoot, type Settings } from './settings';
+import { noSiblings } from './siblings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
 import { createStaticFiles } from './staticFiles';
-import { createStore } from './store';
+import { createDiskFiles } from './store/diskFiles';
+import { openSqlite, storeIn } from './store/sqlite/sqliteStore';
 import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
@@ -75,8 +77,8 @@ export type Gateway = {
   settings: Settings;
   /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
   cut(did?: Did): void;
-  /** Moves the gateway's clock forward and does at once what has become due. */
-  advance(ms: number): void;
+  /** Moves the gateway's clock forward and does at once what has become due. Resolves when that is done. */
+  advance(ms: number): Promise<void>;
   /** Everything accepted is on disk when this has resolved. */
   stop(): Promise<void>;
 };
@@ -119,14 +121,31 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   const report = (event: string, error: unknown) => {
     const { code, message = String(error) } = error as { code?: string; message?: string };
-    if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message}`);
+    if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);
   };
 
   let sockets!: Sockets;
-  const common = { settings, now, report, say, sockets: () => sockets, switches: createSwitches() };
+  const common = {
+    settings,
+    now,
+    report,
+    say,
+    sockets: () => sockets,
+    switches: createSwitches(settings.peers.filter((one) => one !== settings.publicOrigin)),
+  };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
-  const store = createStore({
+  const shared = settings.databaseUrl
+    ? // Fetched when it is wanted: a gateway alone is smaller without it.
+      await (await import('./store/postgres/sharedDatabase')).joinSharedDatabase({
+        ...common,
+        url: settings.databaseUrl,
+        chores,
+      })
+    : undefined;
+  // What several gateways date has to agree.
+  clockOffset = shared?.clockAheadMs ?? 0;
+  const sqlite = openSqlite({
     path: join(settings.dataDir, 'gateway.db'),
     durable: !temporary,
     // Clients come back at once and repeat whatever they had no receipt for.
@@ -142,24 +161,27 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   });
   chores.every(JOURNAL_MS, () => {
     // On a full disk the journal's own room is the last there is.
-    if (disk.hasRoomFor('files')) store.clearJournal();
+    if (disk.hasRoomFor('files')) sqlite.clearJournal();
   });
+  const store = shared?.store ?? storeIn(sqlite);
   const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...common, store, sources, chores });
-  const disk = createDisk({ ...common, dataDir: settings.dataDir, store, allowances });
-  const base = { ...common, store, chores, sources, allowances, disk };
-  const files = createDiskFiles(settings.dataDir, !temporary);
-  const tokens = createTokens(store, now);
-  const did = gatewayDid(store);
+  const allowances = createAllowances({ ...common, sqlite, sources, chores });
+  const disk = shared ? unseenDisk : createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances });
+  const siblings = shared?.siblings ?? noSiblings(store);
+  const files = shared?.files ?? createDiskFiles(settings.dataDir, !temporary);
+  const base = { ...common, store, siblings, files, sqlite, chores, sources, allowances, disk };
+  const tokens = await createTokens(store, now);
+  const did = await gatewayDid(store);
   const mailbox = createMailbox(base);
   const delivery = createDelivery({ ...base, mailbox });
-  const push = createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
+  const push = await createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
   const alerts = createAlerts({ ...base, push });
   const groups = createGroups(base);
   const presence = createPresence(base);
   const meetings = createMeetings(base);
+  const otherDevices = createOtherDevices(base);
   const bundles = createBundles(base);
-  const blobs = createBlobs({ ...base, files });
+  const blobs = createBlobs(base);
   const directory = createDirectory(base);
   const intake = createIntake();
   const frames: ReceivedFrame[] = [];
@@ -177,11 +199,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         sources.met(connection.did, address);
         alerts.present(connection.did);
         delivery.begin(connection);
+        otherDevices.joined(connection);
       },
       onClosed(connection) {
         delivery.end(connection);
         presence.left(connection);
         meetings.left(connection);
+        otherDevices.left(connection);
       },
     },
     {
@@ -190,9 +214,11 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         // Clients take the pong as the receipt for everything they sent before.
-        const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
-        const pong = { client_timestamp: Number(client_timestamp), ...named };
-        store.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
+        connection.whenDone(() => {
+          const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
+          const pong = { client_timestamp: Number(client_timestamp), ...named };
+          sqlite.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
+        });
       },
       PublishBundle: bundles.publish,
       PutBlob: blobs.put,
@@ -230,6 +256,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }
     return readAddress(remoteAddress, forwardedFor);
   };
+  // Whoever is told of the gateway's keys from now on finds them again.
+  await store.committed();
   const stun = await startStun(settings.turnUrls.length ? 0 : settings.stunPort, say);
   const { handle, greet, letGo } = createHttp({
     routes: createRoutes({
@@ -237,13 +265,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       gatewayDid: did,
       version: JSON.parse(readFileSync(join(projectRoot(), 'package.json'), 'utf8')).version,
       alerts,
-      backups: createBackups({ ...base, files }),
+      backups: createBackups(base),
       blobs,
       bundles,
       directory,
       push,
       accountPeople: createAccountPeople(base),
-      vaultCopies: createVaultCopies({ ...base, directory }),
+      vaultCopies: createVaultCopies(base),
       notice: () => notice,
       stunPort: () => stun.port,
     }),
@@ -295,7 +323,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     } catch (error) {
       chores.stop();
       stun.stop();
-      store.close();
+      sqlite.close();
+      await shared?.leave();
       throw error;
     }
     if (packBest) void staticFiles.prepare();
@@ -315,7 +344,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     cut: (one) => sockets.cut(one),
     advance(ms) {
       clockOffset += ms;
-      chores.run();
+      return chores.run();
     },
     async stop() {
       chores.stop();
@@ -329,7 +358,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       }
       server.off('upgrade', upgrade);
       allowances.save();
-      store.close();
+      sqlite.close();
+      await shared?.leave();
       if (temporary) rmSync(temporary, { recursive: true, force: true });
     },
   };

@@ -1,11 +1,11 @@
 /** Requests and answers: a table of routes, bodies within limits, the same headers for everybody. */
-import { createReadStream } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createQuota, type Intake, plainAddress } from './limits';
+import type { StoredFile } from './store/files';
 
 export type Ask = {
   /** What stands in the place of "*" in the route's path. */
@@ -24,7 +24,7 @@ export type Answer = {
   /** Sent as JSON, unless there is a body or a file. */
   json?: unknown;
   body?: string | Buffer;
-  file?: { path: string; size: number };
+  file?: StoredFile;
 };
 export type Route = {
   method: 'GET' | 'POST';
@@ -154,7 +154,7 @@ export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now
       ...(status === 204 || status === 304 ? {} : { 'Content-Length': length }),
       ...answer.headers,
     });
-    if (file && request.method !== 'HEAD') await pipeline(createReadStream(file.path), response);
+    if (file && request.method !== 'HEAD') await pipeline(file.read(), response);
     else response.end(request.method === 'HEAD' ? undefined : body);
   }
 

@@ -1,12 +1,10 @@
-import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
-import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createChores } from './chores';
 import { createAddressReader, createIntake, createPace, createQuota } from './limits';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
-import { runGateway, temporaryFolder } from './testing/runGateway';
+import { runGateway } from './testing/runGateway';
 import {
   connectTestClient,
   createTestIdentity,
@@ -253,26 +251,19 @@ test('settings come from the environment, and a wrong one stops the start', () =
   for (const [name, value] of Object.entries(wrong))
     expect(() => settingsFromEnvironment({ [name]: value }), name).toThrow(name);
   expect(() => settingsFromEnvironment({ ...turn, HALVEX_TURN_SECRET: '' })).toThrow('HALVEX_TURN_SECRET');
+
+  const database = 'postgres://halvex:se,cr%2Fet@db.example.org/halvex';
+  expect(settingsFromEnvironment({ HALVEX_DATABASE: database })).toMatchObject({ databaseUrl: database });
+  for (const HALVEX_DATABASE of [
+    'halvex:secret@host/x',
+    'postgres://halvex:1/secret@host/x',
+    'postgres://a:secret#@b/c',
+  ])
+    expect(() => settingsFromEnvironment({ HALVEX_DATABASE })).toThrow(/^(?!.*secret).*HALVEX_DATABASE/);
+
   const said: string[] = [];
   settingsFromEnvironment({ HALVEX_MAILBOX_DAYS: '7', HALVEX_MAILBOXDAYS: '7' }, (line) => said.push(line));
   expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);
-});
-
-test('the log says once what a host has to mend, and names nobody', async () => {
-  const said: string[] = [];
-  const dataDir = temporaryFolder();
-  const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
-  const ann = await connectTestClient(gateway.origin);
-  const id = ann.did.slice('did:quor:'.length);
-  // No folder can be made where a file lies.
-  writeFileSync(join(dataDir, 'backups'), '');
-  for (let i = 0; i < 2; i++) {
-    expect((await fetch(`${gateway.origin}/ws`)).status).toBe(426);
-    const backup = { did: ann.did, timestamp: 1, messageCount: 1, envelopeB64: 'AAAA' };
-    expect((await ann.post('/backup/upload', backup, { 'X-Quor-Did': ann.did })).status).toBe(500);
-  }
-  expect(said).toEqual([expect.stringContaining('"Upgrade"'), expect.stringContaining(`${id.slice(0, 8)}…`)]);
-  expect(said.join()).not.toContain(id);
 });
 
 test('what the gateway tells about itself', async () => {

@@ -85,7 +85,8 @@ test('a message to a group is filed under the group, if its writer belongs to it
     });
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
-  expect((await Promise.all(wakes)).map(({ sender_did }) => sender_did)).toEqual([group, ann.did, group]);
+  const threads = (await Promise.all(wakes)).map(({ sender_did }) => sender_did);
+  expect(threads.sort()).toEqual([group, group, ann.did].sort());
 });
 
 test('a phone belongs to the last who subscribed it, until it is gone', async () => {
@@ -176,7 +177,8 @@ test('a call rings until it is answered, given up or too old', async () => {
   await signal('c1', 'ice');
   const [first, ...more] = await aMinuteLater();
   expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
-  expect(more).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
+  // Each has a connection of its own, so they need not arrive as they left.
+  expect(more.sort((a, b) => Number(a.p) - Number(b.p))).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
   await signal('c2', 'invite');
   await signal('c2', 'cancel');
   expect(await aMinuteLater()).toHaveLength(9);

@@ -10,7 +10,7 @@ import type { Did } from '../src/foundation/records';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './limits';
 import type { Settings } from './settings';
-import type { Store } from './store';
+import type { Store } from './store/store';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
@@ -49,25 +49,21 @@ const publicLookup: LookupFunction = (host, options, callback) =>
     else callback(null, list[0]!.address, list[0]!.family);
   });
 
-export function createPush({ store, settings, publicOrigin, allowLoopback, now, report }: Deps) {
+export async function createPush({ store, settings, publicOrigin, allowLoopback, now, report }: Deps) {
+  const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
-    secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
+    await secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
   );
   const subject = publicOrigin?.startsWith('https://') ? publicOrigin : 'mailto:gateway@halvex.invalid';
 
-  const upsert = store.write(`
-    INSERT INTO subscriptions VALUES (?, ?, ?, ?, ?) ON CONFLICT (endpoint)
-    DO UPDATE SET did = excluded.did, p256dh = excluded.p256dh, auth = excluded.auth, subscribed_at = excluded.subscribed_at`);
-  const removeOldest = store.write(`
-    DELETE FROM subscriptions WHERE did = ? AND endpoint NOT IN
-      (SELECT endpoint FROM subscriptions WHERE did = ? ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`);
-  const removeEndpoint = store.write('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?');
-  const removeAll = store.write('DELETE FROM subscriptions WHERE did = ?');
-  const of = store.read<Subscription>('SELECT * FROM subscriptions WHERE did = ?');
+  const removeEndpoint = (endpoint: string, did: Did) =>
+    query('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?', endpoint, did);
+  const of = (did: Did) => query<Subscription>('SELECT * FROM subscriptions WHERE did = ?', did);
 
   const queue: (() => Promise<void>)[] = [];
   let running = 0;
+  let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
@@ -102,7 +98,7 @@ export function createPush({ store, settings, publicOrigin, allowLoopback, now, 
       request.on('error', reject);
       request.end(details.body);
     });
-    if (status === 404 || status === 410) removeEndpoint(endpoint, did);
+    if (status === 404 || status === 410) await removeEndpoint(endpoint, did);
     else if (status >= 400) report('push refused', status);
   }
 
@@ -122,28 +118,47 @@ export function createPush({ store, settings, publicOrigin, allowLoopback, now, 
     publicKey: keys.publicKey,
 
     /** False when the subscription is not usable. An endpoint belongs to the last person who subscribed it. */
-    subscribe(did: Did, subscription: unknown): boolean {
+    async subscribe(did: Did, subscription: unknown): Promise<boolean> {
       const endpoint = readFields(subscription)?.endpoint;
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return false;
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16) return false;
-      upsert(endpoint, did, p256dh, auth, now());
-      removeOldest(did, did);
+      await query(
+        `INSERT INTO subscriptions (endpoint, did, p256dh, auth, subscribed_at) VALUES (?, ?, ?, ?, ?)
+        ON CONFLICT (endpoint) DO UPDATE
+        SET did = excluded.did, p256dh = excluded.p256dh, auth = excluded.auth, subscribed_at = excluded.subscribed_at`,
+        endpoint,
+        did,
+        p256dh,
+        auth,
+        now(),
+      );
+      await query(
+        `DELETE FROM subscriptions WHERE did = ? AND endpoint NOT IN
+          (SELECT endpoint FROM subscriptions WHERE did = ? ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`,
+        did,
+        did,
+      );
       return true;
     },
 
-    unsubscribe(did: Did, endpoint: unknown) {
-      if (typeof endpoint === 'string') removeEndpoint(endpoint, did);
-      else removeAll(did);
+    async unsubscribe(did: Did, endpoint: unknown) {
+      if (typeof endpoint === 'string') await removeEndpoint(endpoint, did);
+      else await query('DELETE FROM subscriptions WHERE did = ?', did);
     },
 
-    reaches: (did: Did) => of.all(did).length > 0,
+    reaches: async (did: Did) => (await of(did)).length > 0,
 
+    /** In the order of the calls. */
     send(did: Did, body: PushBody, topic: string) {
-      if (queue.length >= MOST_WAITING) return;
-      for (const subscription of of.all(did)) queue.push(() => post(subscription, body, topic));
-      next();
+      looked = looked
+        .then(async () => {
+          if (queue.length >= MOST_WAITING) return;
+          for (const subscription of await of(did)) queue.push(() => post(subscription, body, topic));
+          next();
+        })
+        .catch((error) => report('push failed', error));
     },
   };
 }
-export type Push = ReturnType<typeof createPush>;
+export type Push = Awaited<ReturnType<typeof createPush>>;

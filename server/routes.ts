@@ -14,7 +14,7 @@ import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import { createQuota } from './limits';
 import type { Push } from './push';
 import type { Settings } from './settings';
-import type { Store } from './store';
+import type { Store } from './store/store';
 import type { Switches } from './switches';
 import type { VaultCopies } from './vaultCopies';
 
@@ -98,10 +98,10 @@ export function createRoutes(deps: Deps): Route[] {
   async function latestBackup(ask: Ask): Promise<Answer> {
     const did = proven(ask, ask.query.get('did'));
     if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
-    const file = await backups.latest(did);
-    if (!file) return refuse(404, 'no backup');
+    const latest = await backups.latest(did);
+    if (!latest) return refuse(404, 'no backup');
     const headers = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' };
-    return { file, headers: { ...headers, ETag: `"${file.mark}"` } };
+    return { file: latest.file, headers: { ...headers, ETag: `"${latest.mark}"` } };
   }
 
   async function uploadBackup(ask: Ask): Promise<Answer> {
@@ -129,7 +129,7 @@ export function createRoutes(deps: Deps): Route[] {
   }
 
   const unprovenCopies = createQuota(MOST_UNPROVEN_COPIES, 3_600_000, now);
-  function putVault({ body, bearer, address }: Ask): Answer | Promise<Answer> {
+  async function putVault({ body, bearer, address }: Ask): Promise<Answer> {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
     const handle = handleOf(body.quor_id);
@@ -138,56 +138,56 @@ export function createRoutes(deps: Deps): Route[] {
       return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const passwordSetAt = readNumber(body.password_set_at);
-    const filed = vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
+    const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (filed === 'filed') return done();
     return refuse({ taken: 409, unproven: 401, 'another password': 412, 'no room left': 507 }[filed], filed);
   }
 
-  function fetchVault({ body, address }: Ask): Answer {
+  async function fetchVault({ body, address }: Ask): Promise<Answer> {
     const { auth_token: token } = body;
     const handle = handleOf(body.quor_id);
-    const copy = handle && typeof token === 'string' ? vaultCopies.fetch(handle, token, address) : 'none';
+    const copy = handle && typeof token === 'string' ? await vaultCopies.fetch(handle, token, address) : 'none';
     if (typeof copy === 'object') return { json: { ok: true, ...copy } };
     return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
   }
 
-  function people({ bearer, query }: Ask): Answer {
+  async function people({ bearer, query }: Ask): Promise<Answer> {
     if (bearer === undefined) return unproven;
-    const found = accountPeople.find(bearer, Number(query.get('rev')));
+    const found = await accountPeople.find(bearer, Number(query.get('rev')));
     return found
       ? { json: found }
-      : { status: 404, json: { error: 'none', former_copy: vaultCopies.withFriends(bearer) } };
+      : { status: 404, json: { error: 'none', former_copy: await vaultCopies.withFriends(bearer) } };
   }
 
-  function putPeople({ bearer, body }: Ask): Answer | Promise<Answer> {
+  async function putPeople({ bearer, body }: Ask): Promise<Answer> {
     if (bearer === undefined) return unproven;
     const base = readNumber(body.base);
     if (base === undefined || typeof body.sealed !== 'string' || !body.sealed) return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
-    const filed = accountPeople.put(bearer, base, body.sealed);
+    const filed = await accountPeople.put(bearer, base, body.sealed);
     if (filed === 'no room left') return refuse(507, filed);
     return filed === 'older' ? refuse(412, 'there is a newer one') : done({ json: filed });
   }
 
-  function register(ask: Ask): Answer | Promise<Answer> {
+  async function register(ask: Ask): Promise<Answer> {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
     const handle = handleOf(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
-    return directory.register(did, handle, nickname, avatar) === 'taken' ? refuse(409, 'taken') : done();
+    return (await directory.register(did, handle, nickname, avatar)) === 'taken' ? refuse(409, 'taken') : done();
   }
 
-  function subscribe(ask: Ask): Answer | Promise<Answer> {
+  async function subscribe(ask: Ask): Promise<Answer> {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
-    return push.subscribe(did, ask.body.subscription) ? done() : refuse(400, 'not a usable push subscription');
+    return (await push.subscribe(did, ask.body.subscription)) ? done() : refuse(400, 'not a usable push subscription');
   }
 
-  function unsubscribe(ask: Ask): Answer | Promise<Answer> {
+  async function unsubscribe(ask: Ask): Promise<Answer> {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
-    push.unsubscribe(did, ask.body.endpoint);
+    await push.unsubscribe(did, ask.body.endpoint);
     return done();
   }
 
@@ -214,17 +214,17 @@ export function createRoutes(deps: Deps): Route[] {
       return { json: { maintenance_mode: notice !== '', maintenance_notice: notice } };
     }),
 
-    limited(post('/prekeys/lookup', ({ body }) => json(bundles.lookup(body.dids)))),
+    limited(post('/prekeys/lookup', async ({ body }) => json(await bundles.lookup(body.dids)))),
     limited(
-      get('/prekeys/*', ({ name }) => {
-        const bundle = bundles.of(name);
+      get('/prekeys/*', async ({ name }) => {
+        const bundle = await bundles.of(name);
         return bundle ? json(bundle) : refuse(404, 'not found');
       }),
     ),
 
-    limited(get('/quorid/*', ({ name }) => found(directory.find(name)))),
-    limited(get('/quorid/by-did/*', ({ name }) => found(directory.ofDid(name)))),
-    limited(get('/quorid/search/*', ({ name }) => found(directory.search(name)))),
+    limited(get('/quorid/*', async ({ name }) => found(await directory.find(name)))),
+    limited(get('/quorid/by-did/*', async ({ name }) => found(await directory.ofDid(name)))),
+    limited(get('/quorid/search/*', async ({ name }) => found(await directory.search(name)))),
     limited(post('/quorid/register', register)),
     limited(post('/quorid/vault/put', putVault, MOST_VAULT_BYTES)),
     post('/quorid/vault/fetch', fetchVault),

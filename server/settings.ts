@@ -9,8 +9,14 @@ export type Settings = {
   port: number;
   /** Address to listen on; absent means all of them. */
   host?: string;
-  /** Everything the gateway keeps: its key, mail, key bundles, files, backups. */
+  /** Everything the gateway keeps: its key, mail, key bundles, files, backups. With `databaseUrl` only what is its own. */
   dataDir: string;
+  /** "postgres://…", which keeps all of that for several gateways that serve the same people. */
+  databaseUrl?: string;
+  /** Under which addresses people reach the others, if each has one of its own. */
+  peers: string[];
+  /** How many processes of this machine serve people. More than one takes `databaseUrl`. */
+  processes: number;
   /** The built page. */
   appDir: string;
   /** Where people reach this gateway from outside, for example "https://chat.example.org". */
@@ -53,10 +59,19 @@ const MB = 1024 * 1024;
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 
+/** Its password stands in it, so nothing may show it. With "@", "/" or "#" as they are, a part of it would pass for a host. */
+function isDatabase(url: string): boolean {
+  if (!/^postgres(ql)?:\/\/./.test(url) || !URL.canParse(url)) return false;
+  const { pathname, search, hash } = new URL(url);
+  return !hash && !`${pathname}${search}`.includes('@');
+}
+
 export const defaultSettings = (root = projectRoot()): Settings => ({
   port: 8787,
   dataDir: join(root, 'data'),
   appDir: join(root, 'build', 'app'),
+  peers: [],
+  processes: 1,
   trustedProxies: [],
   turnUrls: [],
   stunPort: 3478,
@@ -103,6 +118,9 @@ export function settingsFromEnvironment(
     port: number('PORT', usual.port, 1, 0, 65_535),
     host: text('HOST'),
     dataDir: folder('HALVEX_DATA', usual.dataDir),
+    databaseUrl: text('HALVEX_DATABASE'),
+    peers: list('HALVEX_PEERS', isOrigin, 'https://second.example.org').map((entry) => entry.replace(/\/+$/, '')),
+    processes: number('HALVEX_PROCESSES', usual.processes, 1, 1, 256),
     appDir: folder('HALVEX_APP', usual.appDir),
     publicOrigin: list('HALVEX_ORIGIN', isOrigin, 'https://chat.example.org')[0]?.replace(/\/+$/, ''),
     trustedProxies: list('HALVEX_TRUSTED_PROXY', isNetwork, '127.0.0.1 or 10.0.0.0/8'),
@@ -120,6 +138,12 @@ export function settingsFromEnvironment(
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
     reservedBytes: number('HALVEX_RESERVED_MB', usual.reservedBytes, MB, 0),
   };
+  if (settings.databaseUrl && !isDatabase(settings.databaseUrl))
+    throw new Error(
+      'HALVEX_DATABASE must look like postgres://user:password@host/halvex. In the password write / as %2F, @ as %40, # as %23',
+    );
+  if (!settings.databaseUrl && (settings.processes > 1 || settings.peers.length))
+    throw new Error('HALVEX_DATABASE is missing: only gateways on one PostgreSQL can serve the same people');
   if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))
     throw new Error('HALVEX_TURN_SECRET is missing: browsers refuse the relay of HALVEX_TURN_URL without it');
   // Only a word, since container systems add names of their own.

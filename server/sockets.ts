@@ -12,10 +12,13 @@ import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import { createPace, type Intake } from './limits';
 import type { Settings } from './settings';
+import type { Siblings } from './siblings';
 import type { Switches } from './switches';
 import { createTurns } from './turns';
 
 export type Connection = {
+  /** No other one has it, on none of the gateways. */
+  readonly name: string;
   /** The only identity that counts from the login on, whatever a later frame says. */
   readonly did: Did;
   /** 64 hex digits. */
@@ -33,18 +36,26 @@ export type Connection = {
   next(piece: () => void): void;
   /** The frame at hand was a mere repeat. */
   giveBack(): void;
+  /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
+  whenDone(then: () => void): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
   cut(): void;
 };
 
-/** The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. */
+/** Where the connection of this name is. */
+export const gatewayOf = (name: string) => name.slice(0, name.indexOf(':'));
+
+/**
+ * The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. The next frame does not wait for
+ * a promise, but the answer to a heartbeat does (`whenDone`). When it fails the connection is cut, so that the app sends again.
+ */
 export type FrameHandlers = {
   [A in Exclude<GatewayAction['action'], 'Auth'>]: (
     connection: Connection,
     data: Fields,
     envelopeText?: string,
-  ) => void;
+  ) => void | Promise<void>;
 };
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
@@ -55,6 +66,7 @@ type Deps = {
   intake: Intake;
   tokens: Tokens;
   gatewayDid: Did;
+  siblings: Pick<Siblings, 'own'>;
   now(): number;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
@@ -72,6 +84,8 @@ const BYTES_AS_LONG = 8_192;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
+/** Frames of one connection that the database still works on. Until there are fewer, no more are read. */
+const MOST_UNDONE = 500;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Pings and pongs that come at once. Clients send one in many seconds. */
@@ -80,7 +94,6 @@ const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
 const PING_MS = 20_000;
-const CONFLICT_PING_MS = 3_000;
 /** Less than clients put up with silence. */
 const RECEIVING_MS = 5_000;
 const FAREWELL_MS = 1_000;
@@ -105,6 +118,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     autoPong: false,
   });
   const online = new Map<Did, Set<Connection>>();
+  const named = new Map<string, Connection>();
+  let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = new Map<string, number>();
 
@@ -179,10 +194,33 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let lastAsked: Buffer | undefined;
     let controls = 0;
     let pause: ReturnType<typeof setTimeout> | undefined;
+    let undone = 0;
+    let allDone: Promise<void> | undefined;
 
     function read() {
-      if (pause || line.waits()) socket.pause();
+      if (pause || line.waits() || undone >= MOST_UNDONE) socket.pause();
       else socket.resume();
+    }
+
+    async function follow(answer: Promise<void>, bytes: number) {
+      const part = deps.intake.open(address, cut);
+      part.add(bytes);
+      if (++undone === MOST_UNDONE) read();
+      try {
+        await answer;
+      } catch (error) {
+        deps.report('frame failed', error);
+        cut();
+      }
+      part.end();
+      if (undone-- === MOST_UNDONE) read();
+    }
+
+    function finishLater(answer: Promise<void>, bytes: number) {
+      const all = Promise.all([allDone, follow(answer, bytes)]).then(() => {
+        if (allDone === all) allDone = undefined;
+      });
+      allDone = all;
     }
 
     const sendText = (text: string | Buffer) => {
@@ -200,12 +238,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if ('reason' in proof) return send({ event: 'AUTH_FAIL', reason: proof.reason });
       const connection: Connection = {
         ...proof,
+        name: `${deps.siblings.own}:${++logins}`,
         device: readText(readFields(data)?.device, 100),
         send,
         sendText,
         spend,
         next: (piece) => line.next(guard(piece)),
         giveBack: pace.giveBack,
+        whenDone: (then) => void (allDone ? allDone.then(guard(then)) : then()),
         backlog: () => socket.bufferedAmount,
         cut,
         ping(then) {
@@ -221,9 +261,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const others = [...(online.get(proof.did) ?? [])];
       if (others.length >= MOST_PLACES) others.shift()!.cut();
       online.set(proof.did, new Set([...others, connection]));
-      // Another tab of this browser is about to close its socket, or cannot since it is frozen.
-      const elsewhere = others.filter(({ device }) => !device || device !== connection.device);
-      warnOfOthers(connection, elsewhere);
+      named.set(connection.name, connection);
       deps.onLogin(connection, address);
     }
 
@@ -270,7 +308,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       deps.onFrame?.({ did: connection?.did, action, data });
       if (action === 'Auth') return login(data);
       if (!connection || !Object.hasOwn(handlers, action)) return;
-      handlers[action as keyof FrameHandlers](connection, data, envelopeText);
+      const answer = handlers[action as keyof FrameHandlers](connection, data, envelopeText);
+      if (answer) finishLater(answer, raw.length);
     }
 
     sockets.set(socket, state);
@@ -300,7 +339,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const rest = online.get(connection.did);
       rest?.delete(connection);
       if (!rest?.size) online.delete(connection.did);
-      else tellWhoIsLeft(connection, [...rest]);
+      named.delete(connection.name);
       deps.onClosed(connection);
     });
     socket.on('close', () => {
@@ -309,25 +348,6 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       line.end(leave);
     });
     send({ event: 'AUTH_CHALLENGE', ...challenge });
-  }
-
-  /** A phone that changed networks leaves a dead socket behind, so only those count that answer. */
-  function warnOfOthers(connection: Connection, others: Connection[]) {
-    const askedAt = now();
-    let active = 1;
-    for (const other of others)
-      other.ping(() => {
-        if (now() - askedAt > CONFLICT_PING_MS) return;
-        active++;
-        for (const one of [connection, other]) one.send({ event: 'MULTI_SESSION_CONFLICT', active_count: active });
-      });
-  }
-
-  /** Tabs of one browser come and go: only another device is missed. */
-  function tellWhoIsLeft({ device }: Connection, rest: readonly Connection[]) {
-    const isAlone = rest.every((one) => one === rest[0] || (one.device && one.device === rest[0]?.device));
-    if (!isAlone || (device && device === rest[0]?.device)) return;
-    for (const one of rest) one.send({ event: 'MULTI_SESSION_OVER' });
   }
 
   deps.chores.every(1_000, () => {
@@ -377,6 +397,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
     of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,
+    named: (name: string): Connection | undefined => named.get(name),
     isOnline: (did: Did) => online.has(did),
     dids: () => online.keys(),
     /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */

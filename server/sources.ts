@@ -9,7 +9,7 @@ import type { Settings } from './settings';
 const DAY_MS = 86_400_000;
 const MOST_KNOWN = 100_000;
 
-type Deps = { settings: Settings; chores: Chores; freeBytes(): number; say(line: string): void };
+type Deps = { settings: Settings; chores: Chores; freeBytes(): number | undefined; say(line: string): void };
 
 export function createSources({ settings, chores, freeBytes, say }: Deps) {
   const addresses = new Map<Did, string>();
@@ -25,8 +25,9 @@ export function createSources({ settings, chores, freeBytes, say }: Deps) {
 
   /** If honest people left more each day, the disk would be full within a week. One of them may use all of their room at once. */
   function share(): number {
+    const ofOne = settings.blobQuotaBytes + settings.textQuotaBytes;
     const free = freeBytes();
-    return Math.max(free / 10, Math.min(free / 2, settings.blobQuotaBytes + settings.textQuotaBytes));
+    return free === undefined ? ofOne : Math.max(free / 10, Math.min(free / 2, ofOne));
   }
 
   return {

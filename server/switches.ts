@@ -14,16 +14,16 @@ export type Switches = {
   blobAnswers: { delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
   /** Shown to everybody while it is not empty. */
   maintenanceNotice: string;
-  /** Other gateways that clients may roam to. */
+  /** Where the other gateways are that clients may go on with. */
   peerGateways: string[];
 };
 
-export const createSwitches = (): Switches => ({
+export const createSwitches = (peers: readonly string[]): Switches => ({
   withholdPongs: false,
   refuseConnections: false,
   isAway: false,
   fileAnswer: () => undefined,
   blobAnswers: [],
   maintenanceNotice: '',
-  peerGateways: [],
+  peerGateways: [...peers],
 });

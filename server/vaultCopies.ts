@@ -7,12 +7,12 @@ import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import { sha256 } from './credentials';
-import { type Directory, plainText } from './directory';
+import { findHandle, plainText } from './directory';
 import { createQuota } from './limits';
-import type { Store } from './store';
+import { one, type Query, type Store } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
-type Copy = { rowid: number; did: Did; nickname: string; token_hash: string; password_set_at: number | null };
+type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number | null };
 export type VaultUpload = {
   handle: string;
   did: Did;
@@ -22,6 +22,7 @@ export type VaultUpload = {
   /** When the uploading device set the password, 0 when it did not. Older versions of the app do not say. */
   passwordSetAt: number | undefined;
 };
+type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'wrong token' | 'too many tries';
 
 const KEPT_MS = 30 * 86_400_000;
@@ -35,31 +36,12 @@ const WRONG_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number };
 
-type Deps = { store: Store; allowances: Allowances; directory: Directory; chores: Chores; now(): number };
+type Deps = { store: Store; allowances: Allowances; chores: Chores; now(): number };
 
-export function createVaultCopies({ store, allowances, directory, chores, now }: Deps) {
-  const copies = 'SELECT rowid, did, nickname, token_hash, password_set_at FROM vault_copies WHERE quor_id = ?';
-  const current = store.read<Copy>(`${copies} AND replaced_at IS NULL`);
-  const replaced = store.read<Copy>(`${copies} AND replaced_at > ? ORDER BY replaced_at DESC`);
-  const contentOf = store.read<{ encrypted_blob: string }>('SELECT encrypted_blob FROM vault_copies WHERE rowid = ?');
-  const claimants = store.read<{ people: number; known: number | null }>(
-    'SELECT count(DISTINCT did) AS people, max(did = ?) AS known FROM vault_copies WHERE quor_id = ?',
-  );
-  // One per owner: the account is uploaded again at every change of its contacts.
+export function createVaultCopies({ store: { query, alone }, allowances, chores, now }: Deps) {
   const gone = 'RETURNING did, octet_length(encrypted_blob) AS bytes';
-  const forgetOlder = store.take<Gone>(
-    `DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL ${gone}`,
-  );
-  const retire = store.write('UPDATE vault_copies SET replaced_at = ? WHERE rowid = ?');
-  const insert = store.write('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL, ?)');
-  const withFriends = store.read<{ encrypted_blob: string }>(
-    'SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL ORDER BY filed_at DESC LIMIT 1',
-  );
-  const forget = store.take<Gone>(
-    `DELETE FROM vault_copies WHERE rowid IN (SELECT rowid FROM vault_copies WHERE replaced_at <= ? LIMIT 10) ${gone}`,
-  );
-  const giveBack = (copies: Gone[]) => {
-    for (const { did, bytes } of copies) allowances.use(did, -bytes);
+  const giveBack = async (copies: Gone[]) => {
+    for (const { did, bytes } of copies) await allowances.use(did, -bytes);
   };
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
@@ -70,63 +52,117 @@ export function createVaultCopies({ store, allowances, directory, chores, now }:
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
-  function isCrowded(handle: string, did: Did): boolean {
-    const { people, known } = claimants.one(did, handle)!;
-    return !known && people >= MOST_CLAIMANTS;
+  /** The newest first. */
+  const copiesOf = (handle: string, ask: Query) =>
+    ask<Copy>(
+      `SELECT did, nickname, token_hash, password_set_at FROM vault_copies
+      WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
+      handle,
+      now() - KEPT_MS,
+    );
+
+  async function isCrowded(handle: string, did: Did, ask: Query): Promise<boolean> {
+    const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
+    return claimants.length >= MOST_CLAIMANTS && !claimants.some((one) => one.did === did);
+  }
+
+  /** In the place of the newest one, if this person may. Answers which copies had to go for it. */
+  async function file(
+    { handle, did, nickname, authToken, blob, passwordSetAt }: VaultUpload,
+    isProven: boolean,
+    hasRoom: boolean,
+    ask: Query,
+  ): Promise<Gone[] | Refusal> {
+    const [old] = await copiesOf(handle, ask);
+    const owner = (await findHandle(ask, handle))?.did;
+    if (isProven) {
+      if (owner && owner !== did) return 'taken';
+      if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
+    } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
+    // A device that still has the former password must not bring it back. No clock is ahead of ours.
+    const setAt = Math.min(passwordSetAt ?? 0, now());
+    const knownSetAt = (old?.did === did && old.password_set_at) || 0;
+    if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
+    if (!hasRoom) return 'no room left';
+    // One per owner: the account is uploaded again at every change of its contacts.
+    const older = await ask<Gone>(
+      `DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL ${gone}`,
+      handle,
+      old?.did ?? '',
+    );
+    await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
+    await ask(
+      `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at)
+      VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      handle,
+      did,
+      plainText(nickname, 24),
+      hashOf(authToken),
+      blob,
+      now(),
+      passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
+    );
+    return older;
   }
 
   // In small helpings, since everybody waits meanwhile.
-  chores.every(10_000, () => giveBack(forget(now() - KEPT_MS)));
+  chores.every(10_000, async () =>
+    giveBack(
+      await query<Gone>(
+        `DELETE FROM vault_copies WHERE replaced_at <= ? AND quor_id IN
+          (SELECT quor_id FROM vault_copies WHERE replaced_at <= ? LIMIT 10) ${gone}`,
+        now() - KEPT_MS,
+        now() - KEPT_MS,
+      ),
+    ),
+  );
 
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
-    put(
-      { handle, did, nickname, authToken, blob, passwordSetAt }: VaultUpload,
-      bearer: Did | undefined,
-    ): 'filed' | 'unproven' | 'taken' | 'another password' | 'no room left' {
-      const old = current.one(handle);
-      const owner = directory.find(handle)?.did;
-      if (bearer !== undefined) {
-        if (bearer !== did) return 'unproven';
-        if (owner && owner !== did) return 'taken';
-        if (!owner && isCrowded(handle, did)) return 'taken';
-      } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
-      // A device that still has the former password must not bring it back. No clock is ahead of ours.
-      const setAt = Math.min(passwordSetAt ?? 0, now());
-      const knownSetAt = (old?.did === did && old.password_set_at) || 0;
-      if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
-      if (bearer !== undefined) {
-        // Nobody fills another one's room: without a proof the address has a limit.
-        if (!allowances.hasRoom(did, blob.length)) return 'no room left';
-        allowances.use(did, blob.length);
-      }
-      if (old) {
-        giveBack(forgetOlder(handle, old.did));
-        retire(now(), old.rowid);
-      }
-      insert(
-        handle,
-        did,
-        plainText(nickname, 24),
-        hashOf(authToken),
-        blob,
-        now(),
-        passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
-      );
+    async put(upload: VaultUpload, bearer: Did | undefined): Promise<'filed' | Refusal> {
+      const { did, handle, blob } = upload;
+      const isProven = bearer === did;
+      if (bearer !== undefined && !isProven) return 'unproven';
+      // Nobody fills another one's room: without a proof the address has a limit.
+      const hasRoom = !isProven || (await allowances.hasRoom(did, blob.length));
+      const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
+      if (typeof filed === 'string') return filed;
+      if (isProven) await allowances.use(did, blob.length);
+      await giveBack(filed);
       return 'filed';
     },
 
     /** The newest that may hold friends. */
-    withFriends: (did: Did) => withFriends.one(did)?.encrypted_blob,
+    async withFriends(did: Did): Promise<string | undefined> {
+      const copy = await one(
+        query<{ encrypted_blob: string }>(
+          `SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL
+          ORDER BY filed_at DESC LIMIT 1`,
+          did,
+        ),
+      );
+      return copy?.encrypted_blob;
+    },
 
-    fetch(handle: string, authToken: string, address: string): Fetched {
+    async fetch(handle: string, authToken: string, address: string): Promise<Fetched> {
       if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
-      const newest = current.one(handle);
+      const [newest, ...replaced] = await copiesOf(handle, query);
       if (!newest) return 'none';
       // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
-      const others = replaced.all(handle, now() - KEPT_MS).filter((copy) => copy.did !== newest.did);
+      const others = replaced.filter((copy) => copy.did !== newest.did);
       const found = [newest, ...others].find((copy) => matches(copy, authToken));
-      if (found) return { ...contentOf.one(found.rowid)!, nickname: found.nickname };
+      if (found) {
+        const content = await one(
+          query<{ encrypted_blob: string }>(
+            `SELECT encrypted_blob FROM vault_copies WHERE quor_id = ? AND did = ? AND token_hash = ?
+            ORDER BY filed_at DESC LIMIT 1`,
+            handle,
+            found.did,
+            found.token_hash,
+          ),
+        );
+        if (content) return { ...content, nickname: found.nickname };
+      }
       wrongFrom.add(address);
       wrongFor.add(handle);
       return 'wrong token';

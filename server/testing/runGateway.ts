@@ -2,13 +2,36 @@
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { inject, onTestFinished } from 'vitest';
 import { type GatewayOptions, startGateway } from '../gateway';
+import { createDiskFiles } from '../store/diskFiles';
+import type { Files } from '../store/files';
+import { createPostgresFiles } from '../store/postgres/postgresFiles';
+import { openPostgres } from '../store/postgres/postgresStore';
+import { createDatabase } from './postgres';
+
+/** By data folder: a gateway that is started again finds what it kept. */
+const databases = new Map<string, Promise<string>>();
+
+/** The same tests run once more with PostgreSQL. */
+async function databaseFor(dataDir: string | undefined): Promise<string | undefined> {
+  const server = inject('postgresUrl');
+  if (!server) return undefined;
+  const database = (dataDir && databases.get(dataDir)) || createDatabase(server);
+  if (dataDir) databases.set(dataDir, database);
+  return database;
+}
 
 export async function runGateway(options: GatewayOptions = {}) {
-  const gateway = await startGateway(options);
+  const gateway = await startGateway({ databaseUrl: await databaseFor(options.dataDir), ...options });
   onTestFinished(() => gateway.stop());
   return gateway;
+}
+
+/** Several on one database, as one host runs them on many machines. */
+export async function runSiblings(count: number, options: GatewayOptions = {}) {
+  const databaseUrl = await createDatabase(inject('postgresUrl')!);
+  return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
 }
 
 export function temporaryFolder(): string {
@@ -17,9 +40,20 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** What a process that is killed at this moment leaves behind. */
+/** Files and backups that lie in this folder, or in the database that stands for it. */
+export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
+  const url = await databaseFor(dataDir);
+  if (!url) return createDiskFiles(dataDir);
+  const store = await openPostgres({ url, report: () => {} });
+  onTestFinished(store.close);
+  return createPostgresFiles({ store, now: Date.now });
+}
+
+/** What a process that is killed at this moment leaves behind. PostgreSQL goes on without it. */
 export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
+  const database = databases.get(dataDir);
+  if (database) databases.set(copy, database);
   cpSync(dataDir, copy, { recursive: true });
   return copy;
 }

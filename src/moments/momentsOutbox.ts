@@ -40,8 +40,6 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
   const { now } = queueDeps;
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
   const postman = createPostman({ store, services, sender: 'Moments', atOnce: AT_ONCE });
-  let running: Promise<void> | null = null;
-  let isWanted = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Without those whom the user has blocked or removed while it waited. */
@@ -66,33 +64,16 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
   }
 
   async function pass() {
-    isWanted = false;
     const heldUp = new Set<Did>();
-    for (const { id } of await queue.getAll()) {
+    for await (const job of queue.inTurn()) {
       if (!postman.isReady()) return;
-      // It may have been dropped meanwhile.
-      const job = (await queue.getAll()).find((entry) => entry.id === id);
-      if (!job) continue;
       for (const did of await send(job, heldUp)) heldUp.add(did);
     }
     clearTimeout(timer);
     if (heldUp.size) timer = setTimeout(flush, postman.pauseFor([...heldUp]));
   }
 
-  /** One tab at a time is at it; the others wait for their turn, in case it is closed, and then look again. */
-  function flush(): Promise<void> {
-    isWanted = true;
-    running ??= queue
-      .exclusively(async () => {
-        while (isWanted) await pass();
-      }, true)
-      .catch((error) => console.warn('[Moments] not sent yet', error))
-      .then(() => {
-        running = null;
-        if (isWanted) void flush();
-      });
-    return running;
-  }
+  const flush = queue.createFlush(pass);
 
   return {
     /** With each new connection. */

@@ -57,8 +57,6 @@ export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).inc
 export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
   const { kv } = queueDeps;
   const queue = createPersistentQueue<UploadJob>(MEDIA_OUTBOX_KEY, queueDeps);
-  let running: Promise<void> | null = null;
-  let isWanted = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => isConnected(store.get(), services.session);
@@ -146,32 +144,16 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
   }
 
   async function pass() {
-    isWanted = false;
-    for (const { id } of await queue.getAll()) {
+    for await (const job of queue.inTurn()) {
       if (!isReady()) return;
-      // As it is now: the one before it may have taken minutes.
-      const job = (await queue.getAll()).find((entry) => entry.id === id);
-      if (!job || job.isGivenUp) continue;
+      if (job.isGivenUp) continue;
       await send(job)
         .catch((error) => settleFailed(job, error))
-        .finally(() => showPercent(id));
+        .finally(() => showPercent(job.id));
     }
   }
 
-  /** Sends what waits. One tab at a time is at it; the others wait for their turn, in case it is closed, and then look again. */
-  function flush(): Promise<void> {
-    isWanted = true;
-    running ??= queue
-      .exclusively(async () => {
-        while (isWanted) await pass();
-      }, true)
-      .catch((error) => console.warn('[MediaOutbox] flush failed', error))
-      .then(() => {
-        running = null;
-        if (isWanted) void flush();
-      });
-    return running;
-  }
+  const flush = queue.createFlush(pass);
 
   return {
     flush,

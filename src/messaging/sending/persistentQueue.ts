@@ -60,9 +60,55 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
     return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
   }
 
+  /** Nothing when this tab is at it, or another one, unless this one `waits` for its turn. */
+  async function exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
+    if (isRunning) return null;
+    isRunning = true;
+    try {
+      if (!locks) return await work();
+      return await locks.request(key, { ifAvailable: !waits }, (lock) => (lock ? work() : null));
+    } finally {
+      isRunning = false;
+    }
+  }
+
   return {
     update,
     getAll,
+    exclusively,
+
+    /** One after the other, each as it is by then: the one before it may have taken minutes. */
+    async *inTurn(): AsyncGenerator<J> {
+      for (const { id } of await getAll()) {
+        const job = (await getAll()).find((entry) => entry.id === id);
+        if (job) yield job;
+      }
+    },
+
+    /**
+     * Makes of one `pass` through the queue a function that anybody may call at any time. One tab at a time is at it; the others wait
+     * for their turn, in case it is closed, and then look again.
+     */
+    createFlush(pass: () => Promise<void>): () => Promise<void> {
+      let running: Promise<void> | null = null;
+      let isWanted = false;
+      async function passAgain() {
+        while (isWanted) {
+          isWanted = false;
+          await pass();
+        }
+      }
+      return function flush() {
+        isWanted = true;
+        running ??= exclusively(passAgain, true)
+          .catch((error) => console.warn(`[${key}] not sent yet`, error))
+          .then(() => {
+            running = null;
+            if (isWanted) void flush();
+          });
+        return running;
+      };
+    },
 
     async getPendingCount(conversationId?: Did): Promise<number> {
       const jobs = await getAll();
@@ -116,17 +162,5 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
           delete job.lastAttemptAt;
         }
       }),
-
-    /** Nothing when this tab is at it, or another one, unless this one `waits` for its turn. */
-    async exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
-      if (isRunning) return null;
-      isRunning = true;
-      try {
-        if (!locks) return await work();
-        return await locks.request(key, { ifAvailable: !waits }, (lock) => (lock ? work() : null));
-      } finally {
-        isRunning = false;
-      }
-    },
   };
 }

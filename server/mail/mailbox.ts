@@ -2,16 +2,16 @@
  * What waits for people, and what was delivered but not yet saved by them. New mail is held back until the next commit:
  * a delivery that is settled by then never touches the disk.
  */
-import type { Did } from '../src/foundation/records';
-import type { Allowances } from './allowances';
-import type { Chores } from './chores';
-import { sha256 } from './credentials';
-import type { Disk } from './disk';
+import type { Did } from '../../src/foundation/records';
+import type { Allowances } from '../allowances';
+import type { Chores } from '../chores';
+import { sha256 } from '../credentials';
+import type { Disk } from '../disk';
+import type { Settings } from '../settings';
+import type { Sockets } from '../sockets';
+import type { Sqlite } from '../store/sqlite/sqliteStore';
 import { createMailboxRoom } from './mailboxRoom';
 import { createRepeats } from './repeats';
-import type { Settings } from './settings';
-import type { Sockets } from './sockets';
-import type { Store } from './store';
 
 export type Letter = {
   /** The order of acceptance. */
@@ -58,7 +58,7 @@ export function letterKey(sender: Did, id: unknown, envelope: string): string {
 }
 
 type Deps = {
-  store: Store;
+  sqlite: Sqlite;
   settings: Settings;
   disk: Disk;
   allowances: Pick<Allowances, 'hasRoom' | 'use'>;
@@ -67,34 +67,34 @@ type Deps = {
   now(): number;
 };
 
-export function createMailbox({ store, settings, disk, allowances, chores, sockets, now }: Deps) {
-  const insertLetter = store.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?)');
-  const insertMail = store.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?)');
+export function createMailbox({ sqlite, settings, disk, allowances, chores, sockets, now }: Deps) {
+  const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?)');
+  const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?)');
   // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
-  const takeMail = store.take<MailRow>(`
+  const takeMail = sqlite.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
     RETURNING letter, size, quiet, strange`);
-  const takeRead = store.take<{ n: number; sender: Did | null }>(
+  const takeRead = sqlite.take<{ n: number; sender: Did | null }>(
     'DELETE FROM letters WHERE readers <= ? AND n IN (SELECT value FROM json_each(?)) RETURNING n, sender',
   );
-  const countReaders = store.take<{ sender: Did | null }>(
+  const countReaders = sqlite.take<{ sender: Did | null }>(
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
-  const nextPage = store.read<Letter>(`
+  const nextPage = sqlite.read<Letter>(`
     SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
     FROM (
       SELECT letter, sum(size) OVER (ORDER BY letter) - size AS bytes_before
       FROM (SELECT letter, size FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
     ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
-  let lastN = store.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
-  const room = createMailboxRoom({ store, settings, sockets, now });
+  let lastN = sqlite.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
+  const room = createMailboxRoom({ sqlite, settings, sockets, now });
   const held = new Map<string, Held>();
   /**
    * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
    * writes the whole letter again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
-  const repeats = createRepeats({ store, chores, now });
+  const repeats = createRepeats({ sqlite, chores, now });
 
   function writeHeld() {
     for (const [id, { letter, sender, recipient, size, quiet }] of held) {
@@ -130,9 +130,10 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
     }
     lost.clear();
   }
-  const holding = store.holdBack(() => {
-    writeHeld();
+  const holding = sqlite.holdBack(() => {
+    // What goes makes room for what comes: an empty page would be overwritten and written to the disk.
     writeLost();
+    writeHeld();
     repeats.write();
   });
 
@@ -154,7 +155,7 @@ export function createMailbox({ store, settings, disk, allowances, chores, socke
     return dropped.length;
   }
 
-  const nextMail = store.read<{ recipient: Did; letter: number; expiresAt: number }>(`
+  const nextMail = sqlite.read<{ recipient: Did; letter: number; expiresAt: number }>(`
     SELECT recipient, letter, expires_at AS expiresAt FROM mail WHERE (recipient, letter) > (?, ?)
     ORDER BY recipient, letter LIMIT 500`);
   let swept = { recipient: '', letter: 0 };

@@ -1,21 +1,18 @@
 /** Files that are whole or not there: written under another name, flushed to the disk, then renamed. */
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { createReadStream, mkdirSync, rmSync } from 'node:fs';
+import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { Files } from './files';
 
-export function createDiskFiles(dataDir: string, durable = true) {
+export function createDiskFiles(dataDir: string, durable = true): Files {
   const unfinished = join(dataDir, 'unfinished');
   // What a killed process left half written belongs to nobody.
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
 
   return {
-    /** `place` says where the file goes once all of it was read, or undefined to throw it away. */
-    async write(
-      chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
-      place: () => string | undefined,
-    ): Promise<boolean> {
+    async write(chunks, place) {
       const name = join(unfinished, randomBytes(12).toString('hex'));
       const file = await open(name, 'wx', 0o600);
       try {
@@ -36,16 +33,13 @@ export function createDiskFiles(dataDir: string, durable = true) {
         await rm(name, { force: true });
       }
     },
-    path: (name: string) => join(dataDir, name),
-    remove: (name: string) => rm(join(dataDir, name), { force: true }),
-    /** Names in a folder, sorted; none when there is no such folder. */
-    list(folder: string): string[] {
-      try {
-        return readdirSync(join(dataDir, folder)).sort();
-      } catch {
-        return [];
-      }
+    async find(name) {
+      const path = join(dataDir, name);
+      const found = await stat(path).catch(() => undefined);
+      return found && { size: found.size, read: () => createReadStream(path) };
     },
+    remove: (name) => rm(join(dataDir, name), { force: true }),
+    list: async (folder) => (await readdir(join(dataDir, folder)).catch(() => [])).sort(),
   };
 }
 /** A new name is only safe from a power cut once its folder is on disk. Not every system lets a folder be opened. */
@@ -54,4 +48,3 @@ async function flushFolder(folder: string) {
   await handle?.sync().catch(() => undefined);
   await handle?.close();
 }
-export type DiskFiles = ReturnType<typeof createDiskFiles>;

@@ -1,12 +1,15 @@
 /**
- * The gateway's database. Changes run at once, inside a transaction that stays open for a few milliseconds and is then
+ * The database of a gateway that stands alone. Changes run at once, inside a transaction that stays open for a few milliseconds and is then
  * written for all of them together: one wait for the disk serves every client that wrote meanwhile. Whoever promises
  * something to a client does so in `afterCommit`, so that no promise outlives a kill or a power cut.
  */
+
+import { createQueues } from '../queues';
+import type { Query, Store, Value } from '../store';
 import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';
 
-export type Store = {
+export type Sqlite = {
   /** A statement that changes something. */
   write(sql: string): (...values: unknown[]) => void;
   /** The same for a statement that returns what it removed. */
@@ -36,7 +39,7 @@ const PAUSE_MS = 20;
 /** Everybody waits while it is written. */
 const MOST_HELD_BYTES = 2 * 1024 * 1024;
 
-export function createStore({ path, durable = true, onLost }: Deps): Store {
+export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
   const db = openDatabaseFile(path);
   // A pong tells a sender that the gateway has the mail, which must still hold after a power cut: NORMAL would not
   // wait for the disk. Commits are few, since each carries whatever came in the last milliseconds.
@@ -174,5 +177,28 @@ export function createStore({ path, durable = true, onLost }: Deps): Store {
       db.close();
       isClosed = true;
     },
+  };
+}
+
+/** For those who can wait for an answer. */
+export function storeIn({ read, write, take, committed }: Sqlite): Store {
+  const statements = new Map<string, (...values: Value[]) => unknown>();
+  const inTurn = createQueues();
+  const prepare = (sql: string) => {
+    if (!/^\s*(SELECT|WITH)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
+    return read(sql).all;
+  };
+  const query: Query = async (sql, ...values) => {
+    let run = statements.get(sql);
+    if (!run) {
+      run = prepare(sql);
+      statements.set(sql, run);
+    }
+    return (run(...values) ?? []) as never;
+  };
+  return {
+    query,
+    committed,
+    alone: (name, work) => inTurn(name, () => work(query)),
   };
 }

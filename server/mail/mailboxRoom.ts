@@ -1,8 +1,8 @@
 /** How much waits for each person, and which letters give way when that is too much. */
-import type { Did } from '../src/foundation/records';
-import type { Settings } from './settings';
-import type { Sockets } from './sockets';
-import type { Store } from './store';
+import type { Did } from '../../src/foundation/records';
+import type { Settings } from '../settings';
+import type { Sockets } from '../sockets';
+import type { Sqlite } from '../store/sqlite/sqliteStore';
 
 /** What waits for one person. `strange` counts what strangers wrote, see `isStrange`. */
 export type Box = {
@@ -23,20 +23,20 @@ const FILE_PIECE_BYTES = 32_768;
 const MOST_FOR_UNKNOWN = 200;
 const SEARCH_PAUSE_MS = 1_000;
 
-type Deps = { store: Store; settings: Settings; sockets(): Pick<Sockets, 'isOnline'>; now(): number };
+type Deps = { sqlite: Sqlite; settings: Settings; sockets(): Pick<Sockets, 'isOnline'>; now(): number };
 
-export function createMailboxRoom({ store, settings, sockets, now }: Deps) {
-  const sum = store.read<Box>(`
+export function createMailboxRoom({ sqlite, settings, sockets, now }: Deps) {
+  const sum = sqlite.read<Box>(`
     SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet, total(strange) AS strange
     FROM mail WHERE recipient = ?`);
-  const expiredMail = store.read<Row>('SELECT letter FROM mail WHERE recipient = ? AND expires_at <= ?');
-  const quietMail = store.read<Row>(`
+  const expiredMail = sqlite.read<Row>('SELECT letter FROM mail WHERE recipient = ? AND expires_at <= ?');
+  const quietMail = sqlite.read<Row>(`
     SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
-  const strangeMail = store.read<Row>(
+  const strangeMail = sqlite.read<Row>(
     'SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC',
   );
-  const friendship = store.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
-  const keys = store.read('SELECT 1 FROM bundles WHERE did = ?');
+  const friendship = sqlite.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
+  const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');
   const boxes = new Map<Did, Box>();
 
   function boxOf(recipient: Did): Box {

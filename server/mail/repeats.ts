@@ -2,18 +2,18 @@
  * Recognises what is sent again within a day, also after a restart. A delivery id tells who wrote to whom, so only its hash is
  * kept on the disk, which the random id of the envelope protects from being guessed.
  */
-import type { Chores } from './chores';
-import { FINGERPRINT_LENGTH, fingerprint } from './credentials';
-import type { Store } from './store';
+import type { Chores } from '../chores';
+import { FINGERPRINT_LENGTH, fingerprint } from '../credentials';
+import type { Sqlite } from '../store/sqlite/sqliteStore';
 
 const DAY_MS = 86_400_000;
 const MOST_REMEMBERED = 1_000_000;
 
-type Deps = { store: Store; chores: Chores; now(): number };
+type Deps = { sqlite: Sqlite; chores: Chores; now(): number };
 
-export function createRepeats({ store, chores, now }: Deps) {
-  const insert = store.write('INSERT INTO accepted VALUES (?, ?)');
-  const forget = store.write(
+export function createRepeats({ sqlite, chores, now }: Deps) {
+  const insert = sqlite.write('INSERT INTO accepted VALUES (?, ?)');
+  const forget = sqlite.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
   /** By delivery id: to hash each one would be a tenth of the work of relaying it. */
@@ -24,7 +24,7 @@ export function createRepeats({ store, chores, now }: Deps) {
   let recent: string[] = [];
   let unwritten: string[] = [];
 
-  const rows = store.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
+  const rows = sqlite.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
   // They were longer once.
   for (const { at, hashes } of rows.all(now() - DAY_MS))
     for (const hash of hashes.split(' ')) earlier.set(hash.slice(0, FINGERPRINT_LENGTH), at);
@@ -56,7 +56,7 @@ export function createRepeats({ store, chores, now }: Deps) {
     write() {
       if (unwritten.length) insert(now(), unwritten.map(fingerprint).join(' '));
       unwritten = [];
-      store.afterCommit(() => {
+      sqlite.afterCommit(() => {
         recent = [];
       });
     },

@@ -5,6 +5,7 @@ type Statement = {
   run(...values: unknown[]): unknown;
   get(...values: unknown[]): unknown;
   all(...values: unknown[]): unknown[];
+  iterate(...values: unknown[]): Iterable<unknown>;
 };
 export type Database = {
   exec(sql: string): unknown;

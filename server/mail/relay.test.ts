@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { testEnvelope } from '../testing/testClient';
 import type { Letter } from './mailbox';
 import { createRelay } from './relay';
-import { testEnvelope } from './testing/testClient';
 
 test('a message that cannot be filed is sent again, and refused when it fails again', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];

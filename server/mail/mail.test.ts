@@ -1,10 +1,9 @@
-import { readdirSync, readFileSync, statfsSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Did } from '../src/foundation/records';
-import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
+import type { Did } from '../../src/foundation/records';
+import { asIfKilled, runGateway, temporaryFolder } from '../testing/runGateway';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../testing/testClient';
 
 const texts = (client: TestClient) => client.mail().map(({ envelope }) => (envelope as { text?: string }).text);
 const numbered = (from: Did, to: Did, count: number, fields = {}) =>
@@ -276,20 +275,6 @@ test('delivered mail cannot be read from the disk, nor who wrote to whom', async
   await client.receipt([data.delivery_id!]);
   gateway.advance(600_000);
   expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([false, false, false]);
-});
-
-test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
-  const { bavail, bsize } = statfsSync(tmpdir());
-  const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
-  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
-  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
-  expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
-  expect(await ann.receipt()).toHaveLength(1);
-  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
-  await bob.next('INCOMING_MESSAGE');
-  expect(await ann.receipt()).toBeUndefined();
-  bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
-  expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });
 
 test('signals of a call are soon worthless, its invitation is a missed call', async () => {

@@ -4,10 +4,10 @@
  * behind it was answered; until then it is sent again on the next connection under the same id, and counts as missed when the
  * client falls silent.
  */
-import type { Did } from '../src/foundation/records';
-import type { Chores } from './chores';
+import type { Did } from '../../src/foundation/records';
+import type { Chores } from '../chores';
+import type { Connection, Sockets } from '../sockets';
 import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
-import type { Connection, Sockets } from './sockets';
 
 type Flow = {
   connection: Connection;

@@ -1,8 +1,8 @@
 /** What happens to the database's file before anybody uses it: it is checked, brought to today's tables, and made smaller. */
 import { existsSync, statfsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fingerprint } from './credentials';
-import { schema } from './schema';
+import { fingerprint } from '../../credentials';
+import { passing, schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
 /** Less than this is not worth a copy of the rest. */
@@ -25,6 +25,7 @@ export function openDatabaseFile(path: string): Database {
     db.exec('PRAGMA secure_delete = ON; PRAGMA cache_size = -16000');
     migrate(db);
     giveBack(db, dirname(path));
+    db.exec(passing);
     return db;
   } catch (error) {
     db.close();

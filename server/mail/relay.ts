@@ -1,13 +1,13 @@
 /** Checks envelopes, files them and says what became of them. */
-import { type Fields, readFields } from '../src/foundation/readers';
-import type { Did } from '../src/foundation/records';
-import type { Alerts, Call } from './alerts';
-import { personDid } from './credentials';
+import { type Fields, readFields } from '../../src/foundation/readers';
+import type { Did } from '../../src/foundation/records';
+import type { Alerts, Call } from '../alerts';
+import { personDid } from '../credentials';
+import type { Groups } from '../groups';
+import { createQuota } from '../limits';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from '../sockets';
 import type { Delivery } from './delivery';
-import type { Groups } from './groups';
-import { createQuota } from './limits';
 import { type Filed, letterKey, type Mailbox } from './mailbox';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 
 const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
@@ -96,8 +96,6 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
-    // Texts to a group name it, and so do invitations.
-    const group = groups.withMember(from.did, envelope.group_id);
 
     const quiet = envelope.notify === false || data.notify === false;
     // Keys of groups and invitations: without them the texts behind them are of no use.
@@ -141,8 +139,15 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
       if (quiet || !filed.stored) continue;
       // A call does not reach them later, as a message does.
       const tellSender = single && !isService && !call;
-      const absent = (isConnected = false) =>
-        alerts.absent({ from, recipient, thread: group ?? from.did, call, tellSender: tellSender && !isConnected });
+      const absent = (isConnected = false) => {
+        // Texts to a group name it, and so do invitations.
+        const group = groups.withMember(from.did, envelope.group_id);
+        group.then(
+          (id) =>
+            alerts.absent({ from, recipient, thread: id ?? from.did, call, tellSender: tellSender && !isConnected }),
+          (error) => report('somebody away could not be alerted', error),
+        );
+      };
       if (isOnline) delivery.watch(letter, recipient, absent);
       else absent();
     }

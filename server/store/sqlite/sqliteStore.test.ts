@@ -1,20 +1,21 @@
+import { createHash } from 'node:crypto';
 import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createChores } from './chores';
-import { createDisk } from './disk';
-import { startGateway } from './gateway';
-import { createMailbox, deliveryId, letterKey } from './mailbox';
+import { createChores } from '../../chores';
+import { createDisk } from '../../disk';
+import { startGateway } from '../../gateway';
+import { createMailbox, deliveryId, letterKey } from '../../mail/mailbox';
+import { defaultSettings } from '../../settings';
+import { runGateway, temporaryFolder } from '../../testing/runGateway';
+import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
 import { schema } from './schema';
-import { defaultSettings } from './settings';
 import { openDatabase } from './sqlite';
-import { createStore } from './store';
-import { runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, testEnvelope } from './testing/testClient';
+import { openSqlite } from './sqliteStore';
 
 function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => void = () => {}) {
-  const store = createStore({
+  const sqlite = openSqlite({
     path,
     onLost(error) {
       onLost(error);
@@ -24,7 +25,7 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   const sockets = () => ({ isOnline: () => false });
   const mailbox = createMailbox({
-    store,
+    sqlite,
     chores,
     settings: defaultSettings(),
     disk: { hasRoomFor: () => true, freeBytes: () => 0 },
@@ -34,29 +35,29 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
   });
   const close = () => {
     chores.stop();
-    store.close();
+    sqlite.close();
   };
-  return { store, chores, mailbox, close };
+  return { sqlite, chores, mailbox, close };
 }
 
 test('when the disk is full nobody hears that something was written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
-  const { store, mailbox, close } = openMailbox(path, Date.now, (error) => losses.push(error));
+  const { sqlite, mailbox, close } = openMailbox(path, Date.now, (error) => losses.push(error));
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
   const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
 
   send('small', '{}');
-  await store.committed();
-  store.read('PRAGMA max_page_count = 100').one();
+  await sqlite.committed();
+  sqlite.read('PRAGMA max_page_count = 100').one();
   for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
-  await expect(store.committed()).rejects.toThrow('full');
+  await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
   // The sender repeats it when there is room again, and it is no repeat then.
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small']);
-  store.read('PRAGMA max_page_count = 100000').one();
+  sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toEqual([[bob, { stored: true, dropped: 0 }]]);
-  await store.committed();
+  await sqlite.committed();
   expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
 });
@@ -64,9 +65,9 @@ test('when the disk is full nobody hears that something was written', async () =
 test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const store = createStore({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
+  const sqlite = openSqlite({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
   let writes = 0;
-  const holding = store.holdBack(() => {
+  const holding = sqlite.holdBack(() => {
     writes++;
   });
   const soonAfter = (bytes: number) => {
@@ -75,11 +76,11 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
     return writes;
   };
   expect([soonAfter(1_000_000), soonAfter(2_000_000), soonAfter(1_000_000)]).toEqual([0, 1, 1]);
-  store.close();
+  sqlite.close();
 });
 
 test('a letter to many is kept until the last of them has it', async () => {
-  const { store, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
+  const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
   // A member who searched for a key could end like another, and must not take the place of that one.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
@@ -87,17 +88,17 @@ test('a letter to many is kept until the last of them has it', async () => {
   const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(letter, people[at]!), letter.n]]);
   // One before it was written, the others after.
   settle(0);
-  await store.committed();
+  await sqlite.committed();
   const waiting = () => people.map((did) => mailbox.after(did, 0).length);
   expect(waiting()).toEqual([0, 1, 1, 1]);
   settle(1);
   settle(1);
-  store.commit();
+  sqlite.commit();
   settle(3);
   expect(waiting()).toEqual([0, 0, 1, 0]);
   settle(2);
-  store.commit();
-  expect(store.read('SELECT n FROM letters').all()).toEqual([]);
+  sqlite.commit();
+  expect(sqlite.read('SELECT n FROM letters').all()).toEqual([]);
   close();
 });
 
@@ -109,7 +110,7 @@ test('nobody gets the letter that bears the number of an expired one', () => {
 
   const first = open();
   first.mailbox.file(first.mailbox.letter('old', '{}', 1_000), eve, [bob], false);
-  first.store.commit();
+  first.sqlite.commit();
   time += 60_000;
   first.chores.run();
   first.close();
@@ -124,10 +125,10 @@ test('nobody gets the letter that bears the number of an expired one', () => {
 
 test('a data directory of a newer gateway is left alone', () => {
   const path = join(temporaryFolder(), 'gateway.db');
-  const store = createStore({ path, onLost: () => {} });
-  store.write('PRAGMA user_version = 1000')();
-  store.close();
-  expect(() => createStore({ path, onLost: () => {} })).toThrow('newer version');
+  const sqlite = openSqlite({ path, onLost: () => {} });
+  sqlite.write('PRAGMA user_version = 1000')();
+  sqlite.close();
+  expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
 });
 
 test('mail that today’s version kept comes, whatever it holds, and only once', async () => {
@@ -162,13 +163,53 @@ test('mail that today’s version kept comes, whatever it holds, and only once',
   expect(JSON.stringify(client.mail()[0]!.envelope)).toBe(JSON.stringify(deep));
 });
 
+test('a copy that an older version filed still opens, and gives its friends to their owner', async () => {
+  const dataDir = temporaryFolder();
+  const ann = createTestIdentity();
+  const old = openDatabase(join(dataDir, 'gateway.db'));
+  old.exec(schema[0]!);
+  old.exec('PRAGMA user_version = 1');
+  const token = createHash('sha256').update('right').digest('hex');
+  old
+    .prepare('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)')
+    .run('fern', ann.did, 'Fern', token, 'friends', Date.now());
+  old.close();
+
+  const gateway = await runGateway({ dataDir });
+  const client = await connectTestClient(gateway.origin, { identity: ann });
+  const opened = await client.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: 'right' });
+  expect(await opened.json()).toMatchObject({ encrypted_blob: 'friends' });
+  const headers = { Authorization: `Bearer ${client.token}` };
+  const people = async () => (await fetch(`${gateway.origin}/quorid/vault/people`, { headers })).json();
+  expect(await people()).toEqual({ error: 'none', former_copy: 'friends' });
+  await client.post('/quorid/vault/people', { base: 0, sealed: 'people' });
+  expect(await people()).toEqual({ rev: 1, sealed: 'people' });
+});
+
+test('the log says once what a host has to mend, and names nobody', async () => {
+  const said: string[] = [];
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
+  const ann = await connectTestClient(gateway.origin);
+  const id = ann.did.slice('did:quor:'.length);
+  // No folder can be made where a file lies.
+  writeFileSync(join(dataDir, 'backups'), '');
+  for (let i = 0; i < 2; i++) {
+    expect((await fetch(`${gateway.origin}/ws`)).status).toBe(426);
+    const backup = { did: ann.did, timestamp: 1, messageCount: 1, envelopeB64: 'AAAA' };
+    expect((await ann.post('/backup/upload', backup, { 'X-Quor-Did': ann.did })).status).toBe(500);
+  }
+  expect(said).toEqual([expect.stringContaining('"Upgrade"'), expect.stringContaining(`${id.slice(0, 8)}…`)]);
+  expect(said.join()).not.toContain(id);
+});
+
 test('room inside the database counts for mail, but not for files, nor in the place of its journal', () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const roomFor = (reserved: number, spare: number) => {
     const disk = createDisk({
       dataDir: tmpdir(),
       settings: { ...defaultSettings(), reservedBytes: reserved * bavail * bsize },
-      store: { spareBytes: () => spare * bavail * bsize },
+      sqlite: { spareBytes: () => spare * bavail * bsize },
       allowances: { heaviest: () => undefined },
       say: () => {},
     });
@@ -191,7 +232,7 @@ test('the log says what a full disk keeps out, and not at every letter that come
   const disk = createDisk({
     dataDir: tmpdir(),
     settings,
-    store: { spareBytes: () => 0 },
+    sqlite: { spareBytes: () => 0 },
     allowances: { heaviest: () => undefined },
     say: (line) => void said.push(line.replace(/^.*: /, '')),
   });
@@ -208,6 +249,20 @@ test('the log says what a full disk keeps out, and not at every letter that come
   ]);
 });
 
+test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
+  const { bavail, bsize } = statfsSync(tmpdir());
+  const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
+  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+  expect(await ann.receipt()).toHaveLength(1);
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
+  await bob.next('INCOMING_MESSAGE');
+  expect(await ann.receipt()).toBeUndefined();
+  bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
+  expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
+});
+
 test('an emptied database is no new gateway', async () => {
   const dataDir = temporaryFolder();
   writeFileSync(join(dataDir, 'gateway.db'), '');
@@ -218,11 +273,11 @@ test('a damaged database stops the start, which says so', async () => {
   const dataDir = temporaryFolder();
   await (await startGateway({ dataDir })).stop();
   const path = join(dataDir, 'gateway.db');
-  const store = createStore({ path, onLost: () => {} });
-  const { page } = store
+  const sqlite = openSqlite({ path, onLost: () => {} });
+  const { page } = sqlite
     .read<{ page: number }>("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'mail'")
     .one()!;
-  store.close();
+  sqlite.close();
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill(0xff, (page - 1) * 4_096, page * 4_096));
   await expect(startGateway({ dataDir })).rejects.toThrow('page');

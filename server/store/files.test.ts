@@ -1,0 +1,39 @@
+import { randomBytes } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { openFiles } from '../testing/runGateway';
+import type { StoredFile } from './files';
+
+const bytesOf = async (file: StoredFile | undefined) => {
+  const chunks = [];
+  for await (const chunk of file!.read()) chunks.push(chunk);
+  return Buffer.concat(chunks);
+};
+
+test('a file is whole, under its name, or not there', async () => {
+  const files = await openFiles();
+  const large = randomBytes(2_500_000);
+  const cut = (size: number) =>
+    Array.from({ length: Math.ceil(large.length / size) }, (_, i) => large.subarray(i * size, (i + 1) * size));
+  expect(await files.write(cut(70_001), () => 'a/2')).toBe(true);
+  expect(await files.write([large.subarray(7)], () => 'a/1')).toBe(true);
+  expect(await files.write([Buffer.from('first')], () => 'a.b/1')).toBe(true);
+  expect(await files.write([Buffer.from('second')], () => 'a.b/1')).toBe(true);
+  expect(await files.write([], () => 'a0/empty')).toBe(true);
+
+  expect(await files.write([large], () => undefined)).toBe(false);
+  async function* breaksOff() {
+    yield large;
+    throw new Error('hung up');
+  }
+  await expect(files.write(breaksOff(), () => 'a/3')).rejects.toThrow('hung up');
+
+  expect(await files.list('a')).toEqual(['1', '2']);
+  expect((await bytesOf(await files.find('a/2'))).equals(large)).toBe(true);
+  expect((await bytesOf(await files.find('a/1'))).equals(large.subarray(7))).toBe(true);
+  expect(String(await bytesOf(await files.find('a.b/1')))).toBe('second');
+  expect(await files.find('a0/empty')).toMatchObject({ size: 0 });
+
+  await files.remove('a/1');
+  await files.remove('a/9');
+  expect([await files.find('a/1'), await files.list('a'), await files.list('b')]).toEqual([undefined, ['2'], []]);
+});

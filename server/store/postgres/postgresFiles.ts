@@ -1,0 +1,85 @@
+/** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
+import { randomBytes } from 'node:crypto';
+import type { Files } from '../files';
+import { one, type Store } from '../store';
+
+/** The largest upload is one. */
+export const PIECE_BYTES = 1024 * 1024;
+/** No request lasts so long. */
+const UNFINISHED_MS = 3_600_000;
+
+/** The same bytes, cut anew. */
+export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
+  let waiting: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of chunks) {
+    for (let at = 0; at < chunk.length; ) {
+      const part = chunk.subarray(at, at + PIECE_BYTES - size);
+      at += part.length;
+      size += part.length;
+      waiting.push(part);
+      if (size < PIECE_BYTES) continue;
+      yield Buffer.concat(waiting);
+      waiting = [];
+      size = 0;
+    }
+  }
+  if (size) yield Buffer.concat(waiting);
+}
+
+type Deps = { store: Pick<Store, 'query' | 'alone'>; now(): number };
+
+export function createPostgresFiles({ store: { query, alone }, now }: Deps): Files & { sweep(): Promise<unknown> } {
+  async function* read(id: string, size: number) {
+    for (let n = 0; n * PIECE_BYTES < size; n++) {
+      const piece = await one(query<{ bytes: Buffer }>('SELECT bytes FROM pieces WHERE content = ? AND n = ?', id, n));
+      if (!piece) throw new Error('the file was removed while somebody read it');
+      yield piece.bytes;
+    }
+  }
+
+  return {
+    /** What a process that ended left half written. */
+    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', now() - UNFINISHED_MS),
+    async write(chunks, place) {
+      const id = randomBytes(12).toString('hex');
+      let name: string | undefined;
+      await query('INSERT INTO contents (id, begun_at) VALUES (?, ?) ON CONFLICT DO NOTHING', id, now());
+      try {
+        let size = 0;
+        let n = 0;
+        for await (const piece of inPieces(chunks)) {
+          await query('INSERT INTO pieces (content, n, bytes) VALUES (?, ?, ?) ON CONFLICT DO NOTHING', id, n++, piece);
+          size += piece.length;
+        }
+        const target = place();
+        if (!target) return false;
+        await alone(`file ${target}`, async (query) => {
+          await query('DELETE FROM contents WHERE name = ? AND id <> ?', target, id);
+          await query('UPDATE contents SET name = ?, size = ? WHERE id = ?', target, size, id);
+        });
+        name = target;
+        return true;
+      } finally {
+        if (!name) await query('DELETE FROM contents WHERE id = ? AND name IS NULL', id);
+      }
+    },
+
+    async find(name) {
+      const found = await one(
+        query<{ id: string; size: number }>('SELECT id, size FROM contents WHERE name = ?', name),
+      );
+      return found && { size: found.size, read: () => read(found.id, found.size) };
+    },
+    remove: (name) => query('DELETE FROM contents WHERE name = ?', name),
+    async list(folder) {
+      // "0" comes next after "/".
+      const found = await query<{ name: string }>(
+        'SELECT name FROM contents WHERE name >= ? AND name < ? ORDER BY name',
+        `${folder}/`,
+        `${folder}0`,
+      );
+      return found.map(({ name }) => name.slice(folder.length + 1));
+    },
+  };
+}

@@ -1,0 +1,150 @@
+/**
+ * One PostgreSQL for several gateways. What it has answered is on disk. While it cannot be reached, everybody waits: nothing is
+ * refused, nobody is told that it has their mail, and apps send again.
+ */
+import pg from 'pg';
+import { createQueues } from '../queues';
+import type { Query, Store, Value } from '../store';
+import { schema } from './schema';
+
+export type Postgres = Store & {
+  /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
+  clockAheadMs(): Promise<number>;
+  close(): Promise<void>;
+};
+
+type Deps = { url: string; report(event: string, error: unknown): void };
+
+const MOST_CONNECTIONS = 8;
+const PAUSE_MS = 250;
+/** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
+const PATIENCE_MS = 60_000;
+const BIGINT = 20;
+const NUMERIC = 1700;
+
+const types = {
+  getTypeParser: ((type: number, format: 'text') =>
+    type === BIGINT || type === NUMERIC
+      ? Number
+      : pg.types.getTypeParser(type, format)) as typeof pg.types.getTypeParser,
+};
+
+/** Whether the database or the way to it failed, and not what was asked. */
+export function isAway(error: unknown): boolean {
+  const { code = '', message = '' } = error as { code?: string; message?: string };
+  // Shutting down or starting, no connection left, a broken connection.
+  return (
+    /^(57P0|53300|08|E[A-Z]+$)/.test(code) ||
+    /^(Connection terminated|timeout exceeded|Client has encountered)/.test(message)
+  );
+}
+
+/** Our own SQL (see `Store`) as this database reads it. */
+export function translate(sql: string): string {
+  let n = 0;
+  return sql
+    .replace(/json_each\(\?\)/g, 'json_array_elements_text(?::json) AS each(value)')
+    .replace(/\?/g, () => `$${++n}`);
+}
+
+/** No text in this database has a NUL, and no honest one of ours either. */
+const plain = (value: Value): Value =>
+  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
+
+export function openPool(url: string): pg.Pool {
+  const pool = new pg.Pool({ connectionString: url, max: MOST_CONNECTIONS, types, connectionTimeoutMillis: 10_000 });
+  // A connection that breaks while nobody uses it: the next one is new.
+  pool.on('error', () => {});
+  return pool;
+}
+
+export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
+  const pool = openPool(url);
+  const statements = new Map<string, { name: string; text: string }>();
+  let isClosed = false;
+
+  async function patiently<T>(run: () => Promise<T>): Promise<T> {
+    const startedAt = performance.now();
+    for (;;) {
+      try {
+        return await run();
+      } catch (error) {
+        if (isClosed || !isAway(error) || performance.now() - startedAt > PATIENCE_MS) throw error;
+        report('the database cannot be reached', error);
+        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      }
+    }
+  }
+
+  const queryOn =
+    (client: Pick<pg.Pool, 'query'>): Query =>
+    async (sql, ...values) => {
+      let statement = statements.get(sql);
+      if (!statement) {
+        statement = { name: `s${statements.size}`, text: translate(sql) };
+        statements.set(sql, statement);
+      }
+      return (await client.query({ ...statement, values: values.map(plain) })).rows;
+    };
+  const queryPool = queryOn(pool);
+
+  async function inTransaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
+    const client = await pool.connect();
+    // Without a listener a connection that breaks would end the process. The query at hand fails, too.
+    const ignore = () => {};
+    client.on('error', ignore);
+    let problem: unknown;
+    try {
+      await client.query('BEGIN');
+      const result = await work(queryOn(client));
+      await client.query('COMMIT');
+      return result;
+    } catch (error) {
+      problem = error;
+      await client.query('ROLLBACK').catch(() => {});
+      throw error;
+    } finally {
+      client.off('error', ignore);
+      client.release(problem !== undefined && isAway(problem));
+    }
+  }
+
+  const inTurn = createQueues();
+  /** Those of this process wait for each other here: in the database each of them would hold a connection. */
+  const alone: Store['alone'] = (name, work) =>
+    inTurn(name, () =>
+      patiently(() =>
+        inTransaction(async (query) => {
+          await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
+          return work(query);
+        }),
+      ),
+    );
+
+  await alone('schema', async (query) => {
+    await query('CREATE TABLE IF NOT EXISTS version (steps BIGINT NOT NULL)');
+    const [known] = await query<{ steps: number }>('SELECT steps FROM version');
+    if (!known) await query('INSERT INTO version VALUES (0)');
+    const steps = known?.steps ?? 0;
+    if (steps > schema.length) throw new Error('The database belongs to a newer version of the gateway');
+    for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
+    await query('UPDATE version SET steps = ?', schema.length);
+  });
+
+  return {
+    query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
+    alone,
+    committed: async () => {},
+    async clockAheadMs() {
+      const [row] = await queryPool<{ ms: number }>(
+        'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
+      );
+      return row!.ms - Date.now();
+    },
+    async close() {
+      if (isClosed) return;
+      isClosed = true;
+      await pool.end();
+    },
+  };
+}

@@ -1,0 +1,97 @@
+/**
+ * Carries what a gateway kept alone over into a new PostgreSQL, in one transaction: all of it or nothing. The folder stays
+ * as it is.
+ */
+import { createReadStream, existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { openDatabaseFile } from '../sqlite/databaseFile';
+import type { Database } from '../sqlite/sqlite';
+import { one, type Query } from '../store';
+import { createPostgresFiles } from './postgresFiles';
+import { openPostgres } from './postgresStore';
+
+/** They have the same names and columns here and there. */
+const TABLES = ['secrets', 'bundles', 'handles', 'vault_copies', 'account_people', 'files', 'subscriptions'];
+/** At once. */
+const MOST_BYTES = 4 * 1024 * 1024;
+const MOST_ROWS = 1_000;
+
+export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
+
+/** Writes rows in helpings that fit into the memory; each has the columns of its table. */
+export async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
+  let waiting: string[] = [];
+  let size = 0;
+  async function write() {
+    if (!waiting.length) return;
+    const columns = Object.keys(JSON.parse(waiting[0]!)).join(', ');
+    await query(
+      `INSERT INTO ${table} (${columns}) SELECT ${columns} FROM json_populate_recordset(NULL::${table}, ?::json)`,
+      `[${waiting.join(',')}]`,
+    );
+    waiting = [];
+    size = 0;
+  }
+  for (const row of rows) {
+    // No text there has a NUL.
+    const text = JSON.stringify(row, (_, value) =>
+      typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value,
+    );
+    waiting.push(text);
+    size += text.length;
+    if (size > MOST_BYTES || waiting.length >= MOST_ROWS) await write();
+  }
+  await write();
+}
+
+async function copyFiles(query: Query, folder: string) {
+  const store = { query, alone: <T>(_: string, work: (query: Query) => Promise<T>) => work(query) };
+  const files = createPostgresFiles({ store, now: Date.now });
+  const total = { files: 0, bytes: 0 };
+  for (const kind of ['blobs', 'backups'])
+    for (const part of await namesIn(join(folder, kind)))
+      for (const name of await namesIn(join(folder, kind, part))) {
+        const path = `${kind}/${part}/${name}`;
+        async function* read() {
+          for await (const chunk of createReadStream(join(folder, path))) {
+            total.bytes += chunk.length;
+            yield chunk;
+          }
+        }
+        await files.write(read(), () => path);
+        total.files++;
+      }
+  return total;
+}
+const namesIn = (folder: string): Promise<string[]> =>
+  readdir(folder).catch((error) => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+
+async function copyAll(query: Query, db: Database, folder: string): Promise<TakenOver> {
+  if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
+    throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
+  for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
+  const { files, bytes } = await copyFiles(query, folder);
+  const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
+  return { accounts: accounts!.count, letters: 0, files, bytes };
+}
+
+type Deps = { folder: string; url: string; report(event: string, error: unknown): void };
+
+export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
+  const path = join(folder, 'gateway.db');
+  if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
+  // Refuses a folder that a gateway uses, or that is damaged.
+  const db = openDatabaseFile(path);
+  const postgres = await openPostgres({ url, report });
+  try {
+    // No gateway starts on it meanwhile.
+    return await postgres.alone('schema', (query) => copyAll(query, db, folder));
+  } finally {
+    db.close();
+    await postgres.close();
+  }
+}

@@ -1,0 +1,23 @@
+/**
+ * What the gateway keeps, as everybody here asks for it: in SQL that both databases read, and with an answer that comes later.
+ * One gateway has SQLite in its data folder; several share one PostgreSQL.
+ *
+ * What both read: `?` for each value, texts, whole numbers and bytes; a list as JSON text in `json_each(?)`, whose column is `value` (a
+ * text: compare numbers by `CAST(value AS BIGINT)`); `ON CONFLICT` instead of `OR REPLACE` and `OR IGNORE`; no `rowid`.
+ */
+export type Value = string | number | null | Uint8Array;
+export type Query = <Row = unknown>(sql: string, ...values: Value[]) => Promise<Row[]>;
+
+export type Store = {
+  query: Query;
+  /**
+   * Nobody else who names the same thing works on it meanwhile, on none of the gateways. All that `work` asks for has to go through
+   * its own `query`; when it fails, nothing of it was written. After a lost connection it may run again from its beginning.
+   */
+  alone<T>(name: string, work: (query: Query) => Promise<T>): Promise<T>;
+  /** Resolves once all that was answered so far is on disk. */
+  committed(): Promise<void>;
+};
+
+/** The one row of an answer, if there is one. */
+export const one = async <Row>(rows: Promise<Row[]>): Promise<Row | undefined> => (await rows)[0];

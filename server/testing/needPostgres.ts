@@ -1,0 +1,6 @@
+/** For tests that say nothing without PostgreSQL: on SQLite they have run already. */
+import { beforeEach, inject } from 'vitest';
+
+beforeEach(({ skip }) => {
+  skip(!inject('postgresUrl'), 'PostgreSQL is not installed');
+});

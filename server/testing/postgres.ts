@@ -1,0 +1,107 @@
+/** A PostgreSQL of the tests' own, in a folder of its own. It goes with them. */
+import { execFileSync, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { chownSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import pg from 'pg';
+
+/** Where the programs lie: Debian puts only some of them on the path. */
+function findPrograms(): string | undefined {
+  const versions = '/usr/lib/postgresql';
+  const debian = existsSync(versions) ? readdirSync(versions).map((version) => join(versions, version, 'bin')) : [];
+  return [...debian.reverse(), ...(process.env.PATH ?? '').split(':')].find((folder) =>
+    existsSync(join(folder, 'initdb')),
+  );
+}
+
+/** It refuses to run for root, so there it runs for the user that its package brought. */
+function ordinaryUser(): { uid: number; gid: number } | undefined {
+  if (process.getuid?.() !== 0) return undefined;
+  const idOf = (kind: string) => Number(execFileSync('id', [kind, 'postgres'], { encoding: 'utf8' }));
+  return { uid: idOf('-u'), gid: idOf('-g') };
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as { port: number };
+  server.close();
+  return port;
+}
+
+/** An empty one on the server behind `url`; answers with its own address. */
+export async function createDatabase(url: string): Promise<string> {
+  const name = `test_${randomBytes(6).toString('hex')}`;
+  const client = new pg.Client(url);
+  await client.connect();
+  await client.query(`CREATE DATABASE ${name}`);
+  await client.end();
+  return new URL(name, url).href;
+}
+
+export type TestPostgres = NonNullable<Awaited<ReturnType<typeof startPostgres>>>;
+
+/** Undefined where it is not installed. `durable`: it waits for the disk, as for real people. */
+export async function startPostgres({ durable = false, settings = {} as Record<string, string | number> } = {}) {
+  const programs = findPrograms();
+  if (!programs) return undefined;
+  const user = ordinaryUser();
+  const folder = mkdtempSync(join(tmpdir(), 'halvex-postgres-'));
+  if (user) chownSync(folder, user.uid, user.gid);
+  const data = join(folder, 'data');
+  const options = { ...user, cwd: folder, stdio: 'ignore' } as const;
+  execFileSync(
+    join(programs, 'initdb'),
+    ['-D', data, '-U', 'halvex', '-A', 'trust', '-E', 'UTF8', '--no-sync'],
+    options,
+  );
+  const port = await freePort();
+  const given = {
+    port,
+    listen_addresses: '127.0.0.1',
+    unix_socket_directories: folder,
+    max_connections: 300,
+    ...settings,
+  };
+  const flags = Object.entries({ ...given, fsync: durable ? 'on' : 'off' }).map(
+    ([name, value]) => `--${name}=${value}`,
+  );
+  const urlOf = (name: string) => `postgres://halvex@127.0.0.1:${port}/${name}`;
+
+  let server: ReturnType<typeof spawn>;
+  async function start() {
+    server = spawn(join(programs!, 'postgres'), ['-D', data, ...flags], options);
+    for (;;) {
+      const client = new pg.Client(urlOf('postgres'));
+      client.on('error', () => {});
+      try {
+        await client.connect();
+        await client.end();
+        return;
+      } catch (error) {
+        if (server.exitCode !== null) throw error;
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+    }
+  }
+  /** Whoever is connected is cut off. */
+  async function end(signal: NodeJS.Signals = 'SIGINT') {
+    if (server.exitCode !== null || server.signalCode !== null) return;
+    server.kill(signal);
+    await once(server, 'exit');
+  }
+  await start();
+
+  return {
+    url: urlOf('postgres'),
+    start,
+    end,
+    async stop() {
+      await end();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
