@@ -12,7 +12,19 @@ import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
 
 /** They have the same names and columns here and there. */
-const TABLES = ['secrets', 'bundles', 'handles', 'vault_copies', 'account_people', 'files', 'subscriptions'];
+const TABLES = [
+  'secrets',
+  'bundles',
+  'handles',
+  'vault_copies',
+  'account_people',
+  'files',
+  'subscriptions',
+  'group_logs',
+  'commits',
+  'presence',
+  'visible',
+];
 /** At once. */
 const MOST_BYTES = 4 * 1024 * 1024;
 const MOST_ROWS = 1_000;
