@@ -72,9 +72,8 @@ const PLANS = [
   'max_parallel_workers_per_gather=0',
   'jit=off',
 ];
-
 /** Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. */
-const WATCH = [
+const ENDS = [
   `idle_in_transaction_session_timeout=${SILENCE_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
@@ -89,7 +88,7 @@ export function openPool(url: string): pg.Pool {
     connectionTimeoutMillis: 10_000,
     idleTimeoutMillis: 300_000,
     query_timeout: SILENCE_MS,
-    options: [...PLANS, ...WATCH].map((setting) => `-c ${setting}`).join(' '),
+    options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),
   });
   // A connection that breaks while nobody uses it: the next one is new.
   pool.on('error', () => {});
