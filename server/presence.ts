@@ -34,6 +34,8 @@ const MOST_HOURS = 72;
 /** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
 const NOTED_AT_ONCE = 200;
+/** When everybody comes back at once, lists leave the database time for mail. */
+const LISTS_AT_ONCE = 3;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
 /** How somebody appears who is there, or when they were here last. */
@@ -282,7 +284,8 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     const listed = mode !== 'hidden' && Array.isArray(allow) ? allow.slice(0, MOST_ALLOWED) : [];
     const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
     allowed.delete(did);
-    const written = inTurn(did, () => write(connection, mode as PresenceMode, allowed));
+    const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
+    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed));
     const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;
