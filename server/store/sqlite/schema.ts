@@ -191,14 +191,3 @@ export const schema: readonly string[] = [
   CREATE INDEX wakes_by_time ON wakes (at);
   `,
 ];
-
-/** What goes with the process. */
-export const passing = `
-  -- Who is here, and whether they have said how they want to be seen. Where several gateways share a database, each has a name.
-  CREATE TEMP TABLE present (
-    did TEXT NOT NULL,
-    gateway TEXT NOT NULL,
-    shown INTEGER NOT NULL,
-    PRIMARY KEY (did, gateway)
-  ) STRICT, WITHOUT ROWID;
-`;
