@@ -376,7 +376,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         await closed;
       }
       server.off('upgrade', upgrade);
-      await allowances.save();
+      await soon(allowances.save());
       sqlite?.close();
       // What still runs finds no database any more.
       isOver = true;
