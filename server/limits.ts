@@ -54,11 +54,6 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
-    /** It was not what is counted. */
-    giveBack(key: string) {
-      const entry = current(key);
-      if (entry) entry.count--;
-    },
     /** Counts and tells whether it was still allowed. */
     take(key: string): boolean {
       const allowed = !isSpent(key);

@@ -10,6 +10,7 @@ import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
 import { createQuota } from './limits';
 import type { Siblings } from './siblings';
+import { createQueues } from './store/queues';
 import { one, type Query, type Store } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
@@ -47,11 +48,12 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
-  siblings.hear('wrong token', (text) => {
-    const [handle, address] = JSON.parse(text);
+  const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
     wrongFor.add(handle);
-  });
+  };
+  siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
+  const inTurn = createQueues();
 
   // The token stands for the password, so only its hash is kept.
   const hashOf = (token: string) => sha256(token).digest('hex');
@@ -170,24 +172,18 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       return copy?.encrypted_blob;
     },
 
-    async fetch(handle: string, authToken: string, address: string): Promise<Fetched> {
-      if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
-      // Wrong until it proves right: many may be tried while the database is asked.
-      wrongFrom.add(address);
-      wrongFor.add(handle);
-      let isWrong = false;
-      try {
-        const fetched = await open(handle, authToken);
-        isWrong = fetched === 'wrong token';
-        return fetched;
-      } finally {
-        if (isWrong) siblings.tell('wrong token', JSON.stringify([handle, address]));
-        else {
-          wrongFrom.giveBack(address);
-          wrongFor.giveBack(handle);
-        }
-      }
-    },
+    /** In turn, or many tries would be judged before the first of them counts. */
+    fetch: (handle: string, authToken: string, address: string): Promise<Fetched> =>
+      inTurn(address, () =>
+        inTurn(handle, async () => {
+          if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
+          const fetched = await open(handle, authToken);
+          if (fetched !== 'wrong token') return fetched;
+          countWrong(handle, address);
+          siblings.tell('wrong token', JSON.stringify([handle, address]));
+          return fetched;
+        }),
+      ),
   };
 }
 export type VaultCopies = ReturnType<typeof createVaultCopies>;
