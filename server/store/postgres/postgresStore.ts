@@ -25,6 +25,7 @@ const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
+const FAREWELL_MS = 5_000;
 const DEADLOCK = '40P01';
 const BIGINT = 20;
 const NUMERIC = 1700;
@@ -99,8 +100,18 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   const pool = openPool(url);
   const statements = new Map<string, { name: string; text: string }>();
   let isClosed = false;
+  let underWay = 0;
 
   async function patiently<T>(run: () => Promise<T>): Promise<T> {
+    underWay++;
+    try {
+      return await repeat(run);
+    } finally {
+      underWay--;
+    }
+  }
+
+  async function repeat<T>(run: () => Promise<T>): Promise<T> {
     const startedAt = performance.now();
     for (;;) {
       try {
@@ -187,6 +198,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     async close() {
       if (isClosed) return;
       isClosed = true;
+      // Whoever has an answer may have the next question: it is over when nobody asked for a moment.
+      const startedAt = performance.now();
+      for (let quiet = 0; quiet < 3 && performance.now() - startedAt < FAREWELL_MS; quiet = underWay ? 0 : quiet + 1)
+        await new Promise((resolve) => setTimeout(resolve, 5));
       await pool.end();
     },
   };
