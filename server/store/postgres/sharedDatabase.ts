@@ -1,6 +1,6 @@
 /** Where several gateways keep what belongs to all of them, and hear of each other. */
 import type { Chores } from '../../chores';
-import { createSharedMailbox, type SharedMailboxDeps } from '../../mail/sharedMailbox';
+import { createSharedMailbox, type SharedMailboxDeps } from '../../mail/shared/sharedMailbox';
 import { createPostgresFiles } from './postgresFiles';
 import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
