@@ -90,6 +90,11 @@ const JOURNAL_MS = 600_000;
 const REPORT_EVERY_MS = 60_000;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
 const IDLE_MS = 150_000;
+const FAREWELL_MS = 2_000;
+
+/** Whoever ends does not wait for a database that is away. */
+const soon = (work: Promise<unknown>) =>
+  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
 
 /** Without a data directory everything lies in a temporary one, which goes with the gateway. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
@@ -119,7 +124,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const reports = createQuota(1, REPORT_EVERY_MS, now);
   /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
+  let isOver = false;
   const report = (event: string, error: unknown) => {
+    if (isOver) return;
     const { code, message = String(error) } = error as { code?: string; message?: string };
     if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);
   };
@@ -362,14 +369,17 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       switches.refuseConnections = true;
       stun.stop();
       await sockets.close();
+      await soon(presence.settled());
       if (!givenServer) {
         const closed = new Promise((resolve) => server.close(resolve));
         server.closeAllConnections();
         await closed;
       }
       server.off('upgrade', upgrade);
-      await allowances.save();
+      await soon(allowances.save());
       sqlite?.close();
+      // What still runs finds no database any more.
+      isOver = true;
       await shared?.leave();
       if (temporary) rmSync(temporary, { recursive: true, force: true });
     },

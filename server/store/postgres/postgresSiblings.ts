@@ -94,6 +94,7 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
     const next = new pg.Client({
       connectionString: url,
       keepAlive: true,
+      keepAliveInitialDelayMillis: 5_000,
       connectionTimeoutMillis: ANSWER_MS,
       query_timeout: ANSWER_MS,
     });

@@ -24,6 +24,7 @@ const MOST_CONNECTIONS = 8;
 const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
+const SILENCE_MS = 20_000;
 const DEADLOCK = '40P01';
 const BIGINT = 20;
 const NUMERIC = 1700;
@@ -38,10 +39,10 @@ const types = {
 /** Whether the database or the way to it failed, and not what was asked. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // Shutting down or starting, no connection left, a broken connection.
+  // Shutting down or starting, no connection left, a transaction that waited for us, a broken connection.
   return (
-    /^(57P0|53300|08|E[A-Z]+$)/.test(code) ||
-    /^(Connection terminated|timeout exceeded|Client has encountered)/.test(message)
+    /^(57P0|53300|25P03|08|E[A-Z]+$)/.test(code) ||
+    /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
 
@@ -71,6 +72,13 @@ const PLANS = [
   'max_parallel_workers_per_gather=0',
   'jit=off',
 ];
+/** Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. */
+const ENDS = [
+  `idle_in_transaction_session_timeout=${SILENCE_MS}`,
+  'tcp_keepalives_idle=5',
+  'tcp_keepalives_interval=3',
+  'tcp_keepalives_count=3',
+];
 
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
@@ -78,7 +86,9 @@ export function openPool(url: string): pg.Pool {
     max: MOST_CONNECTIONS,
     types,
     connectionTimeoutMillis: 10_000,
-    options: PLANS.map((setting) => `-c ${setting}`).join(' '),
+    idleTimeoutMillis: 300_000,
+    query_timeout: SILENCE_MS,
+    options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),
   });
   // A connection that breaks while nobody uses it: the next one is new.
   pool.on('error', () => {});
@@ -130,7 +140,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       return result;
     } catch (error) {
       problem = error;
-      await client.query('ROLLBACK').catch(() => {});
+      if (!isAway(error)) await client.query('ROLLBACK').catch(() => {});
       throw error;
     } finally {
       client.off('error', ignore);

@@ -14,8 +14,6 @@ import { mailRows } from './takeOverMail';
 
 /** They have the same names and columns here and there. */
 const TABLES = [
-  'text_usage',
-  'wakes',
   'secrets',
   'bundles',
   'handles',
@@ -23,6 +21,12 @@ const TABLES = [
   'account_people',
   'files',
   'subscriptions',
+  'group_logs',
+  'commits',
+  'presence',
+  'visible',
+  'wakes',
+  'text_usage',
 ];
 /** At once. */
 const MOST_BYTES = 4 * 1024 * 1024;
