@@ -6,7 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
 import { projectRoot } from '../server/settings';
+import { startPostgres } from '../server/testing/postgres';
 import type { LoadCommand } from './load/gatewayLoad';
+import { median } from './median';
 
 const SECONDS = 4;
 const PEOPLE = 5_000;
@@ -17,6 +19,9 @@ const LOADS = 2;
 const DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
 const LISTS = 500;
+/** One process plays all the clients, from one address. */
+const forLoads = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
+const ROUNDS = 3;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -57,19 +62,17 @@ async function withGateway(
 }
 
 async function benchRates(report: Report, folder: string) {
-  // One process plays all the clients, from one address.
-  const settings = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
   const bare = fork(join(folder, 'load.js'));
   const others = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
   try {
     const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
-    await withGateway(folder, settings, async (origin, gateway, people) => {
+    await withGateway(folder, forLoads, async (origin, gateway, people) => {
       for (const names of [false, true]) {
+        await askAll(people, { do: 'relay', origin, names });
+        await askAll(others, { do: 'echo', origin: echoOrigin });
         // At the same time, so that whatever else this machine does slows both.
-        const [relay, echo] = await Promise.all([
-          sumOf(people, { do: 'relay', origin, seconds: SECONDS, names }),
-          sumOf(others, { do: 'echo', origin: echoOrigin, seconds: SECONDS }),
-        ]);
+        const flow: LoadCommand = { do: 'flow', seconds: SECONDS };
+        const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
         const what = names ? 'relay, each kept until named as saved' : 'relay between people online';
         report(what, relay, 'envelopes/s', `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`);
       }
@@ -85,6 +88,15 @@ async function benchRates(report: Report, folder: string) {
   }
 }
 
+/** Of an ordinary day, whose people are there. */
+async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
+  const perSecond = DAY.messagesPerSecond / LOADS;
+  const waits = await askAll(people, { do: 'live on', perSecond, seconds: DAY.seconds });
+  waits.sort((a, b) => a - b);
+  report(`${name}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', `< ${half}`);
+  report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
+}
+
 /** With the settings of every host. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
@@ -96,17 +108,45 @@ const benchDay = (report: Report, folder: string) =>
     await askAll(people, { do: 'gather', origin, count: DAY.people / LOADS });
     await askAll(people, { do: 'live on', perSecond, seconds: 5 });
     const [busyBefore, startedAt] = [await busyMs(), performance.now()];
-    const waits = await askAll(people, { do: 'live on', perSecond, seconds: DAY.seconds });
+    await reportWaits(report, `${DAY.people} people, ${DAY.messagesPerSecond} messages/s`, people, 20);
     const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
-    waits.sort((a, b) => a - b);
-    const day = `${DAY.people} people, ${DAY.messagesPerSecond} messages/s`;
-    report(`${day}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', '< 20');
-    report(`${day}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
-    report(`${day}: share of a core`, share * 100, '%', '< 33');
+    report('share of a core meanwhile', share * 100, '%', '< 33');
     const before = await busyMs();
     await ask(people[0]!, { do: 'list online', count: LISTS });
     report('work for a list of 200 friends online', ((await busyMs()) - before) / LISTS, 'ms', '< 0.3');
   });
+
+/** Several processes that share a database beside the one of a small host, in turns: whatever else this machine does meets both. */
+async function benchSharing(report: Report, folder: string) {
+  const postgres = await startPostgres({ durable: true });
+  if (!postgres)
+    return console.log('  PostgreSQL is not installed (Debian: apt-get install postgresql): no figures for it');
+  const shared = { ...forLoads, HALVEX_DATABASE: postgres.url, HALVEX_PROCESSES: '4' };
+  try {
+    await withGateway(folder, forLoads, (oneOrigin, _one, itsPeople) =>
+      withGateway(folder, shared, async (sharedOrigin, _shared, theirPeople) => {
+        const sides = [
+          { name: 'one on SQLite', origin: oneOrigin, people: itsPeople, rates: [] as number[], half: 20 },
+          { name: 'four on PostgreSQL', origin: sharedOrigin, people: theirPeople, rates: [] as number[], half: 30 },
+        ];
+        for (let round = 0; round < ROUNDS; round++)
+          for (const { origin, people, rates } of sides) {
+            await askAll(people, { do: 'relay', origin, names: true });
+            rates.push(await sumOf(people, { do: 'flow', seconds: SECONDS }));
+          }
+        const least = `≥ ${Math.round(median(sides[0]!.rates))}, as one on SQLite`;
+        for (const [i, { name, rates }] of sides.entries())
+          report(`relay, ${name}`, median(rates), 'envelopes/s', i ? least : undefined);
+        for (const { name, origin, people, half } of sides) {
+          await askAll(people, { do: 'gather', origin, count: DAY.people / LOADS });
+          await reportWaits(report, name, people, half);
+        }
+      }),
+    );
+  } finally {
+    await postgres.stop();
+  }
+}
 
 export default async function bench(report: Report) {
   const root = projectRoot();
@@ -130,4 +170,5 @@ export default async function bench(report: Report) {
   });
   await benchRates(report, folder);
   await benchDay(report, folder);
+  await benchSharing(report, folder);
 }

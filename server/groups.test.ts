@@ -32,7 +32,7 @@ test('commits of one moment get one order for all, and outsiders get none', asyn
   await commit(bob, ferns, rename('Lichens'));
   await commit(eve, ferns, { kind: 'add', dids: [eve.did], names: [''] });
   await Promise.all([ann, bob, eve].map((client) => client.receipt()));
-  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
+  for (const one of [ann, bob]) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
   expect([received(ann), received(bob), received(eve)]).toEqual([[1, 2, 3], [1, 2, 3], []]);
   expect(await log(eve, ferns)).toMatchObject({ group_id: ferns, latest_seq: 0, commits: [] });
 

@@ -10,21 +10,33 @@ import { claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
 import { isCommitOf } from './credentials';
 import type { Disk } from './disk';
+import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
-import type { Sqlite } from './store/sqlite/sqliteStore';
+import { createQueues } from './store/queues';
+import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
 const MOST_HEX_DIGITS = 512 * 1024;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
-const LOGS_IN_MEMORY = 2_000;
-/** Only one gateway orders the log, so the term never changes; 0 would mean something else to clients. */
+const IN_MEMORY = 2_000;
+/** From the moment that a commit is dated to the one at which it can be read. */
+const WRITING_MS = 10_000;
+/** One database orders the log, so the term never changes; 0 would mean something else to clients. */
 const TERM = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
-type Deps = { sqlite: Sqlite; disk: Disk; allowances: Allowances; sockets(): Sockets; now(): number };
+type Deps = {
+  store: Store;
+  siblings: Siblings;
+  disk: Disk;
+  allowances: Allowances;
+  sockets(): Sockets;
+  now(): number;
+  report(event: string, error: unknown): void;
+};
 
 const groupIdOf = (value: unknown): GroupId | undefined => {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
@@ -40,24 +52,38 @@ const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?
 const lastFor = (log: LoggedGroup, did: Did): number =>
   membersOf(log).includes(did) ? log.seq : (log.went[did]?.seq ?? 0);
 
-export function createGroups({ sqlite, disk, allowances, sockets, now }: Deps) {
-  const findLog = sqlite.read<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?');
-  const putLog = sqlite.write('INSERT OR REPLACE INTO group_logs VALUES (?, ?)');
-  const findCommit = sqlite.read<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?');
-  const putCommit = sqlite.write('INSERT INTO commits VALUES (?, ?, ?, ?, ?)');
-  const logs = new Map<GroupId, LoggedGroup>();
+/** The newest entries of a map; older ones are found again in the database. */
+function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
+  if (map.size >= IN_MEMORY && !map.has(groupId)) map.delete(map.keys().next().value!);
+  map.set(groupId, value);
+}
 
-  function logOf(groupId: GroupId): LoggedGroup {
-    const known = logs.get(groupId);
-    if (known) return known;
-    const stored = findLog.one(groupId);
-    return stored ? remember(groupId, JSON.parse(stored.log)) : emptyLog;
-  }
+export function createGroups({ store, siblings, disk, allowances, sockets, now, report }: Deps) {
+  const logs = new Map<GroupId, LoggedGroup>();
+  /** The last commit that the members here were sent. */
+  const passed = new Map<GroupId, number>();
+  /** What one frame changes, the next one finds. */
+  const inTurn = createQueues();
 
   function remember(groupId: GroupId, log: LoggedGroup): LoggedGroup {
-    if (logs.size >= LOGS_IN_MEMORY) logs.delete(logs.keys().next().value!);
-    logs.set(groupId, log);
+    const known = logs.get(groupId);
+    if (known && known.seq >= log.seq) return known;
+    keep(logs, groupId, log);
     return log;
+  }
+
+  /** Another gateway may have changed it since it was last read here. */
+  async function logOf(groupId: GroupId, query = store.query): Promise<LoggedGroup> {
+    const known = logs.get(groupId) ?? emptyLog;
+    const newer = await one(
+      query<{ log: string }>(
+        'SELECT log FROM group_logs WHERE group_id = ? AND EXISTS (SELECT 1 FROM commits WHERE group_id = ? AND seq > ?)',
+        groupId,
+        groupId,
+        known.seq,
+      ),
+    );
+    return newer ? remember(groupId, JSON.parse(newer.log)) : known;
   }
 
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
@@ -69,50 +95,93 @@ export function createGroups({ sqlite, disk, allowances, sockets, now }: Deps) {
     taken_at,
   });
 
-  const commit: FrameHandlers['GroupCommit'] = ({ did, spend }, data) => {
+  const commit: FrameHandlers['GroupCommit'] = async ({ did, spend }, data) => {
     const groupId = groupIdOf(data.group_id);
     const payload = readPayload(data.payload_hex);
     if (!groupId || !payload || !disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return;
-    const before = logOf(groupId);
-    if (before.seq && !membersOf(before).includes(did)) return;
-    const claim = claimOf(groupId, payload);
-    if (!claim || !isCommitOf(did, claim.signed, claim.proof.identityKey, claim.proof.signature)) return;
-    const row = { seq: before.seq + 1, sender: did, taken_at: now(), payload_hex: payload };
-    const { change, proof, byName } = claim;
-    const next = { seq: row.seq, by: { did, name: byName }, at: row.taken_at, change, number: proof.number };
-    const { log } = applyCommit(groupId, before, next);
-    // A log begins with whoever founds its group.
-    if (!log.record) return;
-
+    const change = async (query: Query) => {
+      const before = await logOf(groupId, query);
+      if (before.seq && !membersOf(before).includes(did)) return;
+      const claim = claimOf(groupId, payload);
+      if (!claim || !isCommitOf(did, claim.signed, claim.proof.identityKey, claim.proof.signature)) return;
+      const { change, proof, byName } = claim;
+      const next = { seq: before.seq + 1, by: { did, name: byName }, at: now(), change, number: proof.number };
+      const { log } = applyCommit(groupId, before, next);
+      // A log begins with whoever founds its group.
+      if (!log.record) return;
+      // Written already, if the connection broke before the database could say so.
+      const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
+      if ((await query(last, groupId, before.seq, payload)).length) return;
+      await query(
+        'INSERT INTO group_logs VALUES (?, ?) ON CONFLICT (group_id) DO UPDATE SET log = excluded.log',
+        groupId,
+        JSON.stringify(log),
+      );
+      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, did, next.at, payload);
+      await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
+      return log;
+    };
+    const log = await inTurn(groupId, () => store.alone(`group ${groupId}`, change));
+    if (!log) return;
     remember(groupId, log);
     allowances.use(did, payload.length);
-    putLog(groupId, JSON.stringify(log));
-    putCommit(groupId, row.seq, did, row.taken_at, payload);
-    const audience = new Set([...membersOf(before), ...membersOf(log)]);
-    const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) }));
-    spend((audience.size * text.length) / BYTES_AS_A_FRAME);
-    sqlite.afterCommit(() => {
-      for (const member of audience) for (const connection of sockets().of(member)) connection.sendText(text);
-    });
+    spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   };
 
-  const sync: FrameHandlers['GroupSync'] = (connection, { group_id, after_seq }) => {
-    const groupId = groupIdOf(group_id);
-    const latest = groupId ? lastFor(logOf(groupId), connection.did) : 0;
-    let seq = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
-    const commits: GroupCommit[] = [];
-    let digits = 0;
-    while (seq < latest && commits.length < COMMITS_PER_ANSWER && digits < ANSWER_HEX_DIGITS) {
-      const row = findCommit.one(groupId, ++seq)!;
-      commits.push(toFrame(groupId!, row));
-      digits += row.payload_hex.length;
+  /** To the members who are connected here. */
+  async function pass(groupId: GroupId, seq: number) {
+    if (seq <= (passed.get(groupId) ?? 0)) return;
+    const log = await logOf(groupId);
+    const audience = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => lastFor(log, did) >= seq);
+    if (audience.some((did) => sockets().isOnline(did))) {
+      const row = await one(
+        store.query<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?', groupId, seq),
+      );
+      const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row!) }));
+      for (const did of audience) for (const connection of sockets().of(did)) connection.sendText(text);
     }
-    connection.spend(digits / BYTES_AS_A_FRAME);
+    keep(passed, groupId, seq);
+  }
+  const passInTurn = (groupId: GroupId, seq: number) =>
+    inTurn(groupId, () => pass(groupId, seq)).catch((error) => report('members did not hear of a change', error));
+
+  siblings.hear('commit', (text) => {
+    const [groupId, seq] = text.split(' ');
+    void passInTurn(groupId as GroupId, Number(seq));
+  });
+  siblings.onGap((since) => {
+    const missed = store.query<{ group_id: GroupId; seq: number }>(
+      'SELECT group_id, seq FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
+      since - WRITING_MS,
+    );
+    missed.then(
+      (rows) => rows.map(({ group_id, seq }) => passInTurn(group_id, seq)),
+      (error) => report('members did not hear of changes', error),
+    );
+  });
+
+  const sync: FrameHandlers['GroupSync'] = async (connection, { group_id, after_seq }) => {
+    const groupId = groupIdOf(group_id);
+    const latest = groupId ? lastFor(await inTurn(groupId, () => logOf(groupId)), connection.did) : 0;
+    const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
+    const rows =
+      groupId && after < latest
+        ? await store.query<CommitRow>(
+            `SELECT seq, sender, taken_at, payload_hex FROM (
+              SELECT *, sum(octet_length(payload_hex)) OVER (ORDER BY seq) - octet_length(payload_hex) AS digits_before
+              FROM commits WHERE group_id = ? AND seq > ? AND seq <= ?
+            ) AS page WHERE digits_before < ${ANSWER_HEX_DIGITS} ORDER BY seq`,
+            groupId,
+            after,
+            Math.min(latest, after + COMMITS_PER_ANSWER),
+          )
+        : [];
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? readAsText(group_id) ?? '',
       latest_seq: latest,
-      commits,
+      commits: rows.map((row) => toFrame(groupId!, row)),
     });
   };
 
@@ -120,9 +189,11 @@ export function createGroups({ sqlite, disk, allowances, sockets, now }: Deps) {
     commit,
     sync,
     /** The group's id, if this person belongs to it. */
-    withMember(did: Did, group: unknown): GroupId | undefined {
+    async withMember(did: Did, group: unknown): Promise<GroupId | undefined> {
       const groupId = groupIdOf(group);
-      return groupId && membersOf(logOf(groupId)).includes(did) ? groupId : undefined;
+      if (!groupId) return undefined;
+      const isMember = (log: LoggedGroup | undefined) => log && membersOf(log).includes(did);
+      return isMember(logs.get(groupId)) || isMember(await inTurn(groupId, () => logOf(groupId))) ? groupId : undefined;
     },
     forget: () => logs.clear(),
   };

@@ -1,6 +1,9 @@
 /** Runs the gateway for whoever hosts it: settings from the environment, a plain word at the start, an orderly end. */
+import cluster from 'node:cluster';
+import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { startGateway } from './gateway';
+import { type Started, startProcesses, tellFirst } from './processes';
 import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
@@ -22,8 +25,10 @@ Put back your last copy of that folder. The README says how, and what to do with
 /** Whoever asks again after this is in a hurry. Sooner it is the same wish, from the terminal and through npm. */
 const SAME_WISH_MS = 1_000;
 
+const log = (line: string) => (cluster.isWorker ? tellFirst({ line }) : console.error(new Date().toISOString(), line));
+
 /** `npm start -- take-over`: what lies in the data folder moves into a new PostgreSQL. */
-async function takeOverFolder({ dataDir, databaseUrl }: Settings, log: (line: string) => void) {
+async function takeOverFolder({ dataDir, databaseUrl }: Settings) {
   if (!databaseUrl) throw new Error('HALVEX_DATABASE is missing: it says which PostgreSQL takes the folder over.');
   const { takeOver } = await import('./store/postgres/takeOver');
   console.log(`Taking over ${dataDir}. This may take some minutes.`);
@@ -41,20 +46,32 @@ async function takeOverFolder({ dataDir, databaseUrl }: Settings, log: (line: st
 The folder is as it was. Start the gateways with HALVEX_DATABASE from now on.`);
 }
 
+async function startOne(settings: Settings): Promise<Started & { stop(): Promise<void> }> {
+  const gateway = await startGateway({ ...settings, packBest: true, log }).catch((error) => {
+    throw new Error(explain(error, settings.dataDir));
+  });
+  const address = settings.publicOrigin ?? `http://localhost:${gateway.port}`;
+  return { address, hasApp: gateway.hasApp, stop: gateway.stop };
+}
+
 async function run() {
   // On a machine with much memory garbage may take four times the room of all that is needed.
   setFlagsFromString('--heap-growing-percent=100');
   // For this user alone, also in a folder that others may open.
   process.umask(0o077);
-  const log = (line: string) => console.error(new Date().toISOString(), line);
-  const settings = settingsFromEnvironment(process.env, log);
-  if (process.argv[2] === 'take-over') return takeOverFolder(settings, log);
-  const gateway = await startGateway({ ...settings, packBest: true, log }).catch((error) => {
-    throw new Error(explain(error, settings.dataDir));
-  });
-  console.log(`Halvex is ready: open ${settings.publicOrigin ?? `http://localhost:${gateway.port}`}`);
-  console.log(`Everything it keeps lies in ${settings.dataDir}`);
-  if (!gateway.hasApp) console.log(`There is no page in ${settings.appDir}, so only the gateway runs.`);
+  const settings = settingsFromEnvironment(process.env, cluster.isWorker ? undefined : log);
+  if (process.argv[2] === 'take-over') return takeOverFolder(settings);
+  const { processes: count, appDir, dataDir, databaseUrl } = settings;
+  const { address, hasApp, stop } = await (count > 1 && cluster.isPrimary
+    ? startProcesses({ count, program: fileURLToPath(import.meta.url), log })
+    : startOne(settings));
+  if (cluster.isWorker) {
+    tellFirst({ started: { address, hasApp } });
+  } else {
+    console.log(`Halvex is ready: open ${address}`);
+    console.log(`Everything it keeps lies in ${databaseUrl ? 'PostgreSQL' : dataDir}`);
+    if (!hasApp) console.log(`There is no page in ${appDir}, so only the gateway runs.`);
+  }
 
   let endingSince = 0;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
@@ -63,7 +80,7 @@ async function run() {
       if (endingSince && Date.now() - endingSince > SAME_WISH_MS) process.exit(1);
       if (endingSince) return;
       endingSince = Date.now();
-      gateway.stop().then(() => process.exit(0));
+      stop().then(() => process.exit(0));
     });
 }
 

@@ -1,10 +1,12 @@
 /**
  * Two devices that have nothing but a code in common: whoever names the same id hears what the others send. The gateway can read
- * none of it, and keeps nothing but who was there.
+ * none of it, and keeps nothing but who was there. They may be on different gateways: each knows who is where, and what they say goes
+ * only to those who have one of them.
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './sockets';
+import type { Siblings } from './siblings';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, gatewayOf, type Sockets } from './sockets';
 
 const STAY_MS = 600_000;
 const MOST_OTHERS = 3;
@@ -13,53 +15,81 @@ const MOST_DATA = 16 * 1_024;
 const MOST_MEETINGS = 8;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-type Deps = { chores: Chores; now(): number };
+type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
 
-export function createMeetings({ chores, now }: Deps) {
+export function createMeetings({ siblings, chores, sockets, now }: Deps) {
   /** When each connection last named the id, the latest at the end. */
-  const meetings = new Map<string, Map<Connection, number>>();
-  const idsOf = new Map<Connection, Set<string>>();
+  const meetings = new Map<string, Map<string, number>>();
+  const idsOf = new Map<string, Set<string>>();
 
-  function leave(connection: Connection, id: string) {
+  function leave(place: string, id: string) {
     const places = meetings.get(id);
-    places?.delete(connection);
+    places?.delete(place);
     if (!places?.size) meetings.delete(id);
-    const ids = idsOf.get(connection);
+    const ids = idsOf.get(place);
     ids?.delete(id);
-    if (!ids?.size) idsOf.delete(connection);
+    if (!ids?.size) idsOf.delete(place);
   }
 
-  function enter(connection: Connection, id: string) {
-    leave(connection, id);
-    const [oldest] = idsOf.get(connection) ?? [];
-    if (oldest && idsOf.get(connection)!.size >= MOST_MEETINGS) leave(connection, oldest);
-    const places = meetings.get(id) ?? new Map<Connection, number>();
+  function leaveAll(place: string) {
+    for (const id of [...(idsOf.get(place) ?? [])]) leave(place, id);
+  }
+
+  function enter(place: string, id: string) {
+    leave(place, id);
+    const [oldest] = idsOf.get(place) ?? [];
+    if (oldest && idsOf.get(place)!.size >= MOST_MEETINGS) leave(place, oldest);
+    const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
     if (longestSilent && places.size > MOST_OTHERS) leave(longestSilent, id);
-    meetings.set(id, places.set(connection, now()));
-    idsOf.set(connection, (idsOf.get(connection) ?? new Set()).add(id));
-    return places;
+    meetings.set(id, places.set(place, now()));
+    idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
+  }
+
+  const othersAt = (id: string, from: string) =>
+    [...(meetings.get(id) ?? [])].flatMap(([place, at]) => (place === from || now() - at > STAY_MS ? [] : [place]));
+
+  function tellThoseHere(id: string, from: string, data: string) {
+    for (const place of othersAt(id, from)) sockets().named(place)?.send({ event: 'MEET', id, data });
   }
 
   const meet: FrameHandlers['Meet'] = (connection, { id, data }) => {
     const text = readText(data);
     if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MOST_DATA) return;
-    for (const [other, at] of enter(connection, id)) {
-      if (other === connection || now() - at > STAY_MS) continue;
-      connection.spend(text.length / BYTES_AS_A_FRAME);
-      other.send({ event: 'MEET', id, data: text });
-    }
+    const place = connection.name;
+    enter(place, id);
+    siblings.tell('meeting entered', `${place} ${id}`);
+    const others = othersAt(id, place);
+    connection.spend((others.length * text.length) / BYTES_AS_A_FRAME);
+    tellThoseHere(id, place, text);
+    for (const gateway of new Set(others.map(gatewayOf)))
+      if (gateway !== siblings.own) siblings.tell('meet', `${place} ${id} ${text}`, gateway);
   };
+
+  siblings.hear('meeting entered', (text) => {
+    const [place = '', id = ''] = text.split(' ');
+    enter(place, id);
+  });
+  siblings.hear('meeting left', leaveAll);
+  siblings.hear('meet', (text) => {
+    const [place = '', id = ''] = text.split(' ', 2);
+    tellThoseHere(id, place, text.slice(place.length + id.length + 2));
+  });
+  siblings.onGone((gateway) => {
+    for (const place of idsOf.keys()) if (gatewayOf(place) === gateway) leaveAll(place);
+  });
 
   chores.every(STAY_MS / 10, () => {
     for (const [id, places] of [...meetings])
-      for (const [connection, at] of [...places]) if (now() - at > STAY_MS) leave(connection, id);
+      for (const [place, at] of [...places]) if (now() - at > STAY_MS) leave(place, id);
   });
 
   return {
     meet,
-    left(connection: Connection) {
-      for (const id of [...(idsOf.get(connection) ?? [])]) leave(connection, id);
+    left({ name }: Connection) {
+      if (!idsOf.has(name)) return;
+      leaveAll(name);
+      siblings.tell('meeting left', name);
     },
   };
 }

@@ -24,14 +24,15 @@ test('only those see a person whom that person allows, in the way the mode says'
   show(bob, 'mutual', [ann.did.toUpperCase()]);
   show(fay, 'fuzzy', [ann.did]);
   expect((await ann.next('PEER_ONLINE')).did).toBe(bob.did);
-  await fay.receipt();
-  expect(await list(ann)).toEqual({
-    peers: [bob.did],
-    presence: expect.arrayContaining([
-      { did: bob.did, state: 'online' },
-      { did: fay.did, state: '1h' },
-    ]),
-  });
+  await expect
+    .poll(() => list(ann))
+    .toEqual({
+      peers: [bob.did],
+      presence: expect.arrayContaining([
+        { did: bob.did, state: 'online' },
+        { did: fay.did, state: '1h' },
+      ]),
+    });
   // Eve allows others, but nobody allows her back.
   expect((await list(eve)).peers).toEqual([]);
   expect((await list(bob)).peers).toEqual([ann.did]);
@@ -107,17 +108,23 @@ test('what everybody sees and hears stays right whatever the others do', async (
     }
     for (const viewer of people) {
       if (!viewer.client) continue;
-      const { peers, presence } = await list(viewer.client);
-      for (const event of viewer.client.events.slice(viewer.heard)) {
-        if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
-        if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
-      }
       const expected = people.flatMap((other) => {
         const seen = sight(other, viewer);
         return seen ? [{ did: other.identity.did, state: seen }] : [];
       });
-      const sorted = (entries = presence) => [...entries!].sort((a, b) => a.did.localeCompare(b.did));
-      expect(sorted(), what).toEqual(sorted(expected));
+      const sorted = (entries: typeof expected) => [...entries].sort((a, b) => a.did.localeCompare(b.did));
+      let peers: Did[] = [];
+      const look = async () => {
+        const seen = await list(viewer.client!);
+        peers = seen.peers;
+        return sorted(seen.presence!);
+      };
+      // What others do reaches them within a moment.
+      await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
+      for (const event of viewer.client.events.slice(viewer.heard)) {
+        if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
+        if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
+      }
       // The app asks for the list whenever it has said something itself.
       if (viewer !== one) expect([...viewer.online].sort(), what).toEqual([...peers].sort());
       viewer.online = new Set(peers);

@@ -1,15 +1,19 @@
 /**
  * Who may see whom. A person is visible only to those they allow: as "mutual" to those who allow them back, exactly;
- * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody. What each connected person
- * sees is kept in memory and changed by what the others do, so that an answer costs no look into the database.
+ * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody.
+ *
+ * What each person here sees is kept in memory, so that an answer costs no look into the database. Who came, went or changed a list is
+ * collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only who it was.
  */
 import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
 import type { Chores } from './chores';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
+import type { Siblings } from './siblings';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
-import type { Sqlite } from './store/sqlite/sqliteStore';
+import { createQueues } from './store/queues';
+import { one, type Store } from './store/store';
 
 const MOST_ALLOWED = 5_000;
 /** Written at once: more would hold up the others. */
@@ -18,12 +22,20 @@ const CHANGES_AT_ONCE = 500;
 const CHANGES_AS_A_FRAME = 50;
 const TOLD_AS_A_FRAME = 10;
 const ENTRIES_AS_A_FRAME = 200;
+/** People in one question to the database. */
+const ASKED_AT_ONCE = 50;
+/** What other gateways say is collected for so long. */
+const HEARD_MS = 100;
+/** After the database was away, the others first say anew who is there. */
+const SETTLING_MS = 1_000;
 const HOUR_MS = 3_600_000;
 /** Nobody is told about a longer absence. */
 const MOST_HOURS = 72;
 /** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
 const NOTED_AT_ONCE = 200;
+/** When everybody comes back at once, lists leave the database time for mail. */
+const LISTS_AT_ONCE = 3;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
 /** How somebody appears who is there, or when they were here last. */
@@ -32,117 +44,296 @@ type Person = {
   did: Did;
   /** Connections that said how they want to be seen: before that, somebody who has just hidden would flash up. */
   shown: Set<Connection>;
-  /** Counts what they said. */
-  version: number;
-  sees: Map<Did, Sight>;
+  mode?: PresenceMode;
+  /** Nothing before the first look. */
+  sees?: Map<Did, Sight>;
+  /** Until what they said last counts, they are not answered. */
+  work?: Promise<void>;
   /** When the database last heard that this person is here. */
   notedAt: number;
 };
-type Row = { did: Did; mode: PresenceMode; last_seen: number };
+/** How many had to be told of each. */
+type Told = Map<Did, number>;
+type Row = { did: Did; viewer: Did; mode: PresenceMode; last_seen: number; is_here: unknown; is_friend: unknown };
 
 /** What one name in a list takes on the disk. */
 const ROW_BYTES = 100;
 
-type Deps = { sqlite: Sqlite; disk: Disk; sources: Sources; chores: Chores; sockets(): Sockets; now(): number };
+const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
 
-export function createPresence({ sqlite, disk, sources, chores, sockets, now }: Deps) {
-  const put = sqlite.write('INSERT OR REPLACE INTO presence VALUES (?, ?, ?)');
-  const note = sqlite.write('UPDATE presence SET last_seen = ? WHERE did = ?');
-  const allowedBy = sqlite.read<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?');
-  // Lists as JSON: a statement for each viewer would cost more than all the rest.
-  const allow = sqlite.write('INSERT OR IGNORE INTO visible SELECT ?, value FROM json_each(?)');
-  const disallow = sqlite.write('DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))');
-  const friendsOf = sqlite.read<Row>(`
-    SELECT p.* FROM visible own
-      CROSS JOIN visible back ON back.did = own.viewer AND back.viewer = own.did
-      CROSS JOIN presence p ON p.did = back.did
-    WHERE own.did = ?`);
-  const fuzzyFor = sqlite.read<Row>(`
-    SELECT p.* FROM (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) p
-      CROSS JOIN visible v ON v.did = p.did AND v.viewer = ?`);
+/** A gateway alone knows by itself who is here. */
+function questions(gateway: string) {
+  const isHere = gateway ? 'EXISTS (SELECT 1 FROM present WHERE present.did = p.did AND shown = 1)' : '0';
+  const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
+  const toThoseHere = (isFriend: string) => `
+    SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
+    FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
+    WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
+  return {
+    /** How the listed people appear to those who are here. */
+    viewers: toThoseHere('EXISTS (SELECT 1 FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did)'),
+    /** The same of people who changed no list. */
+    oldViewers: toThoseHere('NULL'),
+    /** Whom the listed people see: friends, who allow each other, and those who show themselves to all whom they allow. */
+    friends: `
+      SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
+      FROM ${LISTED} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
+      WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`,
+    fuzzy: `
+      SELECT v.viewer, ${asSeen}, 0 AS is_friend
+      FROM ${LISTED}
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) AS p
+        CROSS JOIN visible v
+      WHERE v.did = p.did AND v.viewer = listed.did`,
+  };
+}
+
+/** Works on a long list without holding up the others. */
+async function inPieces<T>(list: Iterable<T>, length: number, work: (piece: T[]) => Promise<unknown>) {
+  const rest = [...list];
+  while (rest.length) {
+    await work(rest.splice(0, length));
+    if (rest.length) await new Promise(setImmediate);
+  }
+}
+
+type Deps = {
+  store: Store;
+  siblings: Siblings;
+  disk: Disk;
+  sources: Sources;
+  chores: Chores;
+  sockets(): Sockets;
+  now(): number;
+  report(event: string, error: unknown): void;
+};
+
+export function createPresence({ store, siblings, disk, sources, chores, sockets, now, report }: Deps) {
+  const { query } = store;
+  const ask = questions(siblings.own);
+  const inTurn = createQueues();
   /** Those who said or asked something and are still connected. */
   const people = new Map<Did, Person>();
 
-  const viewersOf = (did: Did) => allowedBy.all(did).map(({ viewer }) => viewer);
+  // What the next round has to do.
+  /** Who came, went or changed their list: here, and on other gateways. */
+  let changed = new Set<Did>();
+  let heard = new Set<Did>();
+  /** Those of both whom somebody may have lost sight of. */
+  let narrowed = new Set<Did>();
+  let left = new Set<Did>();
+  /** People here who look around anew. */
+  let looking = new Set<Did>();
 
   function enter(did: Did): Person {
     const known = people.get(did);
     if (known) return known;
-    const person: Person = { did, shown: new Set(), version: 0, sees: new Map(), notedAt: now() };
+    const person: Person = { did, shown: new Set(), notedAt: now() };
     people.set(did, person);
     return person;
   }
 
-  function sightOf({ did, mode, last_seen }: Row): Sight {
-    if (!people.get(did)?.shown.size) return last_seen;
+  const noteSeen = (dids: readonly Did[]) =>
+    query(
+      'UPDATE presence SET last_seen = ? WHERE did IN (SELECT value FROM json_each(?))',
+      now(),
+      JSON.stringify(dids),
+    );
+
+  /** Writes who is here, and answers who was not before. */
+  async function enroll(dids: readonly Did[]): Promise<Did[]> {
+    const news: Did[] = [];
+    for (const shown of [0, 1]) {
+      const some = dids.filter((did) => people.has(did) && Number(people.get(did)!.shown.size > 0) === shown);
+      if (!some.length) continue;
+      const rows = await query<{ did: Did }>(
+        `INSERT INTO present SELECT value, CAST(? AS TEXT), ${shown} FROM json_each(?) WHERE true
+          ON CONFLICT (did, gateway) DO UPDATE SET shown = excluded.shown WHERE present.shown <> excluded.shown RETURNING did`,
+        siblings.own,
+        JSON.stringify(some),
+      );
+      for (const { did } of rows) news.push(did);
+    }
+    const absent = dids.filter((did) => !people.has(did));
+    if (absent.length)
+      await query(
+        'DELETE FROM present WHERE gateway = ? AND did IN (SELECT value FROM json_each(?))',
+        siblings.own,
+        JSON.stringify(absent),
+      );
+    return news;
+  }
+
+  function sightOf({ did, mode, last_seen, is_here, is_friend }: Row): Sight | undefined {
+    if (mode === 'hidden' || (mode === 'mutual' && !is_friend)) return undefined;
+    if (!is_here && !people.get(did)?.shown.size) return last_seen;
     return mode === 'mutual' ? 'online' : '1h';
   }
 
-  /** Reads anew whom this person sees, and returns those who allow each other. */
-  function look(person: Person): Set<Did> {
-    const friends = friendsOf.all(person.did);
-    person.sees.clear();
-    for (const row of [...fuzzyFor.all(person.did), ...friends])
-      if (row.mode !== 'hidden') person.sees.set(row.did, sightOf(row));
-    return new Set(friends.map(({ did }) => did));
+  /** Changes how somebody appears to a person here, and counts who had to be told. */
+  function show(viewer: Person, did: Did, sight: Sight | undefined, told?: Told) {
+    if (!viewer.sees) return;
+    const before = viewer.sees.get(did);
+    if (sight === undefined) viewer.sees.delete(did);
+    else viewer.sees.set(did, sight);
+    if ((before === 'online') === (sight === 'online')) return;
+    const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
+    for (const connection of sockets().of(viewer.did)) connection.send({ event, did });
+    told?.set(did, (told.get(did) ?? 0) + 1);
   }
 
-  /** Changes how this person appears to those of the viewers who are here. Returns how many had to be told. */
-  function appear(did: Did, viewers: Iterable<Did>, sightFor: (viewer: Person) => Sight | undefined): number {
-    let told = 0;
-    for (const one of viewers) {
-      const viewer = people.get(one);
-      if (!viewer) continue;
-      const before = viewer.sees.get(did);
-      const sight = sightFor(viewer);
-      if (sight === undefined) viewer.sees.delete(did);
-      else viewer.sees.set(did, sight);
-      if ((before === 'online') === (sight === 'online')) continue;
-      told++;
-      const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
-      for (const connection of sockets().of(one)) connection.send({ event, did });
+  /** Nobody else sees them any more. */
+  function hide(did: Did, viewers: ReadonlySet<Did>, told: Told) {
+    for (const viewer of people.values())
+      if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
+  }
+
+  /** Answers who are friends of each. */
+  async function lookAround(dids: readonly Did[]): Promise<Map<Did, Set<Did>>> {
+    const list = JSON.stringify(dids);
+    const fuzzy = await query<Row>(ask.fuzzy, list);
+    const friends = await query<Row>(ask.friends, list);
+    const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
+    for (const rows of [fuzzy, friends])
+      for (const row of rows) {
+        const sight = sightOf(row);
+        if (sight !== undefined) sights.get(row.viewer)!.set(row.did, sight);
+      }
+    for (const [did, sees] of sights) {
+      const person = people.get(did);
+      // The app asks for the first list.
+      if (person?.sees)
+        for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
+      else if (person) person.sees = sees;
     }
+    const friendsOf = new Map(dids.map((did) => [did, new Set<Did>()]));
+    for (const { viewer, did } of friends) friendsOf.get(viewer)!.add(did);
+    return friendsOf;
+  }
+
+  async function appear(sql: string, dids: readonly Did[], mayBeLost: ReadonlySet<Did>, told: Told) {
+    const viewersOf = new Map(dids.flatMap((did) => (mayBeLost.has(did) ? [[did, new Set<Did>()]] : [])));
+    for (const row of await query<Row>(sql, JSON.stringify(dids))) {
+      viewersOf.get(row.did)?.add(row.viewer);
+      const viewer = people.get(row.viewer);
+      if (!viewer?.sees) continue;
+      const isSeen = viewer.sees.has(row.did);
+      // Whoever has changed no list is seen by the same people as before.
+      if (row.is_friend === null) row.is_friend = isSeen;
+      if (isSeen || row.is_friend || (row.mode === 'fuzzy' && viewer.sees.size < MOST_ALLOWED))
+        show(viewer, row.did, sightOf(row), told);
+    }
+    for (const [did, viewers] of viewersOf) hide(did, viewers, told);
+  }
+
+  let lastRound: Promise<unknown> = Promise.resolve();
+  let nextRound: Promise<Told> | undefined;
+
+  async function goRound(): Promise<Told> {
+    nextRound = undefined;
+    const [own, others, mayBeLost, gone, viewers] = [changed, heard, narrowed, left, looking];
+    [changed, heard, narrowed, left, looking] = [new Set(), new Set(), new Set(), new Set(), new Set()];
+    const told: Told = new Map();
+    if (gone.size) await noteSeen([...gone]);
+    if (own.size && siblings.own) {
+      await enroll([...own]);
+      siblings.tell('presence', [...own].map((did) => (mayBeLost.has(did) ? `-${did}` : did)).join(' '));
+    }
+    await inPieces(viewers, ASKED_AT_ONCE, async (dids) => {
+      for (const [did, friends] of await lookAround(dids)) {
+        const person = people.get(did);
+        if (!own.has(did) || !person?.shown.size || person.mode === 'fuzzy') continue;
+        // Friends see each other, so that is answered as well.
+        own.delete(did);
+        for (const friend of friends) {
+          const viewer = people.get(friend);
+          if (viewer) show(viewer, did, 'online', told);
+        }
+        if (mayBeLost.has(did)) hide(did, friends, told);
+      }
+    });
+    const fuzzy = [...own].filter((did) => people.get(did)?.mode === 'fuzzy' && viewers.has(did));
+    for (const did of fuzzy) others.add(did);
+    for (const did of others) own.delete(did);
+    await inPieces(own, ASKED_AT_ONCE, (dids) => appear(ask.oldViewers, dids, mayBeLost, told));
+    await inPieces(others, ASKED_AT_ONCE, (dids) => appear(ask.viewers, dids, mayBeLost, told));
     return told;
   }
 
-  const set: FrameHandlers['Presence'] = (connection, { mode, allow: wanted }) => {
-    if (!MODES.includes(mode)) return;
+  /** Resolves when all that has changed so far counts. */
+  function settled() {
+    if (!nextRound) {
+      nextRound = lastRound.then(goRound, goRound);
+      lastRound = nextRound;
+    }
+    return nextRound;
+  }
+  const settleLater = () => void settled().catch((error) => report('some do not see who is there', error));
+
+  async function write(connection: Connection, mode: PresenceMode, allowed: ReadonlySet<Did>) {
     const { did } = connection;
-    const listed = mode !== 'hidden' && Array.isArray(wanted) ? wanted.slice(0, MOST_ALLOWED) : [];
-    const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
-    allowed.delete(did);
-    const person = enter(did);
-    const version = ++person.version;
-    const before = new Set(viewersOf(did));
+    const [rows, said] = await Promise.all([
+      query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
+      one(query<{ mode: PresenceMode }>('SELECT mode FROM presence WHERE did = ?', did)),
+    ]);
+    const before = new Set(rows.map(({ viewer }) => viewer));
     const gone = [...before].filter((one) => !allowed.has(one));
     const news = [...allowed].filter((one) => !before.has(one));
     const added = disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [];
     sources.add(did, (added.length - gone.length) * ROW_BYTES);
     connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
+    // Lists as JSON: a statement for each viewer would cost more than all the rest.
+    await inPieces(gone, CHANGES_AT_ONCE, (piece) =>
+      query(
+        'DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))',
+        did,
+        JSON.stringify(piece),
+      ),
+    );
+    await inPieces(added, CHANGES_AT_ONCE, (piece) =>
+      query(
+        'INSERT INTO visible SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING',
+        did,
+        JSON.stringify(piece),
+      ),
+    );
+    await query(
+      `INSERT INTO presence VALUES (?, ?, ?)
+        ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
+      did,
+      mode,
+      now(),
+    );
+    // Gone meanwhile.
+    if (!sockets().named(connection.name)) return;
+    const person = enter(did);
+    person.mode = mode;
     person.shown.add(connection);
-    put(did, mode, now());
-    let told = appear(did, gone, () => undefined);
+    changed.add(did);
+    if (gone.length || (said && said.mode !== mode)) narrowed.add(did);
+    looking.add(did);
+  }
 
-    function change() {
-      // Another device has said something newer.
-      if (person.version !== version) return;
-      disallow(did, JSON.stringify(gone.splice(0, CHANGES_AT_ONCE)));
-      allow(did, JSON.stringify(added.splice(0, CHANGES_AT_ONCE)));
-      if (gone.length || added.length) return connection.next(change);
-      if (allowed.size > CHANGES_AT_ONCE) return connection.next(show);
-      show();
-    }
+  function follow(person: Person, work: Promise<void>): Promise<void> {
+    const end = () => {
+      if (person.work === work) person.work = undefined;
+    };
+    person.work = work;
+    work.then(end, end);
+    return work;
+  }
 
-    function show() {
-      const friends = look(person);
-      told += appear(did, allowed, (viewer) => {
-        if (mode === 'mutual') return friends.has(viewer.did) ? 'online' : undefined;
-        return friends.has(viewer.did) || viewer.sees.size < MOST_ALLOWED ? '1h' : undefined;
-      });
-      connection.spend(told / TOLD_AS_A_FRAME);
-    }
-
-    change();
+  const set: FrameHandlers['Presence'] = (connection, { mode, allow }) => {
+    if (!MODES.includes(mode)) return;
+    const { did } = connection;
+    const listed = mode !== 'hidden' && Array.isArray(allow) ? allow.slice(0, MOST_ALLOWED) : [];
+    const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
+    allowed.delete(did);
+    const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
+    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed));
+    const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
+    follow(enter(did), written.then(count));
+    return written;
   };
 
   function stateOf(sight: Sight): PresenceState | undefined {
@@ -153,10 +344,8 @@ export function createPresence({ sqlite, disk, sources, chores, sockets, now }: 
     return hours < MOST_HOURS ? '3d' : undefined;
   }
 
-  const list: FrameHandlers['ListOnline'] = (connection) => {
-    const { did } = connection;
-    if (!people.has(did)) look(enter(did));
-    const { sees } = people.get(did)!;
+  function answer(connection: Connection) {
+    const sees = people.get(connection.did)?.sees ?? new Map<Did, Sight>();
     connection.spend(sees.size / ENTRIES_AS_A_FRAME);
     // Written by hand, since every app asks every few seconds: as objects it would be twice the work.
     let peers = '';
@@ -167,18 +356,60 @@ export function createPresence({ sqlite, disk, sources, chores, sockets, now }: 
       if (state === 'online') peers += `,"${other}"`;
     }
     connection.sendText(`{"event":"ONLINE_PEERS","peers":[${peers.slice(1)}],"presence":[${presence.slice(1)}]}`);
+  }
+
+  const list: FrameHandlers['ListOnline'] = (connection) => {
+    const { did } = connection;
+    const person = enter(did);
+    if (!person.sees && !person.work) {
+      changed.add(did);
+      looking.add(did);
+      follow(
+        person,
+        settled().then(() => {}),
+      );
+    }
+    return person.work ? person.work.then(() => answer(connection)) : answer(connection);
   };
+
+  siblings.hear('presence', (text) => {
+    if (!heard.size) setTimeout(settleLater, HEARD_MS);
+    for (const entry of text.split(' ')) {
+      const did = entry.replace(/^-/, '') as Did;
+      heard.add(did);
+      if (did !== entry) narrowed.add(did);
+    }
+  });
+  // One of those who are left does it for all.
+  siblings.onGone(async (gateway) => {
+    try {
+      const rows = await query<{ did: Did }>('DELETE FROM present WHERE gateway = ? RETURNING did', gateway);
+      for (const { did } of rows) {
+        changed.add(did);
+        left.add(did);
+      }
+      if (rows.length) await settled();
+    } catch (error) {
+      report('some who are gone still seem to be there', error);
+    }
+  });
+  siblings.onGap(async () => {
+    try {
+      for (const did of await enroll([...people.keys()])) changed.add(did);
+      setTimeout(() => {
+        for (const did of people.keys()) looking.add(did);
+        settleLater();
+      }, SETTLING_MS);
+    } catch (error) {
+      report('some do not see who is there', error);
+    }
+  });
 
   // A gateway that is killed still knows roughly when people were last here.
   chores.every(1_000, () => {
-    const due = now() - HOUR_MS / 4;
-    let rest = NOTED_AT_ONCE;
-    for (const person of people.values()) {
-      if (person.notedAt > due) continue;
-      note(now(), person.did);
-      person.notedAt = now();
-      if (!--rest) return;
-    }
+    const due = [...people.values()].filter(({ notedAt }) => notedAt <= now() - HOUR_MS / 4).slice(0, NOTED_AT_ONCE);
+    for (const person of due) person.notedAt = now();
+    if (due.length) noteSeen(due.map(({ did }) => did)).catch((error) => report('nobody noted who is there', error));
   });
 
   return {
@@ -188,12 +419,13 @@ export function createPresence({ sqlite, disk, sources, chores, sockets, now }: 
       const { did } = connection;
       const person = people.get(did);
       if (!person) return;
+      if (person.shown.delete(connection) && !person.shown.size) left.add(did);
       if (!sockets().of(did).size) people.delete(did);
-      if (!person.shown.delete(connection) || person.shown.size) return;
-      note(now(), did);
-      const leftAt = now();
-      appear(did, viewersOf(did), ({ sees }) => (sees.has(did) ? leftAt : undefined));
+      if (people.has(did) && !left.has(did)) return;
+      changed.add(did);
+      settleLater();
     },
+    settled,
   };
 }
 export type Presence = ReturnType<typeof createPresence>;

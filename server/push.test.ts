@@ -85,7 +85,8 @@ test('a message to a group is filed under the group, if its writer belongs to it
     });
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
-  expect((await Promise.all(wakes)).map(({ sender_did }) => sender_did)).toEqual([group, ann.did, group]);
+  const threads = (await Promise.all(wakes)).map(({ sender_did }) => sender_did);
+  expect(threads.sort()).toEqual([group, group, ann.did].sort());
 });
 
 test('a phone belongs to the last who subscribed it, until it is gone', async () => {
@@ -166,7 +167,7 @@ test('a call rings until it is answered, given up or too old', async () => {
   };
   const aMinuteLater = async () => {
     for (let i = 0; i < 10; i++) {
-      gateway.advance(6_000);
+      await gateway.advance(6_000);
       await ann.receipt();
     }
     return pushedTo('bob');

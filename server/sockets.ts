@@ -12,10 +12,13 @@ import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import { createPace, type Intake } from './limits';
 import type { Settings } from './settings';
+import type { Siblings } from './siblings';
 import type { Switches } from './switches';
 import { createTurns } from './turns';
 
 export type Connection = {
+  /** No other one has it, on none of the gateways. */
+  readonly name: string;
   /** The only identity that counts from the login on, whatever a later frame says. */
   readonly did: Did;
   /** 64 hex digits. */
@@ -37,8 +40,13 @@ export type Connection = {
   whenDone(then: () => void): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
+  /** Of one that was cut off for its silence: how long that lasted. */
+  silentMs(): number | undefined;
   cut(): void;
 };
+
+/** Where the connection of this name is. */
+export const gatewayOf = (name: string) => name.slice(0, name.indexOf(':'));
 
 /**
  * The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. The next frame does not wait for
@@ -60,6 +68,7 @@ type Deps = {
   intake: Intake;
   tokens: Tokens;
   gatewayDid: Did;
+  siblings: Pick<Siblings, 'own'>;
   now(): number;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
@@ -87,7 +96,7 @@ const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
 const PING_MS = 20_000;
-const CONFLICT_PING_MS = 3_000;
+const MOST_MISSED_PONGS = 2;
 /** Less than clients put up with silence. */
 const RECEIVING_MS = 5_000;
 const FAREWELL_MS = 1_000;
@@ -100,6 +109,8 @@ type SocketState = {
   /** As of the last look, and whether anything whole has come since. */
   bytesRead: number;
   isHeard: boolean;
+  /** When a look last found that something had. */
+  heardAt: number;
   cut(): void;
 };
 
@@ -112,6 +123,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     autoPong: false,
   });
   const online = new Map<Did, Set<Connection>>();
+  const named = new Map<string, Connection>();
+  let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = new Map<string, number>();
 
@@ -173,6 +186,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       stream: stream as Socket,
       bytesRead: 0,
       isHeard: false,
+      heardAt: now(),
       cut,
     };
     const challenge: Challenge = {
@@ -230,6 +244,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if ('reason' in proof) return send({ event: 'AUTH_FAIL', reason: proof.reason });
       const connection: Connection = {
         ...proof,
+        name: `${deps.siblings.own}:${++logins}`,
         device: readText(readFields(data)?.device, 100),
         send,
         sendText,
@@ -238,6 +253,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         giveBack: pace.giveBack,
         whenDone: (then) => void (allDone ? allDone.then(guard(then)) : then()),
         backlog: () => socket.bufferedAmount,
+        silentMs: () => (state.missedPongs > MOST_MISSED_PONGS ? now() - state.heardAt : undefined),
         cut,
         ping(then) {
           if (socket.readyState !== socket.OPEN) return;
@@ -252,9 +268,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const others = [...(online.get(proof.did) ?? [])];
       if (others.length >= MOST_PLACES) others.shift()!.cut();
       online.set(proof.did, new Set([...others, connection]));
-      // Another tab of this browser is about to close its socket, or cannot since it is frozen.
-      const elsewhere = others.filter(({ device }) => !device || device !== connection.device);
-      warnOfOthers(connection, elsewhere);
+      named.set(connection.name, connection);
       deps.onLogin(connection, address);
     }
 
@@ -332,7 +346,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const rest = online.get(connection.did);
       rest?.delete(connection);
       if (!rest?.size) online.delete(connection.did);
-      else tellWhoIsLeft(connection, [...rest]);
+      named.delete(connection.name);
       deps.onClosed(connection);
     });
     socket.on('close', () => {
@@ -341,25 +355,6 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       line.end(leave);
     });
     send({ event: 'AUTH_CHALLENGE', ...challenge });
-  }
-
-  /** A phone that changed networks leaves a dead socket behind, so only those count that answer. */
-  function warnOfOthers(connection: Connection, others: Connection[]) {
-    const askedAt = now();
-    let active = 1;
-    for (const other of others)
-      other.ping(() => {
-        if (now() - askedAt > CONFLICT_PING_MS) return;
-        active++;
-        for (const one of [connection, other]) one.send({ event: 'MULTI_SESSION_CONFLICT', active_count: active });
-      });
-  }
-
-  /** Tabs of one browser come and go: only another device is missed. */
-  function tellWhoIsLeft({ device }: Connection, rest: readonly Connection[]) {
-    const isAlone = rest.every((one) => one === rest[0] || (one.device && one.device === rest[0]?.device));
-    if (!isAlone || (device && device === rest[0]?.device)) return;
-    for (const one of rest) one.send({ event: 'MULTI_SESSION_OVER' });
   }
 
   deps.chores.every(1_000, () => {
@@ -382,6 +377,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;
+      if (state.isHeard) state.heardAt = now();
       state.isHeard = false;
       if (!isReceiving) continue;
       state.missedPongs = 0;
@@ -390,7 +386,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
   deps.chores.every(PING_MS, () => {
     for (const [socket, state] of sockets) {
-      if (state.missedPongs++ >= 2) state.cut();
+      if (++state.missedPongs > MOST_MISSED_PONGS) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
     }
   });
@@ -409,6 +405,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
     of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,
+    named: (name: string): Connection | undefined => named.get(name),
     isOnline: (did: Did) => online.has(did),
     dids: () => online.keys(),
     /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */

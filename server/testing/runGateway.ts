@@ -28,6 +28,12 @@ export async function runGateway(options: GatewayOptions = {}) {
   return gateway;
 }
 
+/** Several on one database, as one host runs them on many machines. */
+export async function runSiblings(count: number, options: GatewayOptions = {}) {
+  const databaseUrl = await createDatabase(inject('postgresUrl')!);
+  return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
+}
+
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));

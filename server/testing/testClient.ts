@@ -1,5 +1,5 @@
 /** A person without a browser: a fresh key, a real socket, and events to wait for. */
-import { createHash, generateKeyPairSync, type KeyObject, randomBytes, sign } from 'node:crypto';
+import { createHash, createPrivateKey, createPublicKey, type KeyObject, randomBytes, sign } from 'node:crypto';
 import { WebSocket } from 'ws';
 import type { CipherEnvelope, Did } from '../../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
@@ -9,10 +9,14 @@ export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { e
 
 const WAIT_MS = 30_000;
 
-export function createTestIdentity(): TestIdentity {
-  const { privateKey, publicKey } = generateKeyPairSync('ed25519');
+/** What stands before an Ed25519 seed in PKCS #8. */
+const PKCS8_START = Buffer.from('302e020100300506032b657004220420', 'hex');
+
+/** The same seed makes the same person. */
+export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
+  const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_START, seed]), format: 'der', type: 'pkcs8' });
   // Not as JWK: Node 20 now and then hangs for ever in that.
-  const key = publicKey.export({ type: 'spki', format: 'der' }).subarray(-32);
+  const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
     did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,
     identityKey: key.toString('hex'),

@@ -178,6 +178,9 @@ export class CryptoWorkerClient {
 
   setUiLocale = (locale: Locale) => this.call('SET_LOCALE', { locale });
 
+  /** Another gateway has the connection. */
+  setHttpBase = (httpBase: string) => this.call('SET_HTTP_BASE', { httpBase });
+
   signAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
     this.call('SIGN_AUTH', { challenge, gatewayDid, ts });
 

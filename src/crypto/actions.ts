@@ -38,6 +38,7 @@ export type Actions = {
     { identity: CoreIdentity; bundle: PrekeyBundle; ed25519: string; isLeader: boolean; spkRotated: boolean },
   ];
   SET_LOCALE: [{ locale: string }, true];
+  SET_HTTP_BASE: [{ httpBase: string }, true];
   SIGN_AUTH: [{ challenge: string; gatewayDid: string; ts: number }, AuthProof];
   PUBLIC_BUNDLE: [None, { bundle: PrekeyBundle; spkRotated: boolean }];
   /** Whether this device made a bundle that the gateway holds for the account. */
@@ -103,6 +104,7 @@ const account = { queued: false, forwarded: true, leaderServes: false } as const
 export const ACTIONS = {
   INIT: here,
   SET_LOCALE: here,
+  SET_HTTP_BASE: here,
   SIGN_AUTH: own,
   PUBLIC_BUNDLE: task,
   OWNS_BUNDLE: own,

@@ -147,7 +147,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   }
 
   async function init(payload: Payload<'INIT'>) {
-    httpBase = asText(payload.httpBase);
+    setHttpBase(payload);
     setLocale(payload);
     await leadership.acquireLeadershipAtInit(payload.nativeShell === true);
     try {
@@ -171,6 +171,11 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     return true;
   }
 
+  function setHttpBase(payload: { httpBase: string }): true {
+    httpBase = asText(payload.httpBase);
+    return true;
+  }
+
   const replaceAccount = (load: (engine: CryptoEngine) => string) =>
     scheduler.replaceState(async () => {
       const state = await account.replaceAccount(load);
@@ -180,6 +185,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const handlers: Handlers = {
     INIT: (payload) => scheduler.replaceState(() => init(payload)),
     SET_LOCALE: setLocale,
+    SET_HTTP_BASE: setHttpBase,
     PREFETCH_BUNDLES: messages.prefetchBundles,
     SET_PEER_BUNDLE: messages.setPeerBundle,
     ENCRYPT: messages.encrypt,

@@ -11,6 +11,10 @@ export const LOCAL_KEYS = {
   halvex_locale_v1: ['foundation: interface language', 'keep'],
   hv_theme_mode: ['shell: light or dark', 'keep'],
   halvex_custom_gateway_origin_v1: ['foundation: the gateway the user chose', 'keep'],
+  halvex_sibling_gateways_v1: [
+    'foundation: gateways that serve the same people, and which one has the connection',
+    'keep',
+  ],
   halvex_clock_correction_v1: ['foundation: how wrong the device’s clock is', 'keep'],
   halvex_last_call_row_v1: ['calls: a row that has yet to be stored in its thread', 'clear'],
   halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],

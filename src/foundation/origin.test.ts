@@ -1,12 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import {
+  clearCustomGatewayOrigin,
   getCustomGatewayOrigin,
+  getSiblingGateways,
   normalizeGatewayOrigin,
   resolveBlobHttpBase,
   resolveHttpBase,
+  resolvePublicOrigin,
   resolveWsUrl,
+  setCurrentGateway,
   setCustomGatewayOrigin,
+  setSiblingGateways,
 } from './origin';
 import { setLocale } from './translate';
 
@@ -43,4 +48,24 @@ test('a page over plain http from elsewhere gets no connection', () => {
   expect(resolveWsUrl).toThrow('Insecure gateway WebSocket scheme forbidden outside localhost');
   stubPage('https://localhost:9000/');
   expect(resolveWsUrl()).toBe('wss://localhost:9000/ws');
+});
+
+test('requests go where the connection is, if the first gateway has named it', () => {
+  stubPage('https://halvex.example/app');
+  const [second, third] = ['https://second.example', 'https://third.example'];
+  setCurrentGateway(second);
+  expect(resolveHttpBase()).toBe('https://halvex.example');
+  setSiblingGateways([second, third]);
+  setCurrentGateway(second);
+  expect([resolveHttpBase(), resolveBlobHttpBase(resolveHttpBase())]).toEqual([second, second]);
+  // What others are given, and where the next start begins.
+  expect([resolvePublicOrigin(), resolveWsUrl()]).toEqual(['https://halvex.example', 'wss://halvex.example/ws']);
+
+  setCustomGatewayOrigin('https://mine.example');
+  setCurrentGateway(third);
+  expect([resolveHttpBase(), getSiblingGateways()]).toEqual(['https://mine.example', []]);
+  clearCustomGatewayOrigin();
+  expect(resolveHttpBase()).toBe(second);
+  setSiblingGateways([third]);
+  expect(resolveHttpBase()).toBe('https://halvex.example');
 });

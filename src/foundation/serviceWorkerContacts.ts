@@ -1,11 +1,12 @@
 /**
- * What the service worker must know when no page is open: the language of its notifications, the names of people, and who is
- * muted. It reads this database itself for every push.
+ * What the service worker must know when no page is open: the language of its notifications, the names of people, who is muted,
+ * and which gateways there are. It reads this database itself for every push.
  */
 import { openSwContactsDb } from '../device/idb';
 import { tellWorker } from '../device/serviceWorker';
 import { normalizeDid } from './did';
 import { formatDisplayName } from './displayNames';
+import { getSiblingGateways } from './origin';
 import type { Did } from './records';
 import { getLocale, type Locale } from './translate';
 
@@ -20,6 +21,13 @@ const finished = (transaction: IDBTransaction) =>
 export async function writeLocalePref(db: IDBDatabase, locale: string): Promise<void> {
   const transaction = db.transaction('prefs', 'readwrite');
   transaction.objectStore('prefs').put(locale === 'en' ? 'en' : 'zh', 'locale');
+  await finished(transaction);
+}
+
+/** Who could say what a push is about while the first one is away. */
+async function writeGateways(db: IDBDatabase): Promise<void> {
+  const transaction = db.transaction('prefs', 'readwrite');
+  transaction.objectStore('prefs').put(getSiblingGateways(), 'gateways');
   await finished(transaction);
 }
 
@@ -60,6 +68,7 @@ export async function syncContactsToServiceWorker(contacts: readonly ServiceWork
   replaceRecords(transaction.objectStore('muted'), new Map(muted), onChange);
   await finished(transaction);
   await writeLocalePref(db, getLocale());
+  await writeGateways(db);
 
   if (!hasChanged) return;
   tellWorker({ type: 'CONTACTS_UPDATED', count: contacts.length });

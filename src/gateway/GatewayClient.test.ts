@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
 import { fromBase64, sha256Hex, toBase64, utf8 } from '../foundation/bytes';
@@ -8,7 +10,7 @@ import type { GatewayClient } from './GatewayClient';
 import { createManualClock } from './testing/manualClock';
 import { createPerson, type Person } from './testing/person';
 import { keepQuiet } from './testing/quiet';
-import { createLine, createOutbox, openTabs, until } from './testing/tabs';
+import { createLine, createOutbox, nodePorts, openTabs, until } from './testing/tabs';
 import type { InboundDelivery } from './wire';
 
 keepQuiet();
@@ -264,7 +266,9 @@ describe('logging in', () => {
   test('roams on the third attempt and stays with a gateway that works', async () => {
     const other = await startGateway();
     const clock = createManualClock();
-    const client = tabs.open(createPerson(), url, { ...clock, randomBelow: () => 0 });
+    const current: string[] = [];
+    const setCurrent = (origin: string) => void current.push(origin);
+    const client = tabs.open(createPerson(), url, { ...clock, randomBelow: () => 0, setCurrent });
     client.getGatewayPool().addCandidate(other.origin);
     connected(client);
     await until(() => client.isReady(), 'the login');
@@ -280,9 +284,43 @@ describe('logging in', () => {
     }
     await until(() => client.isReady(), 'the other gateway');
     expect(client.url).toBe(`ws://127.0.0.1:${other.port}/ws`);
+    // Requests over https follow.
+    expect(current).toEqual([gateway.origin, other.origin]);
     gateway.switches.refuseConnections = false;
     client.dispose();
     await other.stop();
+  });
+
+  test('leaves a gateway that gives no sign after 5 s, if there is another', async () => {
+    const silent = createServer(() => {}).listen(0, '127.0.0.1');
+    await once(silent, 'listening');
+    const silentUrl = `ws://127.0.0.1:${(silent.address() as AddressInfo).port}/ws`;
+    const clock = createManualClock();
+    const attempts: string[] = [];
+    const { openSocket } = nodePorts();
+    const client = tabs.open(createPerson(), silentUrl, {
+      ...clock,
+      randomBelow: () => 0,
+      openSocket(url) {
+        attempts.push(url);
+        return openSocket(url);
+      },
+    });
+    client.getGatewayPool().addCandidate(gateway.origin);
+    gateway.switches.refuseConnections = true;
+    let closed = 0;
+    client.onDisconnected(() => closed++);
+    connected(client);
+    await clock.advance(4_999);
+    expect(attempts).toEqual([silentUrl]);
+    await clock.advance(1);
+    await until(() => closed === 2, 'the refusal');
+    expect(attempts).toEqual([silentUrl, url]);
+    gateway.switches.refuseConnections = false;
+    await clock.advance(1_000);
+    await until(() => client.isReady(), 'the login');
+    expect(attempts).toEqual([silentUrl, url, url]);
+    silent.close();
   });
 
   test('nothing revives a client that was disposed of', async () => {

@@ -9,21 +9,28 @@ const HOME = 'wss://home.example/ws';
 function setUp({
   home = HOME,
   stored,
+  siblings = [],
   custom = null,
   answer,
 }: {
   home?: string;
   stored?: unknown;
+  siblings?: readonly string[];
   custom?: string | null;
   answer?: () => Response;
 } = {}) {
   const written: string[][] = [];
+  const named: string[][] = [];
   const asked: string[] = [];
+  const clock = { now: 1_000 };
   const pool = createGatewayPool(home, {
-    now: () => 1_000,
+    now: () => clock.now,
+    randomBelow: () => 0,
     customOrigin: () => custom,
     loadKnownGateways: () => stored,
     saveKnownGateways: (origins) => void written.push([...origins]),
+    loadSiblings: () => siblings,
+    saveSiblings: (origins) => void named.push([...origins]),
     async fetch(url) {
       asked.push(url);
       if (!answer) throw new Error('no network');
@@ -34,7 +41,7 @@ function setUp({
   const fail = (wsUrl: string, times: number) => {
     for (let i = 0; i < times; i++) pool.recordFailure(wsUrl);
   };
-  return { pool, written, asked, origins, fail };
+  return { pool, clock, written, named, asked, origins, fail };
 }
 
 test.each([
@@ -82,13 +89,16 @@ describe('known gateways', () => {
     expect(setUp().pool.addCandidate(text)).toBe(added);
   });
 
-  test('are learned from the active one, without being stored yet', async () => {
-    const { pool, asked, written } = setUp({
-      answer: () => Response.json({ peer_gateways: ['https://a.example', null, 'https://home.example'] }),
+  test('are learned from the first one, whichever is active, and known again at the next start', async () => {
+    const { pool, asked, named, origins } = setUp({
+      siblings: ['https://a.example'],
+      answer: () => Response.json({ peer_gateways: ['https://b.example/', null, 'http://c.example'] }),
     });
-    expect(await pool.discoverPeersFromCurrent()).toEqual(['https://a.example']);
+    expect(origins()).toEqual(['https://home.example', 'https://a.example']);
+    pool.setActiveWsUrl('wss://a.example/ws');
+    await pool.discoverSiblings();
     expect(asked).toEqual(['https://home.example/federation/nodes']);
-    expect(written).toHaveLength(1);
+    expect([origins().at(-1), named]).toEqual(['https://b.example', [['https://b.example']]]);
   });
 
   test.each([
@@ -97,7 +107,9 @@ describe('known gateways', () => {
     ['no JSON', () => new Response('<html>')],
     ['no list', () => Response.json({ peer_gateways: 'https://a.example' })],
   ])('%s teaches nothing', async (_what, answer) => {
-    expect(await setUp({ answer }).pool.discoverPeersFromCurrent()).toEqual([]);
+    const { pool, named, origins } = setUp({ answer });
+    await pool.discoverSiblings();
+    expect([origins(), named]).toEqual([['https://home.example'], []]);
   });
 });
 
@@ -138,6 +150,14 @@ describe('roaming', () => {
       fail(pool.getActiveWsUrl(), 2);
     }
     expect(visited).toEqual([a, HOME, a, HOME, a, HOME, null, null]);
+  });
+
+  test('whoever was hopeless gets another chance later', () => {
+    const { pool, clock, fail } = setUp({ stored: ['https://a.example'] });
+    fail(a, 6);
+    expect(pool.selectRoamingTarget()).toBeNull();
+    clock.now += 15_001;
+    expect(pool.selectRoamingTarget()).toBe(a);
   });
 
   test('a plain connection may move to a secure one, not the other way round', () => {

@@ -5,6 +5,8 @@ import type { GatewayPorts } from './gatewayPorts';
 
 export const GATEWAY_DEAD_AFTER_FAILS = 3;
 const HOPELESS_AFTER_FAILS = 2 * GATEWAY_DEAD_AFTER_FAILS;
+/** Whoever was hopeless may have been started anew since. */
+const HOPE_AGAIN_MS = 15_000;
 const FEDERATION_LIMIT_MS = 4_000;
 const MOST_AT_ONCE = 100;
 
@@ -46,7 +48,17 @@ export const toGatewayHttpBase = (text: string): string =>
     url.pathname = '';
   });
 
-type PoolPorts = Pick<GatewayPorts, 'now' | 'fetch' | 'customOrigin' | 'loadKnownGateways' | 'saveKnownGateways'>;
+type PoolPorts = Pick<
+  GatewayPorts,
+  | 'now'
+  | 'randomBelow'
+  | 'fetch'
+  | 'customOrigin'
+  | 'loadKnownGateways'
+  | 'saveKnownGateways'
+  | 'loadSiblings'
+  | 'saveSiblings'
+>;
 
 export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   const nodes = new Map<string, GatewayNode>();
@@ -67,13 +79,13 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
     return true;
   }
 
-  /** Returns those that were new. */
-  const addAll = (list: unknown): string[] =>
-    readList(list, MOST_AT_ONCE, (entry) => (typeof entry === 'string' && addCandidate(entry, false) ? entry : null)) ??
-    [];
+  function addAll(list: unknown) {
+    readList(list, MOST_AT_ONCE, (entry) => typeof entry === 'string' && addCandidate(entry, false));
+  }
 
   if (!ports.customOrigin()) addAll(ports.loadKnownGateways());
   addCandidate(toGatewayHttpBase(homeWsUrl));
+  addAll(ports.loadSiblings());
 
   return {
     addCandidate,
@@ -96,16 +108,24 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       if (node.consecutiveFails >= GATEWAY_DEAD_AFTER_FAILS) node.isAlive = false;
     },
 
-    /** Asks the active gateway for those it exchanges mail with, and returns the origins that were new. */
-    async discoverPeersFromCurrent(): Promise<string[]> {
+    /** Asks the first gateway for those that serve the same people. Nobody else's word counts. */
+    async discoverSiblings(): Promise<void> {
       try {
-        const url = `${toGatewayHttpBase(activeWsUrl)}/federation/nodes`;
+        const url = `${toGatewayHttpBase(homeWsUrl)}/federation/nodes`;
         const response = await ports.fetch(url, {}, FEDERATION_LIMIT_MS);
-        return response.ok ? addAll(readFields(await response.json())?.peer_gateways) : [];
+        const named = response.ok && readFields(await response.json())?.peer_gateways;
+        const siblings = readList(named, MOST_AT_ONCE, (entry) => normalizeGatewayOrigin(readText(entry) ?? ''));
+        if (!siblings) return;
+        addAll(siblings);
+        ports.saveSiblings(siblings);
       } catch {
-        return [];
+        // What it said last still holds.
       }
     },
+
+    /** Since its last success. */
+    failuresOf: (wsUrl: string): number => nodes.get(wsUrl)?.consecutiveFails ?? 0,
+    hasOthers: (): boolean => nodes.size > 1 && !ports.customOrigin(),
 
     /**
      * Makes the most promising other gateway the active one. A secure connection never moves to a plain one. When none is
@@ -117,10 +137,14 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       const others = [...nodes.values()].filter(
         ({ wsUrl }) => wsUrl !== activeWsUrl && (!secureOnly || wsUrl.startsWith('wss:')),
       );
-      const [hopeful] = others
-        .filter((node) => node.isAlive || node.consecutiveFails < HOPELESS_AFTER_FAILS)
+      const isHopeful = ({ isAlive, consecutiveFails, lastCheckedAt }: GatewayNode) =>
+        isAlive || consecutiveFails < HOPELESS_AFTER_FAILS || ports.now() - lastCheckedAt > HOPE_AGAIN_MS;
+      const [first, ...rest] = others
+        .filter(isHopeful)
         .sort((a, b) => Number(b.isAlive) - Number(a.isAlive) || a.consecutiveFails - b.consecutiveFails);
-      const best = hopeful ?? others.find((node) => node.wsUrl === homeWsUrl);
+      // Not everybody to the same one.
+      const equals = first && [first, ...rest.filter((node) => node.consecutiveFails === first.consecutiveFails)];
+      const best = equals?.[ports.randomBelow(equals.length)] ?? others.find((node) => node.wsUrl === homeWsUrl);
       if (!best) return null;
       console.warn('[GatewayPool] Roaming failover: switching gateway from', activeWsUrl, '->', best.wsUrl);
       activeWsUrl = best.wsUrl;

@@ -129,11 +129,14 @@ export function createGatewayReconnectController(
       signs = { aliveAt: lastPongAt, askedAt: null };
     },
 
-    /** Being offline says nothing against the gateway, so it is no reason to look for another. */
-    scheduleReconnect(reconnect: () => void) {
+    /**
+     * Being offline says nothing against the gateway, so it is no reason to look for another. One that refuses may only be starting
+     * anew; one that gave no answer at all, `wasSilent`, has had its time.
+     */
+    scheduleReconnect(reconnect: () => void, wasSilent = false) {
       const delayMs = nextReconnectDelayMs();
       if (!shouldReconnect) return;
-      if (reconnectAttempt >= ROAM_FROM_ATTEMPT && isOnline()) host.onRoamingCandidateRequired();
+      if ((wasSilent || reconnectAttempt >= ROAM_FROM_ATTEMPT) && isOnline()) host.onRoamingCandidateRequired();
       start('reconnect', delayMs, () => {
         const state = host.getSocketReadyState();
         if (shouldReconnect && state !== CONNECTING && state !== OPEN) reconnect();

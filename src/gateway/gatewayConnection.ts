@@ -3,7 +3,7 @@ import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
 import { createGatewayPendingQueue } from './GatewayPendingQueue';
-import { createGatewayPool } from './GatewayPool';
+import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
@@ -16,6 +16,8 @@ import type { GatewayAction } from './wire';
 const MOST_FRAME_CHARS = 2_000_000;
 /** For opening, and again for logging in. */
 const LOGIN_LIMIT_MS = 15_000;
+/** For opening while another gateway could be asked. After each failure there is as much time more: the line may be slow. */
+const SHORT_LIMIT_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -80,7 +82,9 @@ export function createGatewayConnection(
       onReconnectRequired: forceReconnect,
       onRoamingCandidateRequired() {
         const target = pool.selectRoamingTarget();
-        if (target) roamToGateway(target);
+        // One that failed before gets its turn after the pause: else all would be tried within a moment, and then none for long.
+        if (target && pool.failuresOf(target)) url = target;
+        else if (target) roamToGateway(target);
       },
     },
     ports,
@@ -133,6 +137,8 @@ export function createGatewayConnection(
     uploads.pump();
     if (authenticatedDid) {
       if (token) ports.saveToken(authenticatedDid, token, url);
+      // After the token, without which it would refuse them.
+      ports.setCurrent(toGatewayHttpBase(url));
       ports.syncCredentials({
         gatewayUrl: url,
         clientPublicKey: authenticatedDid,
@@ -166,22 +172,25 @@ export function createGatewayConnection(
     if (ports.isOnline()) pool.recordFailure(url);
   }
 
-  function onClosed() {
+  function onClosed({ wasSilent = false } = {}) {
     console.info('[GatewayClient] disconnected, retrying');
     dropSocket();
     recordFailure();
     uploads.onConnectionClosed();
     callbacks.onDisconnected?.();
-    reconnect.scheduleReconnect(connect);
+    reconnect.scheduleReconnect(connect, wasSilent);
   }
 
-  function limitLogin() {
+  function limitLogin(limitMs = LOGIN_LIMIT_MS) {
     stopLoginTimer?.();
     stopLoginTimer = ports.setTimer(() => {
-      console.warn('[GatewayClient] no login within 15 s');
-      onClosed();
-    }, LOGIN_LIMIT_MS);
+      console.warn(`[GatewayClient] no login within ${limitMs / 1_000} s`);
+      onClosed({ wasSilent: true });
+    }, limitMs);
   }
+
+  const openLimitMs = () =>
+    pool.hasOthers() ? Math.min(LOGIN_LIMIT_MS, SHORT_LIMIT_MS * (1 + pool.failuresOf(url))) : LOGIN_LIMIT_MS;
 
   function connect() {
     if (isDisposed) return;
@@ -199,7 +208,7 @@ export function createGatewayConnection(
     }
     socket = opened;
     const hearTime = ports.askTime();
-    limitLogin();
+    limitLogin(openLimitMs());
 
     const context: GatewayEventContext = {
       callbacks,
@@ -237,13 +246,13 @@ export function createGatewayConnection(
       limitLogin();
       reconnect.recordOpen();
       pool.recordSuccess(url);
-      void pool.discoverPeersFromCurrent();
+      void pool.discoverSiblings();
     };
     opened.onmessage = ({ data }: { data: unknown }) => {
       reconnect.recordFrame();
       void handleGatewayFrame(String(data), context);
     };
-    opened.onclose = onClosed;
+    opened.onclose = () => onClosed();
     opened.onerror = (event: unknown) => {
       console.warn('[GatewayClient] websocket error', event);
       recordFailure();

@@ -5,7 +5,12 @@ import { randomHex, randomIntBelow } from '../foundation/bytes';
 import { sharedClock } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { getCustomGatewayOrigin } from '../foundation/origin';
+import {
+  getCustomGatewayOrigin,
+  getSiblingGateways,
+  setCurrentGateway,
+  setSiblingGateways,
+} from '../foundation/origin';
 import type { Did } from '../foundation/records';
 
 export type Undo = () => void;
@@ -52,6 +57,11 @@ export type GatewayPorts = {
   customOrigin(): string | null;
   loadKnownGateways(): unknown;
   saveKnownGateways(origins: readonly string[]): void;
+  /** Those that serve the same people as the first gateway, as it last named them. */
+  loadSiblings(): readonly string[];
+  saveSiblings(origins: readonly string[]): void;
+  /** Logged in at this origin: from now on the requests of all tabs go there. */
+  setCurrent(origin: string): void;
   /** Names this browser to the gateway, whichever of its tabs is connected. */
   deviceId(): string | undefined;
   /** Tokens for the HTTPS interface of the gateway with this socket address. */
@@ -78,6 +88,9 @@ export const browserPorts: GatewayPorts = {
   customOrigin: getCustomGatewayOrigin,
   loadKnownGateways: () => readLocalJson('halvex_known_gateways_v1'),
   saveKnownGateways: (origins) => void writeLocalJson('halvex_known_gateways_v1', origins),
+  loadSiblings: getSiblingGateways,
+  saveSiblings: setSiblingGateways,
+  setCurrent: setCurrentGateway,
   deviceId() {
     const known = readLocal(DEVICE_KEY);
     const id = known || randomHex(16);

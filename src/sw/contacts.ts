@@ -1,5 +1,8 @@
-/** What the page left for the time when none is open: the language, and who is muted. */
+/** What the page left for the time when none is open: the language, who is muted, and the gateways. */
 import { openSwContactsDb } from '../device/idb';
+import { readList, readText } from '../foundation/readers';
+
+const MOST_GATEWAYS = 100;
 
 async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   const request = (await openSwContactsDb()).transaction(store).objectStore(store).get(key);
@@ -13,6 +16,9 @@ async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
 export const contacts = {
   lookupLocale: async (): Promise<'en' | 'zh'> =>
     (await read('prefs', 'locale').catch(() => undefined)) === 'en' ? 'en' : 'zh',
+  /** Those that serve the same people as the one behind this origin. */
+  lookupGateways: async (): Promise<readonly string[]> =>
+    readList(await read('prefs', 'gateways').catch(() => null), MOST_GATEWAYS, (origin) => readText(origin)) ?? [],
   isMutedDid: async (did: string): Promise<boolean> =>
     Boolean(did && (await read('muted', did.trim().toLowerCase()).catch(() => false))),
 };

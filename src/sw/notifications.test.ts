@@ -32,7 +32,11 @@ function start({
       return Response.json(wake);
     },
     setBadge: () => undefined,
-    contacts: { lookupLocale: async () => locale, isMutedDid: async (did) => muted.includes(did) },
+    contacts: {
+      lookupLocale: async () => locale,
+      lookupGateways: async () => ['https://second.example'],
+      isMutedDid: async (did) => muted.includes(did),
+    },
     inbox: { add: async (payload) => void kept.push(payload) },
     ...rest,
   });
@@ -76,6 +80,18 @@ test.each<[what: string, payload: unknown, options: Options, tag: string, body: 
     { w: 'w1' },
     { fetch: async () => Promise.reject(new TypeError()) },
     'halvex-msg',
+    'You have a new message',
+  ],
+  [
+    'a gateway that is away while another one is there',
+    { w: 'w1' },
+    {
+      fetch: async (address) =>
+        String(address).startsWith('https://second.example/wake/')
+          ? Response.json({ sender_did: ANN })
+          : Promise.reject(new TypeError()),
+    },
+    `halvex-msg-${ANN}`,
     'You have a new message',
   ],
   [

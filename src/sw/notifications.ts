@@ -110,8 +110,13 @@ export function createNotifications(deps: NotificationsDeps) {
   async function lookUp(wakeId: unknown) {
     if (typeof wakeId !== 'string' || !WAKE_ID.test(wakeId)) return null;
     const signal = AbortSignal.timeout(LOOKUP_MS);
-    const answer = await fetch(`/wake/${encodeURIComponent(wakeId)}`, { cache: 'no-store', signal });
-    return answer.ok ? readFields(await answer.json()) : null;
+    // First the one behind this page. The others know the same, and are asked while it is away.
+    for (const origin of ['', ...(await contacts.lookupGateways())]) {
+      const address = `${origin}/wake/${encodeURIComponent(wakeId)}`;
+      const answer = await fetch(address, { cache: 'no-store', signal }).catch(() => null);
+      if (answer && answer.status < 500) return answer.ok ? readFields(await answer.json()) : null;
+    }
+    return null;
   }
 
   async function resolveNotificationCopy(payload: PushPayload): Promise<NotificationCopy> {

@@ -6,7 +6,7 @@ import type { Siblings } from '../../siblings';
 import type { Query } from '../store';
 
 type Word = [topic: string, text: string];
-type Deps = { url: string; query: Query; chores: Chores; report(event: string, error: unknown): void };
+type Deps = { url: string; query: Query; chores: Chores; now(): number; report(event: string, error: unknown): void };
 
 const TO_ALL = 'halvex';
 /** A notification takes less than 8,000 bytes. */
@@ -15,16 +15,21 @@ const SEEN_EVERY_MS = 2_000;
 /** Whoever has not been seen for so long has ended. */
 const GONE_MS = 8_000;
 const RECONNECT_MS = 250;
+const FAREWELL_MS = 2_000;
+/** A line that is silent for longer is dead. */
+const ANSWER_MS = 5_000;
+/** How a piece stands to what it belongs to. An announcement is one alone, and heard by the one who made it, too. */
+const [MORE, LAST, ANNOUNCED] = ['0', '1', '2'];
 
-const now = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
+const SEEN_NOW = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
 /** One byte for each character, so that they can be cut anywhere. */
 const plain = (value: unknown) =>
   JSON.stringify(value).replace(/[\u007f-\uffff]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
-export async function joinSiblings({ url, query, chores, report }: Deps) {
+export async function joinSiblings({ url, query, chores, now, report }: Deps) {
   const own = `g${randomBytes(6).toString('hex')}`;
   const heard = new Map<string, (text: string, from: string) => void>();
-  const gaps: (() => void)[] = [];
+  const gaps: ((since: number) => void)[] = [];
   const ends: ((name: string) => void)[] = [];
   const unfinished = new Map<string, string>();
   let unsaid = new Map<string, Word[]>();
@@ -33,20 +38,25 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
   let sayings = 0;
   let client: pg.Client | undefined;
 
-  function take(payload = '') {
-    const [from = '', , isLast] = payload.split(' ', 3);
-    if (from === own) return;
-    const piece = payload.slice(payload.indexOf(' ', payload.indexOf(' ', from.length + 1) + 1) + 1);
-    const text = (unfinished.get(from) ?? '') + piece;
-    if (isLast !== '1') return void unfinished.set(from, text);
-    unfinished.delete(from);
-    for (const [topic, word] of JSON.parse(text) as Word[]) {
+  function run(words: readonly Word[], from: string) {
+    for (const [topic, word] of words) {
       try {
         heard.get(topic)?.(word, from);
       } catch (error) {
         report('a word of another gateway failed', error);
       }
     }
+  }
+
+  function take(payload = '') {
+    const [from = '', , kind] = payload.split(' ', 3);
+    const piece = payload.slice(payload.indexOf(' ', payload.indexOf(' ', from.length + 1) + 1) + 1);
+    if (kind === ANNOUNCED) return run(JSON.parse(piece), from);
+    if (from === own) return;
+    const text = (unfinished.get(from) ?? '') + piece;
+    if (kind === MORE) return void unfinished.set(from, text);
+    unfinished.delete(from);
+    run(JSON.parse(text), from);
   }
 
   async function say() {
@@ -60,20 +70,34 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
           // Numbered, since the database says what is said twice only once.
           payloads.push([
             channel,
-            `${own} ${++sayings} ${Number(at + MOST_AT_ONCE >= text.length)} ${text.slice(at, at + MOST_AT_ONCE)}`,
+            `${own} ${++sayings} ${at + MOST_AT_ONCE < text.length ? MORE : LAST} ${text.slice(at, at + MOST_AT_ONCE)}`,
           ]);
       }
       unsaid = new Map();
       await query(
-        'SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1) FROM json_each(?)',
+        // Commits that notify wait for one another, so they must not wait for the disk, too.
+        `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
+         FROM (SELECT set_config('synchronous_commit', 'off', true)) AS lazy, json_each(?)`,
         JSON.stringify(payloads),
       ).catch((error) => report('the other gateways could not be told', error));
     }
     isTelling = false;
   }
 
+  /** Until then no word was missed. */
+  let heardUntil = now();
+  const lookAnew = () => {
+    for (const look of gaps) look(heardUntil);
+  };
+
   async function listen() {
-    const next = new pg.Client({ connectionString: url, keepAlive: true });
+    const next = new pg.Client({
+      connectionString: url,
+      keepAlive: true,
+      keepAliveInitialDelayMillis: 5_000,
+      connectionTimeoutMillis: ANSWER_MS,
+      query_timeout: ANSWER_MS,
+    });
     next.on('notification', ({ payload }) => take(payload));
     next.on('error', () => {});
     next.on('end', () => {
@@ -81,8 +105,13 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
       client = undefined;
       void listenAgain();
     });
-    await next.connect();
-    await next.query(`LISTEN ${TO_ALL}; LISTEN ${own}`);
+    try {
+      await next.connect();
+      await next.query(`LISTEN ${TO_ALL}; LISTEN ${own}`);
+    } catch (error) {
+      next.end().catch(() => {});
+      throw error;
+    }
     client = next;
   }
 
@@ -91,25 +120,47 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
       try {
         await listen();
         unfinished.clear();
-        for (const look of gaps) look();
-        return;
+        return lookAnew();
       } catch {
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS));
       }
     }
   }
 
+  /** A line can die without a word. */
+  async function checkLine() {
+    const [askedAt, asked] = [now(), client];
+    if (!asked) return;
+    try {
+      await asked.query('SELECT 1');
+      if (client === asked) heardUntil = askedAt;
+    } catch {
+      if (client !== asked || isOver) return;
+      client = undefined;
+      asked.removeAllListeners('notification');
+      asked.end().catch(() => {});
+      void listenAgain();
+    }
+  }
+
   let isKnown = false;
+  let seenAt = -Infinity;
+  let judgesFrom = 0;
   async function beSeen() {
-    const seen = await query(`UPDATE gateways SET seen_at = ${now} WHERE name = ? RETURNING name`, own);
+    const seen = await query(`UPDATE gateways SET seen_at = ${SEEN_NOW} WHERE name = ? RETURNING name`, own);
     if (!seen.length) {
-      await query(`INSERT INTO gateways VALUES (?, ${now})`, own);
+      await query(`INSERT INTO gateways VALUES (?, ${SEEN_NOW})`, own);
       // The others took this one for gone.
-      if (isKnown) for (const look of gaps) look();
+      if (isKnown) lookAnew();
       isKnown = true;
     }
+    // While the database was away nobody could be seen: all of them get their time again.
+    const wasAway = performance.now() - seenAt > 2 * SEEN_EVERY_MS;
+    seenAt = performance.now();
+    if (wasAway) judgesFrom = seenAt + GONE_MS;
+    if (seenAt < judgesFrom) return;
     const silent = await query<{ name: string }>(
-      `DELETE FROM gateways WHERE seen_at < ${now} - ${GONE_MS} RETURNING name`,
+      `DELETE FROM gateways WHERE seen_at < ${SEEN_NOW} - ${GONE_MS} RETURNING name`,
     );
     for (const { name } of silent) {
       end(name);
@@ -117,6 +168,8 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
     }
   }
   const end = (name: string) => {
+    // `beSeen` finds out by itself.
+    if (name === own) return;
     unfinished.delete(name);
     for (const run of ends) run(name);
   };
@@ -129,6 +182,10 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
       else unsaid.set(to, [[topic, text]]);
       if (!isTelling) setImmediate(say);
     },
+    async announce(within, topic, text) {
+      const word = `${own} ${++sayings} ${ANNOUNCED} ${plain([[topic, text]])}`;
+      await within('SELECT pg_notify(?, ?)', TO_ALL, word);
+    },
     hear: (topic, run) => void heard.set(topic, run),
     onGap: (run) => void gaps.push(run),
     onGone: (run) => void ends.push(run),
@@ -137,6 +194,7 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
 
   await listen();
   await beSeen();
+  chores.every(SEEN_EVERY_MS, checkLine);
   chores.every(
     SEEN_EVERY_MS,
     () => void beSeen().catch((error) => report('the other gateways cannot see this one', error)),
@@ -144,11 +202,17 @@ export async function joinSiblings({ url, query, chores, report }: Deps) {
 
   return {
     ...siblings,
-    /** The others need not wait to find out. */
+    /** The others need not wait to find out; without the database they do. */
     async leave() {
-      await query('DELETE FROM gateways WHERE name = ?', own).catch(() => {});
-      siblings.tell('gone', own);
-      while (unsaid.size || isTelling) await new Promise((resolve) => setTimeout(resolve, 5));
+      const farewell = async () => {
+        await query('DELETE FROM gateways WHERE name = ?', own);
+        siblings.tell('gone', own);
+        while (unsaid.size || isTelling) await new Promise((resolve) => setTimeout(resolve, 5));
+      };
+      await Promise.race([
+        farewell().catch(() => {}),
+        new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref()),
+      ]);
       isOver = true;
       await client?.end().catch(() => {});
     },

@@ -4,6 +4,7 @@
  * something to a client does so in `afterCommit`, so that no promise outlives a kill or a power cut.
  */
 
+import { createQueues } from '../queues';
 import type { Query, Store, Value } from '../store';
 import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';
@@ -182,7 +183,7 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
 /** For those who can wait for an answer. */
 export function storeIn({ read, write, take, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
-  const last = new Map<string, Promise<unknown>>();
+  const inTurn = createQueues();
   const prepare = (sql: string) => {
     if (!/^\s*(SELECT|WITH)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
     return read(sql).all;
@@ -198,18 +199,6 @@ export function storeIn({ read, write, take, committed }: Sqlite): Store {
   return {
     query,
     committed,
-    alone(name, work) {
-      const before = last.get(name);
-      const run = before
-        ? before.then(
-            () => work(query),
-            () => work(query),
-          )
-        : work(query);
-      last.set(name, run);
-      const end = () => last.get(name) === run && last.delete(name);
-      run.then(end, end);
-      return run;
-    },
+    alone: (name, work) => inTurn(name, () => work(query)),
   };
 }

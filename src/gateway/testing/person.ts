@@ -5,8 +5,8 @@ import type { AuthSigner } from '../GatewayClient';
 import '../../crypto/core/testing/ready';
 
 /** Somebody with keys of their own, who can log in and write. */
-export function createPerson() {
-  const identity = identityFromSeed(randomBytes(32));
+export function createPerson(seed = randomBytes(32)) {
+  const identity = identityFromSeed(seed);
   const { did } = identity;
   const identity_key = toHex(identity.signing.public);
   const sign: AuthSigner = async (challenge, gatewayDid, ts) => ({

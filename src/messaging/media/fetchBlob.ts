@@ -1,7 +1,12 @@
 /** Fetches encrypted chunks from the gateway, over a line as slow as it may be: only silence ends a download. */
 import { buildSettings } from '../../device/buildSettings';
 import { type Bytes, fromUtf8 } from '../../foundation/bytes';
-import { getCustomGatewayOrigin, resolveBlobHttpBase } from '../../foundation/origin';
+import {
+  getCustomGatewayOrigin,
+  getSiblingGateways,
+  resolveBlobHttpBase,
+  resolvePublicOrigin,
+} from '../../foundation/origin';
 import { parseFields } from '../../foundation/readers';
 
 /** Without a byte. */
@@ -71,16 +76,21 @@ async function fetchFrom(origin: string, cid: string): Promise<Bytes> {
   return fetchOnce(url);
 }
 
-/** Where this page's gateway does not have it, the public one may: its people write to each other's. */
+/**
+ * Others that serve the same people have whatever this page's gateway has, and help while it is away. What it does not have, the
+ * public one may: its people write to each other's.
+ */
 export async function fetchBlob(httpBase: string, cid: string): Promise<Bytes> {
   const origin = resolveBlobHttpBase(httpBase);
   try {
     return await fetchFrom(origin, cid);
   } catch (error) {
-    const { prodGatewayOrigin: other } = buildSettings;
-    if (!other || other === origin || getCustomGatewayOrigin()) throw error;
-    return fetchFrom(other, cid).catch(() => {
-      throw error;
-    });
+    const siblings = isPassing(error) ? [resolvePublicOrigin(), ...getSiblingGateways()] : [];
+    const others = getCustomGatewayOrigin() ? [] : [...siblings, buildSettings.prodGatewayOrigin];
+    for (const other of new Set(others)) {
+      const found = other && other !== origin && (await fetchFrom(other, cid).catch(() => null));
+      if (found) return found;
+    }
+    throw error;
   }
 }

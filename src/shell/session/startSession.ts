@@ -7,7 +7,7 @@ import { deviceSettings } from '../../device/deviceSettings';
 import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
 import type { App } from '../../foundation/app';
-import { resolveHttpBase } from '../../foundation/origin';
+import { onHttpBaseChange, resolveHttpBase } from '../../foundation/origin';
 import type { Did, Identity } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
@@ -48,6 +48,12 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   const crypto = new CryptoWorkerClient();
   undo.push(() => crypto.terminate());
   undo.push(deviceSettings.locale.subscribe((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
+  undo.push(
+    onHttpBaseChange((base) => {
+      store.set('httpBase', base);
+      void crypto.setHttpBase(base).catch(() => undefined);
+    }),
+  );
   // Nothing may be saved any more; what is stored by then is what the other tab left there.
   undo.push(
     crypto.onAccountEnded((gone) => {

@@ -1,0 +1,146 @@
+/**
+ * Hundreds of people write without pause while gateways are killed and the database is restarted. Every text that a gateway took
+ * has to reach each of its readers, once and in the order of its writer.
+ */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { startPostgres } from '../../server/testing/postgres';
+import { startGateways } from './gateways';
+import type { Command, Findings, Plan, Thread, Trouble } from './people';
+
+export type CrowdOptions = {
+  seed: number;
+  people: number;
+  groupSize: number;
+  gateways: number;
+  /** One gateway on its own files, which is started anew at once. */
+  sqlite: boolean;
+  /** What ends, and how often. */
+  kill: 'gateways' | 'database' | 'both' | 'nothing';
+  everyMs: number;
+  forMs: number;
+  pauseMs: number;
+  /** Processes that play the people. */
+  players: number;
+  /** Where the built programs lie. */
+  folder: string;
+  log(line: string): void;
+};
+
+/** People on a gateway that is gone are back on another one within this time. */
+const MOST_AWAY_MS = 15_000;
+const MOST_SHOWN = 12;
+
+async function ask<Answer>(child: ChildProcess, command: Command): Promise<Answer> {
+  child.send(command);
+  const exit = once(child, 'exit').then(() => Promise.reject(new Error('the people’s process ended')));
+  const [answer] = await Promise.race([once(child, 'message'), exit]);
+  return answer;
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const share = (sorted: readonly number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
+const among = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
+
+/** What went wrong, in words; nothing when all is well. */
+export async function crowd(options: CrowdOptions): Promise<string[]> {
+  const { seed, people, groupSize, sqlite, everyMs, forMs, pauseMs, players, folder } = options;
+  const startedAt = Date.now();
+  const secondsAt = (time: number) => `${((time - startedAt) / 1_000).toFixed(2)} s`;
+  const log = (line: string) => options.log(`${secondsAt(Date.now()).padStart(9)} ${line}`);
+  const postgres = sqlite ? undefined : await startPostgres({ durable: true });
+  if (!sqlite && !postgres) throw new Error('PostgreSQL is not installed (Debian: apt-get install postgresql)');
+  const gateways = await startGateways({
+    count: sqlite ? 1 : options.gateways,
+    program: join(folder, 'gateway.js'),
+    logs: join(folder, `logs-${seed}`),
+    databaseUrl: postgres?.url,
+  });
+  const { origins } = gateways;
+  const nameOf = (port: string) => `gateway ${origins.findIndex((origin) => origin.endsWith(`:${port}`)) + 1}`;
+  const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
+  const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => ask<Answer>(child, command)));
+
+  async function restartDatabase() {
+    // In turns as its host ends it, and as if the power had failed.
+    const signal = among(['SIGINT', 'SIGQUIT'] as const);
+    log(`the database ends (${signal})`);
+    await postgres!.end(signal);
+    await postgres!.start();
+    log('the database is back');
+  }
+
+  /** Killed last, and still away. */
+  let away: number | undefined;
+  async function nextGateway() {
+    const next = among([...origins.keys()].filter((i) => i !== away));
+    const last = sqlite ? next : away;
+    away = sqlite ? undefined : next;
+    await gateways.kill(next);
+    log(`gateway ${next + 1} is killed`);
+    if (last === undefined) return;
+    await gateways.start(last);
+    log(`gateway ${last + 1} is started anew`);
+  }
+
+  async function fail() {
+    const end = Date.now() + forMs;
+    for (;;) {
+      await pause(Math.min(everyMs, end - Date.now()));
+      if (Date.now() >= end) return;
+      const what = options.kill === 'both' ? among(['gateways', 'database'] as const) : options.kill;
+      if (what === 'database' && postgres) await restartDatabase();
+      else if (what !== 'nothing') await nextGateway();
+    }
+  }
+
+  /** What its writer and its reader saw of a text that went wrong. */
+  async function describe({ what, reader, thread, n, on, at }: Trouble): Promise<string> {
+    const answers = await askAll<{ at: number; takenAt?: number; on?: string } | null>({ do: 'explain', thread, n });
+    const text = answers.find((answer) => answer !== null);
+    const taken = text?.takenAt ? `taken at ${secondsAt(text.takenAt)} by ${nameOf(text.on ?? '')}` : 'never taken';
+    const written = text ? `written at ${secondsAt(text.at)}, ${taken}` : 'nobody wrote it';
+    return `text ${n} of ${thread} ${what} for ${reader} (${nameOf(on)}, ${secondsAt(at)}); ${written}`;
+  }
+
+  try {
+    const plan = { seed, origins, people, groupSize, step: players, pauseMs } satisfies Partial<Plan>;
+    await Promise.all(children.map((child, first) => ask(child, { do: 'log in', plan: { ...plan, first } })));
+    log(`${people} people are there`);
+    const before = Date.now();
+    await askAll({ do: 'write' });
+    await fail();
+    const written = (await askAll<[Thread, number][]>({ do: 'end' })).flat();
+    const seconds = (Date.now() - before) / 1_000;
+    log('all is written and taken');
+    const all = await askAll<Findings>({ do: 'read', written });
+    const inOrder = (lists: number[][]) => lists.flat().sort((a, b) => a - b);
+    const took = inOrder(all.map((one) => one.took));
+    const gone = inOrder(all.map((one) => one.away));
+    const texts = written.reduce((sum, [, count]) => sum + count, 0);
+    const repeats = all.reduce((sum, one) => sum + one.repeats, 0);
+    log(`${texts} texts, ${took.length} deliveries (${Math.round(took.length / seconds)}/s), ${repeats} repeats`);
+    log(`half took ${share(took, 0.5)} ms, 99 in 100 ${share(took, 0.99)} ms, the slowest ${share(took, 1)} ms`);
+    log(
+      `connections lost ${gone.length} times; back after ${share(gone, 0.5)} ms, the last after ${share(gone, 1)} ms`,
+    );
+
+    const troubles = all.flatMap((one) => one.troubles);
+    const refusals = all.flatMap((one) => one.refusals);
+    const problems: string[] = [];
+    for (const trouble of troubles.slice(0, MOST_SHOWN)) problems.push(await describe(trouble));
+    problems.push(...refusals.slice(0, MOST_SHOWN).map((refusal) => `refused: ${refusal}`));
+    for (const [what, list] of Object.entries({ troubles, refusals }))
+      if (list.length > MOST_SHOWN) problems.push(`and more: ${list.length} ${what} in all`);
+    const late = gone.filter((ms) => ms > MOST_AWAY_MS);
+    if (late.length)
+      problems.push(`${late.length} times somebody was away for more than 15 s, up to ${share(late, 1)} ms`);
+    for (const i of gateways.fallen()) problems.push(`gateway ${i + 1} ended by itself`);
+    return problems;
+  } finally {
+    for (const child of children) child.kill('SIGKILL');
+    await gateways.stop();
+    await postgres?.stop();
+  }
+}

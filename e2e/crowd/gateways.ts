@@ -1,0 +1,89 @@
+/** Gateways as hosts run them, each in a process of its own that can be killed at any moment. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createWriteStream, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+async function freePorts(count: number): Promise<number[]> {
+  const servers = Array.from({ length: count }, () => createServer().listen(0, '127.0.0.1'));
+  await Promise.all(servers.map((server) => once(server, 'listening')));
+  const ports = servers.map((server) => (server.address() as { port: number }).port);
+  await Promise.all(servers.map((server) => new Promise((resolve) => server.close(resolve))));
+  return ports;
+}
+
+type Options = {
+  count: number;
+  /** The built program. */
+  program: string;
+  /** Where each writes what it has to say. */
+  logs: string;
+  databaseUrl?: string;
+};
+
+export type Gateways = Awaited<ReturnType<typeof startGateways>>;
+
+/** Without a database there can be only one. */
+export async function startGateways({ count, program, logs, databaseUrl }: Options) {
+  const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
+  const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
+  const running = new Map<number, ChildProcess>();
+  mkdirSync(logs, { recursive: true });
+
+  async function start(i: number): Promise<void> {
+    const env = {
+      ...process.env,
+      PORT: new URL(origins[i]!).port,
+      HOST: '127.0.0.1',
+      HALVEX_DATA: join(folder, String(i)),
+      HALVEX_APP: join(folder, 'no-page'),
+      HALVEX_STUN_PORT: '0',
+      // All people come from one address.
+      HALVEX_STRANGERS_PER_ADDRESS: '10000',
+      HALVEX_LOOKUPS_PER_MINUTE: '1000000',
+      ...(databaseUrl && { HALVEX_DATABASE: databaseUrl }),
+      ...(count > 1 && { HALVEX_PEERS: origins.filter((_, other) => other !== i).join(' ') }),
+    };
+    const child = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'pipe'] });
+    running.set(i, child);
+    const log = createWriteStream(join(logs, `gateway-${i + 1}.log`), { flags: 'a' });
+    const ready = new Promise<void>((resolve, reject) => {
+      let said = '';
+      for (const stream of [child.stdout, child.stderr])
+        stream.on('data', (text: Buffer) => {
+          log.write(text);
+          said += text;
+          if (said.includes('is ready')) resolve();
+        });
+      child.on('exit', (code, signal) => {
+        log.write(`--- ended: ${signal ?? code}\n`);
+        reject(new Error(`gateway ${i + 1} ended: ${said.trim()}`));
+      });
+    });
+    await ready;
+  }
+
+  async function kill(i: number): Promise<void> {
+    const child = running.get(i);
+    running.delete(i);
+    if (!child || child.exitCode !== null) return;
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+  }
+
+  // One after the other: the first makes the tables.
+  for (let i = 0; i < count; i++) await start(i);
+  return {
+    origins,
+    start,
+    kill,
+    /** Those that have ended by themselves. */
+    fallen: () => [...running].filter(([, { exitCode }]) => exitCode !== null).map(([i]) => i),
+    async stop() {
+      await Promise.all([...running.keys()].map(kill));
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}

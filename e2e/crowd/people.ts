@@ -1,0 +1,245 @@
+/**
+ * Plays some of the people, in a process of its own: each has the app's own gateway client with its own timers, and keeps what
+ * it writes until the gateway has it, as the app does. Commands and answers go over the parent's channel.
+ */
+import { createHash } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import { GatewayClient } from '../../src/gateway/GatewayClient';
+import { toGatewayWsUrl } from '../../src/gateway/GatewayPool';
+import { createPerson } from '../../src/gateway/testing/person';
+import { nodePorts } from '../../src/gateway/testing/tabs';
+import type { InboundDelivery } from '../../src/gateway/wire';
+
+/** Somebody's texts in one thread: to the other one of a pair, or to a group. */
+export type Thread = `${number} ${'pair' | 'group'}`;
+export type Plan = {
+  seed: number;
+  origins: string[];
+  people: number;
+  groupSize: number;
+  /** The first of those who are played here, and every so many after that. */
+  first: number;
+  step: number;
+  /** Between two moments of writing. */
+  pauseMs: number;
+};
+export type Command =
+  | { do: 'log in'; plan: Plan }
+  | { do: 'write' }
+  /** Answers once the gateway has all that was written, with how much that is. */
+  | { do: 'end' }
+  /** Answers once all of it has arrived, or nothing more comes. */
+  | { do: 'read'; written: [Thread, number][] }
+  /** What became of one text, as far as its writer knows. */
+  | { do: 'explain'; thread: Thread; n: number };
+
+/** What happened to one text, for one reader. */
+export type Trouble = { what: string; reader: number; thread: Thread; n: number; on: string; at: number };
+export type Findings = {
+  troubles: Trouble[];
+  refusals: string[];
+  /** Milliseconds without a connection, each time that one was lost. */
+  away: number[];
+  /** Milliseconds from a writer's hand to each reader. */
+  took: number[];
+  repeats: number;
+};
+
+const BURST = 5;
+/** One moment in so many is for the group. */
+const TO_GROUP = 50;
+const MOST_TROUBLES = 200;
+const SILENCE_MS = 30_000;
+/** About the size of a short encrypted message. */
+const ct = 'x'.repeat(800);
+
+const found: Findings = { troubles: [], refusals: [], away: [], took: [], repeats: 0 };
+let plan: Plan;
+let everybody: ReturnType<typeof createPerson>[] = [];
+let here: ReturnType<typeof live>[] = [];
+let isWriting = false;
+let lastArrival = Date.now();
+
+const portOf = (url: string) => new URL(url).port;
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const partnerOf = (i: number) => i ^ 1;
+const groupOf = (i: number) => {
+  const first = i - (i % plan.groupSize);
+  return everybody.slice(first, first + plan.groupSize).flatMap((_, k) => (first + k === i ? [] : first + k));
+};
+const readersOf = (thread: Thread): number[] => {
+  const i = Number.parseInt(thread, 10);
+  return thread.endsWith('pair') ? [partnerOf(i)] : groupOf(i);
+};
+
+/** A gateway says it inside of another answer, or as a word of its own. */
+function listenForRefusals(socket: WebSocket, i: number) {
+  socket.on('message', (data: Buffer) => {
+    const start = data.subarray(0, 30).toString('latin1');
+    const isRefusal =
+      /AUTH_FAIL|MAILBOX_FULL|REJECTED|LIMITED/.test(start) ||
+      (start.includes('PONG') && /"refused":\["/.test(data.toString('latin1')));
+    if (isRefusal) found.refusals.push(`${i} on ${portOf(socket.url)}: ${data.toString().slice(0, 200)}`);
+  });
+}
+
+function live(i: number) {
+  const me = everybody[i]!;
+  let lostAt: number | undefined;
+  let isIn = false;
+  const lose = () => {
+    if (isIn) lostAt ??= Date.now();
+    isIn = false;
+  };
+  const ports = nodePorts({
+    // As if it had heard of them on an earlier day.
+    loadSiblings: () => plan.origins,
+  });
+  const { openSocket } = ports;
+  ports.openSocket = (url) => {
+    // Also when the client itself gave up the last one.
+    lose();
+    const socket = openSocket(url) as unknown as WebSocket;
+    socket.on('close', () => client.isReady() || lose());
+    listenForRefusals(socket, i);
+    return socket as unknown as ReturnType<typeof openSocket>;
+  };
+  const client = new GatewayClient(toGatewayWsUrl(plan.origins[i % plan.origins.length]!), 'direct', ports);
+  client.setAuthSigner(me.sign);
+
+  const seen = new Set<string>();
+  /** By thread, the last text that came, and those before it that did not. */
+  const heard = new Map<Thread, { last: number; missing: Set<number> }>();
+  function hear(thread: Thread, n: number, sentAt: number) {
+    const trouble = (what: string) => {
+      if (found.troubles.length < MOST_TROUBLES)
+        found.troubles.push({ what, reader: i, thread, n, on: portOf(client.url), at: Date.now() });
+    };
+    const known = heard.get(thread) ?? { last: 0, missing: new Set() };
+    heard.set(thread, known);
+    if (n > known.last) {
+      for (let gone = known.last + 1; gone < n; gone++) known.missing.add(gone);
+      known.last = n;
+      found.took.push(Date.now() - sentAt);
+    } else if (known.missing.delete(n)) trouble(`came after ${known.last}`);
+    else trouble('came twice, under two names');
+  }
+  client.onIncomingMessage(({ envelope, delivery_id: id = '' }: InboundDelivery) => {
+    lastArrival = Date.now();
+    client.confirmSaved([id]);
+    if (seen.has(id)) found.repeats++;
+    else {
+      seen.add(id);
+      const { thread, n, at } = envelope as unknown as { thread: Thread; n: number; at: number };
+      hear(thread, n, at);
+    }
+  });
+
+  /** By thread, what became of each text: when it was written, and when and where it was taken. */
+  const written = new Map<Thread, { at: number; takenAt?: number; on?: string }[]>();
+  async function deliver(thread: Thread, n: number): Promise<void> {
+    const readers = readersOf(thread).map((reader) => everybody[reader]!.did);
+    const record = { at: Date.now() } as { at: number; takenAt?: number; on?: string };
+    written.get(thread)!.push(record);
+    const envelope = { ...me.write(readers[0]!, ''), thread, n, at: record.at, ct };
+    const send = () =>
+      thread.endsWith('pair')
+        ? client.deliverEnvelope(envelope)
+        : client.deliverFanout(readers, { ...envelope, type: 'GROUP_FANOUT' });
+    let taken = await send();
+    while (!taken) {
+      // In the order in which they were written, since each waits for the same word.
+      await loggedIn();
+      taken = await send();
+    }
+    Object.assign(record, { takenAt: Date.now(), on: portOf(client.url) });
+  }
+
+  const waiting: (() => void)[] = [];
+  const loggedIn = () => (client.isReady() ? pause(1_000) : new Promise<void>((resolve) => void waiting.push(resolve)));
+  client.onAuthOk(() => {
+    isIn = true;
+    if (lostAt) found.away.push(Date.now() - lostAt);
+    lostAt = undefined;
+    for (const tell of waiting.splice(0)) tell();
+  });
+
+  return {
+    client,
+    written,
+    heard,
+    async write() {
+      while (isWriting) {
+        const thread: Thread = `${i} ${Math.random() * TO_GROUP < 1 ? 'group' : 'pair'}`;
+        if (!written.has(thread)) written.set(thread, []);
+        const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * BURST) : 1;
+        const first = written.get(thread)!.length + 1;
+        await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));
+        if (plan.pauseMs) await pause(Math.random() * 2 * plan.pauseMs);
+      }
+    },
+  };
+}
+
+let writing: Promise<unknown> = Promise.resolve();
+
+async function logIn(given: Plan) {
+  plan = given;
+  everybody = Array.from({ length: plan.people }, (_, i) =>
+    createPerson(createHash('sha256').update(`${plan.seed} ${i}`).digest()),
+  );
+  here = everybody.flatMap((_, i) => (i % plan.step === plan.first ? [live(i)] : []));
+  for (const { client } of here) client.connect();
+  while (!here.every(({ client }) => client.isReady())) await pause(20);
+  return here.length;
+}
+
+async function end(): Promise<[Thread, number][]> {
+  isWriting = false;
+  await writing;
+  return here.flatMap(({ written }) =>
+    [...written].map(([thread, texts]) => [thread, texts.length] as [Thread, number]),
+  );
+}
+
+async function read(written: [Thread, number][]): Promise<Findings> {
+  const missing = () =>
+    here.flatMap(({ client, heard }, k) => {
+      const i = plan.first + k * plan.step;
+      return written
+        .filter(([thread]) => readersOf(thread).includes(i))
+        .flatMap(([thread, count]) => {
+          const known = heard.get(thread) ?? { last: 0, missing: new Set<number>() };
+          const rest = Array.from({ length: count - known.last }, (_, n) => known.last + n + 1);
+          return [...known.missing, ...rest].map((n) => ({
+            ...{ what: 'never came', reader: i, thread, n },
+            ...{ on: portOf(client.url), at: Date.now() },
+          }));
+        });
+    });
+  const startedAt = Date.now();
+  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < SILENCE_MS) await pause(250);
+  found.troubles.push(...missing().slice(0, MOST_TROUBLES));
+  for (const { client } of here) client.dispose();
+  return found;
+}
+
+function explain(thread: Thread, n: number) {
+  const i = Number.parseInt(thread, 10);
+  return i % plan.step === plan.first ? here[(i - plan.first) / plan.step]!.written.get(thread)?.[n - 1] : undefined;
+}
+
+process.on('message', async (command: Command) => {
+  if (command.do === 'log in') process.send!(await logIn(command.plan));
+  if (command.do === 'write') {
+    isWriting = true;
+    writing = Promise.all(here.map((person) => person.write()));
+    process.send!('writing');
+  }
+  if (command.do === 'end') process.send!(await end());
+  if (command.do === 'read') process.send!(await read(command.written));
+  if (command.do === 'explain') process.send!(explain(command.thread, command.n) ?? null);
+});
+process.on('disconnect', () => process.exit());
+// What the clients say of every lost connection.
+console.info = console.warn = () => {};

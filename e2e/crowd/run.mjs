@@ -1,0 +1,75 @@
+// `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute. `--kill database`
+// restarts PostgreSQL instead, `--sqlite` runs the one gateway of a small host. `--runs 5 --seconds 120` for longer. `--town 10000`
+// takes over the folder of a gateway with so many people, who then look after what is theirs.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { build, createServer } from 'vite';
+import { root } from '../../scripts/install.mjs';
+
+const { values } = parseArgs({
+  options: {
+    runs: { type: 'string', default: '1' },
+    seed: { type: 'string', default: '1' },
+    seconds: { type: 'string', default: '60' },
+    people: { type: 'string', default: '300' },
+    group: { type: 'string', default: '50' },
+    gateways: { type: 'string', default: '3' },
+    kill: { type: 'string', default: 'gateways' },
+    every: { type: 'string', default: '10' },
+    pause: { type: 'string', default: '0' },
+    players: { type: 'string', default: '2' },
+    sqlite: { type: 'boolean', default: false },
+    town: { type: 'string' },
+  },
+});
+const number = (name) => Number(values[name]);
+
+const folder = join(root, 'build', 'crowd');
+mkdirSync(folder, { recursive: true });
+const input = { gateway: join(root, 'server/main.ts'), people: join(root, 'e2e/crowd/people.ts') };
+await build({
+  configFile: false,
+  root,
+  publicDir: false,
+  logLevel: 'warn',
+  build: { ssr: true, outDir: folder, target: 'node20', rolldownOptions: { input } },
+});
+const vite = await createServer({
+  root,
+  configFile: false,
+  server: { middlewareMode: true, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+});
+if (values.town) {
+  const { takeOverTown } = await vite.ssrLoadModule('/e2e/crowd/takeOver.ts');
+  const options = { people: number('town'), gateways: number('gateways'), folder, log: console.log };
+  const problems = await takeOverTown(options);
+  for (const problem of problems.slice(0, 20)) console.log(`PROBLEM ${problem}`);
+  console.log(problems.length ? `${problems.length} problems` : 'everybody found everything');
+  process.exit(problems.length ? 1 : 0);
+}
+const { crowd } = await vite.ssrLoadModule('/e2e/crowd/crowd.ts');
+
+let failed = 0;
+for (let seed = number('seed'); seed < number('seed') + number('runs'); seed++) {
+  const problems = await crowd({
+    seed,
+    folder,
+    people: number('people'),
+    groupSize: number('group'),
+    gateways: number('gateways'),
+    sqlite: values.sqlite,
+    kill: values.kill,
+    everyMs: number('every') * 1_000,
+    forMs: number('seconds') * 1_000,
+    pauseMs: number('pause'),
+    players: number('players'),
+    log: console.log,
+  });
+  for (const problem of problems) console.log(`PROBLEM ${problem}`);
+  console.log(`run ${seed}: ${problems.length ? 'NOT WELL' : 'all is well'}. What the gateways said lies in ${folder}`);
+  if (problems.length) failed++;
+}
+await vite.close();
+process.exit(failed ? 1 : 0);

@@ -1,0 +1,160 @@
+/**
+ * A gateway as it stands after years: ten thousand people with all that they leave there. `fillTown` makes its folder through the
+ * gateway itself, and `visitTown` looks whether everybody finds what is theirs, wherever that lies by now.
+ */
+import { createCipheriv, createHash, hash } from 'node:crypto';
+import { startGateway } from '../../server/gateway';
+import { commit, founding } from '../../server/testing/groupCommits';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
+import { groupIdOf } from '../../src/protocol/groups/groupId';
+
+/** For each of them. */
+const LETTERS = 10;
+const FILE_BYTES = 750_000;
+/** One in so many has left a file, a backup, a group. */
+const [FILES, BACKUPS, GROUPS] = [7, 200, 100];
+const AT_ONCE = 40;
+const FRIENDS = 20;
+const NEWS = 'life goes on';
+
+const seedOf = (what: string) => createHash('sha256').update(what).digest();
+const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
+const friendsOf = (i: number, dids: readonly string[]) =>
+  Array.from({ length: FRIENDS }, (_, k) => dids[(i + k + 1) % dids.length]!);
+const handleOf = (i: number) => `town_${i}`;
+const bundleOf = (i: number, client: TestClient) => ({
+  identity_key: client.identity.identityKey,
+  keys: seedOf(`keys ${i}`).toString('hex').repeat(50),
+});
+const vaultOf = (i: number) => seedOf(`vault ${i}`).toString('base64').repeat(40);
+const backupOf = (i: number, did: string) => ({
+  did,
+  timestamp: i,
+  messageCount: 1,
+  envelopeB64: seedOf(`backup ${i}`).toString('hex').repeat(4_000),
+});
+/** As encrypted as real ones: nothing makes it smaller. */
+const fileOf = (i: number) =>
+  createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(FILE_BYTES));
+const letterTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
+
+async function each(count: number, run: (i: number) => Promise<void>) {
+  let next = 0;
+  await Promise.all(
+    Array.from({ length: AT_ONCE }, async () => {
+      while (next < count) await run(next++);
+    }),
+  );
+}
+
+async function expectOk(answer: Promise<Response>, what: string) {
+  const { status } = await answer;
+  if (status !== 200) throw new Error(`${what}: ${status}`);
+}
+
+async function moveIn(origin: string, i: number, dids: readonly string[]) {
+  const client = await connectTestClient(origin, { identity: identityOf(i) });
+  const { did } = client;
+  // From now on nothing counts as saved that it does not name.
+  await client.receipt([]);
+  client.send({ action: 'PublishBundle', data: { bundle: bundleOf(i, client) } });
+  client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids) } });
+  const quor_id = handleOf(i);
+  await expectOk(client.post('/quorid/register', { quor_id, did, nickname: `Nick ${i}`, avatar: '🦊' }), 'handle');
+  const copy = { quor_id, did, nickname: `Nick ${i}`, auth_token: `password ${i}`, encrypted_blob: vaultOf(i) };
+  await expectOk(client.post('/quorid/vault/put', copy), 'vault');
+  await expectOk(client.post('/quorid/vault/people', { base: 0, sealed: vaultOf(i) }), 'people');
+  if (i % FILES === 0) {
+    client.send({ action: 'PutBlob', data: { data_b64: fileOf(i).toString('base64') } });
+    await client.next('BLOB_STORED');
+  }
+  if (i % BACKUPS === 0)
+    await expectOk(client.post('/backup/upload', backupOf(i, did), { 'X-Quor-Did': did }), 'backup');
+  if (i % GROUPS === 0) await commit(client, groupIdOf(did, 'r'), founding([did, ...friendsOf(i, dids)]));
+  await client.receipt([]);
+  await client.close();
+}
+
+/** Each writes to those before them, the first letter of all before the second. */
+async function writeLetters(origin: string, dids: readonly string[]) {
+  for (let n = 0; n < LETTERS; n++) {
+    const writer = await connectTestClient(origin, { identity: identityOf(n) });
+    await writer.receipt([]);
+    for (const [i, did] of dids.entries()) {
+      writer.relay(testEnvelope(writer.did, did, letterTo(i, n)));
+      if (i % 500 === 499 && (await writer.receipt([]))?.length) throw new Error('a letter was refused');
+    }
+    await writer.receipt([]);
+    await writer.close();
+  }
+}
+
+export async function fillTown(dataDir: string, people: number, log: (line: string) => void): Promise<void> {
+  const generous = { strangersPerAddress: 1_000, lookupsPerMinute: 1_000_000, framesPerSecond: 1_000_000 };
+  const gateway = await startGateway({ dataDir, ...generous, log });
+  const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
+  await each(people, (i) => moveIn(gateway.origin, i, dids));
+  log(`${people} people have moved in`);
+  await writeLetters(gateway.origin, dids);
+  log(`${people * LETTERS} letters wait`);
+  await gateway.stop();
+}
+
+/** Logs everybody in, each at one of these gateways, and answers in words what they miss. */
+export async function visitTown(
+  origins: readonly string[],
+  people: number,
+  log: (line: string) => void,
+): Promise<string[]> {
+  const problems: string[] = [];
+  const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
+
+  async function visit(i: number) {
+    const origin = origins[i % origins.length]!;
+    const other = origins[(i + 1) % origins.length]!;
+    const client = await connectTestClient(origin, { identity: identityOf(i) });
+    const { did } = client;
+    const check = (what: string, found: unknown, wanted: unknown) => {
+      if (JSON.stringify(found) !== JSON.stringify(wanted))
+        problems.push(`${what} of ${i}: ${JSON.stringify(found)?.slice(0, 200)}`);
+    };
+    const ask = async (path: string, headers: Record<string, string> = {}) => {
+      const answer = await fetch(other + path, { headers: { Authorization: `Bearer ${client.token}`, ...headers } });
+      return answer.ok ? answer.json() : answer.status;
+    };
+    // Waiting mail comes before whatever is live, so the last one comes behind all others.
+    const last = letterTo(i, LETTERS - 1).ct;
+    await client
+      .next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { ct?: unknown }).ct === last)
+      .catch(() => {});
+    const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
+    // A neighbour may have written already.
+    const letters = texts.filter((text) => text !== NEWS);
+    const wanted = Array.from({ length: LETTERS }, (_, n) => letterTo(i, n).ct);
+    check('letters', letters, wanted);
+    await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
+
+    check('keys', await ask(`/prekeys/${did}`), bundleOf(i, client));
+    check('handle', ((await ask(`/quorid/${handleOf(i)}`)) as { did?: string }).did, did);
+    check('people', await ask('/quorid/vault/people'), { rev: 1, sealed: vaultOf(i) });
+    const copy = await client.post('/quorid/vault/fetch', { quor_id: handleOf(i), auth_token: `password ${i}` });
+    check('vault', ((await copy.json()) as { encrypted_blob?: string }).encrypted_blob, vaultOf(i));
+    if (i % FILES === 0) {
+      const file = await fetch(`${other}/blobs/${hash('sha256', fileOf(i))}`);
+      check('file', hash('sha256', Buffer.from(await file.arrayBuffer())), hash('sha256', fileOf(i)));
+    }
+    if (i % BACKUPS === 0)
+      check('backup', await ask(`/backup/latest?did=${did}`, { 'X-Quor-Did': did }), backupOf(i, did));
+    if (i % GROUPS === 0) {
+      client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
+      check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
+    }
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEWS }));
+    check('refusals', await client.receipt([]), undefined);
+    await client.close();
+  }
+
+  await each(people, (i) => visit(i).catch((error) => void problems.push(`${i}: ${error.message}`)));
+  log(`${people} people have looked after what is theirs`);
+  return problems;
+}

@@ -1,0 +1,79 @@
+/** An account belongs on one device at a time. Where it is on several, each of them hears of the others, whichever gateway it is on. */
+import type { Did } from '../src/foundation/records';
+import type { Siblings } from './siblings';
+import { type Connection, gatewayOf, type Sockets } from './sockets';
+
+/** A phone that changed networks leaves a dead socket behind, so only those count that answer. */
+const ANSWER_MS = 3_000;
+
+/** The name of a connection, and the browser behind it. If it vanished without a word, also how long ago. */
+type Place = readonly [name: string, device: string | undefined, silentMs?: number];
+
+type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
+
+export function createOtherDevices({ siblings, sockets, now }: Deps) {
+  /** Where else the same account answers, by the names of both. */
+  const others = new Map<string, Map<string, Place[1]>>();
+
+  function add(name: string, [other, device]: Place) {
+    const connection = sockets().named(name);
+    // It has left meanwhile, and the other one cannot know.
+    if (!connection) return tell('device left', other, [name, undefined]);
+    const known = others.get(name) ?? new Map<string, Place[1]>();
+    // Two who come in the same moment hear of each other twice.
+    if (known.has(other)) return;
+    others.set(name, known.set(other, device));
+    const devices = new Set([...known].map(([one, device]) => device ?? one));
+    connection.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devices.size });
+  }
+
+  function remove(name: string, other: string, silent_ms?: number) {
+    const known = others.get(name);
+    if (!known?.delete(other) || known.size) return;
+    others.delete(name);
+    sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER', silent_ms });
+  }
+
+  /** Here or on another gateway: the place named first learns of the second one. */
+  function tell(topic: 'device joined' | 'device left', name: string, place: Place) {
+    if (gatewayOf(name) !== siblings.own) siblings.tell(topic, JSON.stringify([name, place]), gatewayOf(name));
+    else if (topic === 'device joined') add(name, place);
+    else remove(name, place[0], place[2]);
+  }
+
+  /** Another tab of the same browser is about to close its socket, or cannot since it is frozen. */
+  function askThoseHere(did: Did, newcomer: Place) {
+    const askedAt = now();
+    for (const { name, device, ping } of sockets().of(did)) {
+      if (name === newcomer[0] || (device && device === newcomer[1])) continue;
+      ping(() => {
+        if (now() - askedAt > ANSWER_MS) return;
+        add(name, newcomer);
+        tell('device joined', newcomer[0], [name, device]);
+      });
+    }
+  }
+
+  siblings.hear('login', (text) => askThoseHere(...(JSON.parse(text) as [Did, Place])));
+  siblings.hear('device joined', (text) => add(...(JSON.parse(text) as [string, Place])));
+  siblings.hear('device left', (text) => {
+    const [name, [other, , silentMs]] = JSON.parse(text) as [string, Place];
+    remove(name, other, silentMs);
+  });
+  siblings.onGone((gateway) => {
+    for (const [name, known] of others)
+      for (const other of known.keys()) if (gatewayOf(other) === gateway) remove(name, other);
+  });
+
+  return {
+    joined({ did, name, device }: Connection) {
+      askThoseHere(did, [name, device]);
+      siblings.tell('login', JSON.stringify([did, [name, device]]));
+    },
+    left({ name, device, silentMs }: Connection) {
+      const known = others.get(name);
+      others.delete(name);
+      for (const other of known?.keys() ?? []) tell('device left', other, [name, device, silentMs()]);
+    },
+  };
+}

@@ -1,0 +1,103 @@
+/** Several gateways on one database: people notice nothing of where they and their friends are. */
+import { expect, inject, test } from 'vitest';
+import type { Did } from '../src/foundation/records';
+import { groupIdOf } from '../src/protocol/groups/groupId';
+import { commit, founding } from './testing/groupCommits';
+import { runSiblings } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
+
+/** Without PostgreSQL they are left out; `preparePostgres` says so. */
+const together = test.runIf(inject('postgresUrl'));
+
+const show = (client: TestClient, allow: Did[], mode: 'mutual' | 'hidden' = 'mutual') =>
+  client.send({ action: 'Presence', data: { mode, allow } });
+async function list(client: TestClient) {
+  client.send({ action: 'ListOnline' });
+  return (await client.next('ONLINE_PEERS')).peers;
+}
+
+together('a group has one order for its members on all gateways, each of whom hears of every change once', async () => {
+  const gateways = await runSiblings(3);
+  const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
+  const ferns = groupIdOf(people[0]!.did, 'r');
+  await commit(people[0]!, ferns, founding(people.map(({ did }) => did)));
+  for (const one of people) await one.next('GROUP_COMMIT');
+  const rounds = 20;
+  await Promise.all(
+    people.map(async (one, who) => {
+      for (let i = 0; i < rounds; i++) await commit(one, ferns, { kind: 'rename', name: `${who} ${i}` });
+    }),
+  );
+  const last = 1 + rounds * people.length;
+  const logs = [];
+  for (const one of people) {
+    await one.next('GROUP_COMMIT', ({ data }) => data.seq === last);
+    logs.push(one.events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data] : [])));
+  }
+  expect(logs[0]!.map(({ seq }) => seq)).toEqual(Array.from({ length: last }, (_, i) => i + 1));
+  expect(logs[1]).toEqual(logs[0]);
+  expect(logs[2]).toEqual(logs[0]);
+  people[1]!.send({ action: 'GroupSync', data: { group_id: ferns, after_seq: 0 } });
+  expect((await people[1]!.next('GROUP_SYNC')).commits).toEqual(logs[0]);
+});
+
+together('two devices meet from different gateways, also with long words', async () => {
+  const gateways = await runSiblings(2);
+  const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [
+    TestClient,
+    TestClient,
+  ];
+  const id = 'a1'.repeat(32);
+  const say = (one: TestClient, data: string) => one.send({ action: 'Meet', data: { id, data } });
+  say(old, 'is anybody there?');
+  await old.receipt();
+  const long = 'ä €'.repeat(2_500);
+  // Each side repeats itself until it is answered.
+  const isHeard = async () => {
+    say(fresh, long);
+    await fresh.receipt();
+    return old.events.flatMap((event) => (event.event === 'MEET' ? [event.data] : [])).length > 0;
+  };
+  await expect.poll(isHeard).toBe(true);
+  expect((await old.next('MEET')).data).toBe(long);
+  say(old, 'welcome');
+  expect((await fresh.next('MEET')).data).toBe('welcome');
+});
+
+together('who signs in on another gateway is announced as if it were the same one', async () => {
+  const gateways = await runSiblings(2);
+  const [laptop, phone] = ['laptop', 'phone'];
+  const first = await connectTestClient(gateways[0]!.origin, { device: laptop });
+  const { identity } = first;
+  const tab = await connectTestClient(gateways[1]!.origin, { identity, device: laptop });
+  const second = await connectTestClient(gateways[1]!.origin, { identity, device: phone });
+  for (const client of [first, tab, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(2);
+  await second.close();
+  for (const client of [first, tab]) await client.next('MULTI_SESSION_OVER');
+  expect(first.events.filter(({ event }) => event === 'MULTI_SESSION_CONFLICT')).toHaveLength(1);
+});
+
+together('friends see each other come and go on any gateway, also when that one dies', async () => {
+  const gateways = await runSiblings(3);
+  const identities = [0, 1, 2].map(() => createTestIdentity());
+  const dids = identities.map(({ did }) => did);
+  const [ann, bob, eve] = (await Promise.all(
+    identities.map((identity, i) => connectTestClient(gateways[i]!.origin, { identity })),
+  )) as [TestClient, TestClient, TestClient];
+  for (const one of [ann, bob, eve]) show(one, dids);
+  for (const one of [ann, bob, eve]) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(2);
+
+  show(eve, [bob.did]);
+  await ann.next('PEER_OFFLINE', ({ did }) => did === eve.did);
+  expect(await list(ann)).toEqual([bob.did]);
+  // On two gateways at once, and then on the other one alone.
+  const again = await connectTestClient(gateways[0]!.origin, { identity: bob.identity });
+  show(again, dids);
+  await again.receipt();
+  await bob.close();
+  show(ann, dids);
+  expect(await list(ann)).toEqual([bob.did]);
+  await gateways[0]!.stop();
+  await eve.next('PEER_OFFLINE', ({ did }) => did === bob.did);
+  expect(await list(eve)).toEqual([]);
+});

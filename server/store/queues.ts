@@ -1,0 +1,11 @@
+/** Work under one name runs one after the other, in the order in which it was asked for; what bears other names goes on beside it. */
+export function createQueues() {
+  const last = new Map<string, Promise<unknown>>();
+  return <T>(name: string, work: () => Promise<T>): Promise<T> => {
+    const run = last.get(name)?.then(work, work) ?? work();
+    last.set(name, run);
+    const end = () => last.get(name) === run && last.delete(name);
+    run.then(end, end);
+    return run;
+  };
+}
