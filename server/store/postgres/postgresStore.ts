@@ -78,6 +78,9 @@ const ENDS = [
   'tcp_keepalives_count=3',
 ];
 
+/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
+export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
+
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,

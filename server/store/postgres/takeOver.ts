@@ -90,6 +90,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
+  // Files are written without waiting for the disk.
+  await query('SET LOCAL synchronous_commit = on');
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
   const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));
   return { accounts: accounts!.count, letters: letters!.count, files, bytes };
