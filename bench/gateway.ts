@@ -68,11 +68,11 @@ async function benchRates(report: Report, folder: string) {
     const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
     await withGateway(folder, forLoads, async (origin, gateway, people) => {
       for (const names of [false, true]) {
+        await askAll(people, { do: 'relay', origin, names });
+        await askAll(others, { do: 'echo', origin: echoOrigin });
         // At the same time, so that whatever else this machine does slows both.
-        const [relay, echo] = await Promise.all([
-          sumOf(people, { do: 'relay', origin, seconds: SECONDS, names }),
-          sumOf(others, { do: 'echo', origin: echoOrigin, seconds: SECONDS }),
-        ]);
+        const flow: LoadCommand = { do: 'flow', seconds: SECONDS };
+        const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
         const what = names ? 'relay, each kept until named as saved' : 'relay between people online';
         report(what, relay, 'envelopes/s', `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`);
       }
@@ -130,8 +130,10 @@ async function benchSharing(report: Report, folder: string) {
           { name: 'four on PostgreSQL', origin: sharedOrigin, people: theirPeople, rates: [] as number[], half: 30 },
         ];
         for (let round = 0; round < ROUNDS; round++)
-          for (const { origin, people, rates } of sides)
-            rates.push(await sumOf(people, { do: 'relay', origin, seconds: SECONDS, names: true }));
+          for (const { origin, people, rates } of sides) {
+            await askAll(people, { do: 'relay', origin, names: true });
+            rates.push(await sumOf(people, { do: 'flow', seconds: SECONDS }));
+          }
         const least = `≥ ${Math.round(median(sides[0]!.rates))}, as one on SQLite`;
         for (const [i, { name, rates }] of sides.entries())
           report(`relay, ${name}`, median(rates), 'envelopes/s', i ? least : undefined);

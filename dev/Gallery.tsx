@@ -21,6 +21,7 @@ import {
   Banner,
   BottomSheet,
   Button,
+  Checkbox,
   Chip,
   CodeBlock,
   ConnectionDot,
@@ -335,6 +336,9 @@ function Marks() {
       <ConnectionDot state="wait" label="Connecting" />
       <ConnectionDot state="bad" label="Offline" />
       <Switch label="Sound" checked={on} onChange={setOn} />
+      <Checkbox checked={on} onChange={setOn}>
+        I have written it down <small>Nobody can bring it back</small>
+      </Checkbox>
       {['Ada Lovelace', '小明', 'Grace', 'Lin', 'Noor', 'Omar', 'Pia', 'Quinn'].map((name) => (
         <Avatar key={name} name={name} size={36} />
       ))}

@@ -172,6 +172,11 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
     .getByRole('main')
     .getByText(/Broadcast channel · subscribers: 1/)
     .waitFor();
+  // There is nobody to greet.
+  await page
+    .getByRole('main')
+    .getByText(/^For now a channel stays on this device/)
+    .waitFor();
   await write(page, 'one');
   const statuses = async () =>
     (await appIn(page)).evaluate(({ store }) =>

@@ -12,10 +12,12 @@ export type LoadCommand =
   | { do: 'serve echo' }
   /** Logs people in and keeps them there; answers with their number. */
   | { do: 'log in'; origin: string; count: number }
-  /** Pairs of connected people; answers with envelopes a second. `names`: they name what they saved, as the app does. */
-  | { do: 'relay'; origin: string; seconds: number; names: boolean }
-  /** The same frames through the bare server; answers with frames a second. */
-  | { do: 'echo'; origin: string; seconds: number }
+  /** Connects pairs of people, who write to each other from "flow" on. `names`: they name what they saved, as the app does. */
+  | { do: 'relay'; origin: string; names: boolean }
+  /** The same frames through the bare server. */
+  | { do: 'echo'; origin: string }
+  /** Answers with frames a second. Apart from connecting, which takes long while others write already. */
+  | { do: 'flow'; seconds: number }
   /** Mail for people who are away, until all of it is receipted; answers with envelopes a second. */
   | { do: 'store'; origin: string; count: number }
   /** People with friends, who then stay online; answers with their number. */
@@ -42,17 +44,22 @@ function framesBetween(from: Did, to: Did) {
 }
 
 /** Every answer lets the next frame go, so the number in flight stays the same. */
-async function measure(lines: { fill(): void }[], count: () => number, seconds: number) {
+let lines: { fill(): void }[] = [];
+let count = 0;
+let end = () => {};
+
+async function flow(seconds: number) {
   for (const line of lines) line.fill();
   await after(1);
-  const [before, startedAt] = [count(), performance.now()];
+  const [before, startedAt] = [count, performance.now()];
   await after(seconds);
-  return ((count() - before) * 1_000) / (performance.now() - startedAt);
+  const rate = ((count - before) * 1_000) / (performance.now() - startedAt);
+  end();
+  return rate;
 }
 
-async function relay(origin: string, seconds: number, names: boolean) {
-  let count = 0;
-  const lines = [];
+async function relay(origin: string, names: boolean) {
+  lines = [];
   const clients: TestClient[] = [];
   const timers: ReturnType<typeof setInterval>[] = [];
   for (let i = 0; i < PAIRS; i++) {
@@ -84,14 +91,14 @@ async function relay(origin: string, seconds: number, names: boolean) {
       },
     });
   }
-  const rate = await measure(lines, () => count, seconds);
-  for (const timer of timers) clearInterval(timer);
-  for (const client of clients) client.socket.terminate();
-  return rate;
+  end = () => {
+    for (const timer of timers) clearInterval(timer);
+    for (const client of clients) client.socket.terminate();
+  };
+  return PAIRS;
 }
 
-async function echo(origin: string, seconds: number) {
-  let count = 0;
+async function echo(origin: string) {
   const sockets: WebSocket[] = [];
   const { did } = createTestIdentity();
   const next = framesBetween(did, did);
@@ -104,14 +111,15 @@ async function echo(origin: string, seconds: number) {
     });
     sockets.push(socket);
   }
-  const lines = sockets.map((socket) => ({
+  lines = sockets.map((socket) => ({
     fill() {
       for (let n = 0; n < IN_FLIGHT; n++) socket.send(next());
     },
   }));
-  const rate = await measure(lines, () => count, seconds);
-  for (const socket of sockets) socket.terminate();
-  return rate;
+  end = () => {
+    for (const socket of sockets) socket.terminate();
+  };
+  return PAIRS;
 }
 
 async function store(origin: string, count: number) {
@@ -143,8 +151,9 @@ function serveEcho() {
 const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number | number[]> } = {
   'serve echo': serveEcho,
   'log in': ({ origin, count }) => logIn(origin, count),
-  relay: ({ origin, seconds, names }) => relay(origin, seconds, names),
-  echo: ({ origin, seconds }) => echo(origin, seconds),
+  relay: ({ origin, names }) => relay(origin, names),
+  echo: ({ origin }) => echo(origin),
+  flow: ({ seconds }) => flow(seconds),
   store: ({ origin, count }) => store(origin, count),
   gather: ({ origin, count }) => gather(origin, count),
   'live on': ({ perSecond, seconds }) => liveOn(perSecond, seconds),

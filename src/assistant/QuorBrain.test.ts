@@ -89,6 +89,8 @@ test('the words and keys of an account stay on the device', async () => {
         .join('\n'),
       false,
     ],
+    // Why is it refused?
+    [words.replace('sausage', 'sausege').replace('thank', 'thnak'), false],
     [words.slice(6), true],
     [`我的密钥是${key}`, false],
     [`0x${key.replace(/.{8}/g, '$& ')}`, false],

@@ -15,22 +15,27 @@ import { plainTextOf } from '../protocol/messageContent';
 import { encodeRichMessage, MAX_TEXT_LENGTH } from '../protocol/messageEnvelope';
 import { AssistantAgent } from './AssistantAgent';
 import { createAssistantLlmClient } from './cloud/assistantLlmClient';
+import type { Cloud } from './cloudPort';
 import { QuorBrain } from './QuorBrain';
 
 type Deps = {
   store: Store;
   services: Pick<Services, 'session' | 'features'>;
+  /** Then no service is waited for any more. */
+  tooLate?: AbortSignal;
   agent?: Pick<AssistantAgent, 'consultAgent'>;
   newId?(): MessageId;
 };
 
-function createAgent(): AssistantAgent {
+function createAgent(tooLate?: AbortSignal): AssistantAgent {
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-  const cloud = createAssistantLlmClient();
+  const client = createAssistantLlmClient();
+  const cloud: Cloud = { ask: (question, locale) => client.ask(question, locale, tooLate) };
   return new AssistantAgent({ brain: new QuorBrain({ cloud, now: sharedNow, random: Math.random, pause }), pause });
 }
 
-export function createAnswering({ store, services, agent = createAgent(), newId = nextMessageId }: Deps) {
+export function createAnswering(deps: Deps) {
+  const { store, services, tooLate, agent = createAgent(tooLate), newId = nextMessageId } = deps;
   /** As it stands now. Nothing once it was deleted or unsent, or has disappeared: then nobody waits for an answer. */
   function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();

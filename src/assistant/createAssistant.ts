@@ -10,14 +10,18 @@ import { messageContent, plainTextOf } from '../protocol/messageContent';
 
 export const AI_MENTION_PATTERN = /(?:^|\s)@ai(?=$|[\s,.:;!?，。！？])/i;
 
+/** No question waits longer for a service. It begins with the question: a busy device must not add its own time to that. */
+const PATIENCE_MS = 12_000;
+
 export function createAssistant({ store, services }: App): Assistant {
   async function answer(...question: Parameters<Assistant['hear']>) {
     const did = normalizeDid(question[0].did);
     const count = (by: 1 | -1) => store.set('openQuestions', (open) => ({ ...open, [did]: (open[did] ?? 0) + by }));
     count(1);
+    const tooLate = AbortSignal.timeout(PATIENCE_MS);
     try {
       const { createAnswering } = await import('./createAnswering');
-      await createAnswering({ store, services })(...question);
+      await createAnswering({ store, services, tooLate })(...question);
     } catch (error) {
       console.warn('[Assistant] no answer', error);
     } finally {

@@ -1,6 +1,8 @@
 /** Whether a question may go to a cloud service: one that holds the words or the key of an account never does. */
 
 const ROW = 12;
+/** Of a row. Whoever asks why a phrase is refused may have mistyped it, and the rest would give it away. */
+const MOST_MISTYPED = 2;
 
 export async function mayLeaveDevice(question: string): Promise<boolean> {
   const text = question.normalize('NFKC').toLowerCase();
@@ -11,9 +13,8 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
   const known = new Set(list.wordlist);
-  let row = 0;
-  return !words.some((word) => {
-    row = known.has(word) ? row + 1 : 0;
-    return row === ROW;
-  });
+  const isUnknown = words.map((word) => !known.has(word));
+  return !words.some((_, end) => end >= ROW - 1 && isPhrase(isUnknown.slice(end - ROW + 1, end + 1)));
 }
+
+const isPhrase = (isUnknown: readonly boolean[]) => isUnknown.filter(Boolean).length <= MOST_MISTYPED;

@@ -1,7 +1,7 @@
 import { Check, ShieldCheck, X } from 'lucide-react';
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, Dialog, IconButton, useCloseLayer } from '../ui';
+import { Button, Dialog, IconButton, SheetTitle, useCloseLayer } from '../ui';
 import styles from './CallSecuritySheet.module.css';
 import type { CallUiState } from './callState';
 
@@ -17,10 +17,11 @@ export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClos
   return (
     <Dialog
       title={
-        <span className={styles.title}>
-          <ShieldCheck size={20} aria-hidden="true" />
-          {t('call.securityTitle')}
-        </span>
+        <div className={styles.title}>
+          <SheetTitle icon={<ShieldCheck size={20} aria-hidden="true" />} isGood>
+            {t('call.securityTitle')}
+          </SheetTitle>
+        </div>
       }
       text={t('call.securityDesc')}
       actions={<Done />}

@@ -59,7 +59,7 @@ export function readList<T>(
   if (!Array.isArray(value)) return undefined;
   return value
     .slice(0, limit)
-    .map(readItem)
+    .map((entry) => readItem(entry))
     .filter((item) => item !== null && item !== undefined) as T[];
 }
 

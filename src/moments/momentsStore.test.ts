@@ -82,6 +82,20 @@ test('two tabs that write at the same time keep each other’s posts, and what o
   expect([mine.texts(), openTab(records).texts()]).toEqual([[], []]);
 });
 
+test('what one tab has just done, another may undo', async () => {
+  const records = createSharedRecords();
+  const [mine, other] = [openTab(records), openTab(records)];
+  const kept = mine.moments.createPost(draft('liked'))!;
+  const gone = mine.moments.createPost(draft('too soon'))!;
+  mine.moments.toggleLike(kept, ME, 'Me');
+  records.settle();
+  other.moments.toggleLike(kept, ME, 'Me');
+  other.moments.deletePost(gone);
+  records.settle();
+  for (const tab of [mine, other, openTab(records)])
+    expect(tab.feed().posts).toMatchObject([{ text: 'liked', likes: [] }]);
+});
+
 test('a friend who posts a lot takes neither the user’s album nor the storage of the app', async () => {
   const tab = openTab();
   const own = tab.moments.createPost(draft('my album'))!;

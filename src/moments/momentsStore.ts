@@ -3,6 +3,7 @@
  * whole: it applies its own changes to what is stored at that moment.
  */
 import type { Store } from '../foundation/app';
+import { randomHex } from '../foundation/bytes';
 import { sameDid } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import type { MomentComment, MomentPost } from '../protocol/moments';
@@ -43,7 +44,7 @@ type Deps = { store: Store; now(): number; records?: LocalRecords };
 
 export function createMomentsStore({ store, now, records = localRecords }: Deps) {
   const stored = createStoredFeed(records);
-  let changes: { change: FeedChange; storedAt: number }[] = [];
+  let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Whoever handed in an event that is not stored yet. */
   let waiting: (() => void)[] = [];
@@ -59,7 +60,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     if (!news) return false;
     changes = news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < LOOK_AFTER_MS);
     const theirs = stored.load(me());
-    const feed = changes.reduce((all, { change }) => change(all), theirs);
+    const feed = changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs);
     show(feed);
     return feed !== theirs;
   }
@@ -69,7 +70,11 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     clearTimeout(timer);
     timer = undefined;
     takeIn();
-    const kept = stored.save(getState(), me());
+    const kept = stored.save(
+      getState(),
+      me(),
+      changes.map(({ id }) => id),
+    );
     if (kept) show(kept);
     for (const one of changes) one.storedAt = Math.min(one.storedAt, now());
     for (const done of waiting) done();
@@ -82,7 +87,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     takeIn();
     const next = change(getState());
     if (next === getState()) return false;
-    changes.push({ change, storedAt: Number.POSITIVE_INFINITY });
+    changes.push({ id: randomHex(4), change, storedAt: Number.POSITIVE_INFINITY });
     show(next);
     return true;
   }

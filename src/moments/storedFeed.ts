@@ -12,6 +12,8 @@ const POSTS_KEY = 'halvex_moments_posts_v1';
 const NOTICES_KEY = 'halvex_moments_notices_v1';
 const PROFILE_KEY = 'halvex_moments_profile_v1';
 
+/** So many of the latest changes are known by their ids, in an entry of its own behind each list. */
+const MOST_CHANGES = 50;
 /** Of each attempt that storage refused. */
 const NEXT_ATTEMPT = 0.8;
 
@@ -68,23 +70,36 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     [POSTS_KEY]: null,
     [NOTICES_KEY]: null,
   };
+  /** The changes that whoever wrote a list knew of. */
+  const known: Record<keyof typeof texts, readonly string[]> = { [POSTS_KEY]: [], [NOTICES_KEY]: [] };
 
-  function put(key: keyof typeof texts, text: string): boolean {
+  const textOf = (entries: Feed['posts'] | Feed['notices'], changes: readonly string[]) =>
+    `[${[...entries.map(jsonOf), JSON.stringify({ changes })].join(',')}]`;
+
+  function put(key: keyof typeof texts, text: string, changes: readonly string[]): boolean {
     if (text !== read(key) && !write(key, text)) return false;
     texts[key] = text;
+    known[key] = changes;
     return true;
   }
 
+  const withLatest = (key: keyof typeof texts, changes: readonly string[]) =>
+    [...new Set([...known[key], ...changes])].slice(-MOST_CHANGES);
+
   function take<T>(key: keyof typeof texts, readItem: (entry: unknown) => T | null): T[] {
     texts[key] = read(key);
-    return readList(parse(texts[key]), Number.POSITIVE_INFINITY, readItem) ?? [];
+    const entries = parse(texts[key]);
+    const { changes } = readFields(Array.isArray(entries) ? entries.at(-1) : null) ?? {};
+    known[key] = readList(changes, MOST_CHANGES, readText) ?? [];
+    return readList(entries, Number.POSITIVE_INFINITY, readItem) ?? [];
   }
 
-  function putPosts(posts: Feed['posts'], me: Did): Feed['posts'] | null {
+  function putPosts(posts: Feed['posts'], me: Did, changes: readonly string[]): Feed['posts'] | null {
+    const latest = withLatest(POSTS_KEY, changes);
     let kept = fitPosts(posts, me, MOST_CHARACTERS);
     for (;;) {
-      const text = `[${kept.map(jsonOf).join(',')}]`;
-      if (put(POSTS_KEY, text)) return kept;
+      const text = textOf(kept, latest);
+      if (put(POSTS_KEY, text, latest)) return kept;
       const fewer = fitPosts(kept, me, NEXT_ATTEMPT * text.length);
       if (fewer === kept) return null;
       kept = fewer;
@@ -104,10 +119,14 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       notices: newestNotices(take(NOTICES_KEY, parseNotice)),
     }),
 
+    /** Then it is in what is stored, or another tab has undone it. */
+    isKnown: (change: string): boolean => known[POSTS_KEY].includes(change) && known[NOTICES_KEY].includes(change),
+
     /** As much of it as finds room; null, and nothing is stored, when the user's own posts do not. */
-    save({ posts, notices }: Feed, me: Did): Feed | null {
-      const kept = putPosts(posts, me);
-      put(NOTICES_KEY, JSON.stringify(notices));
+    save({ posts, notices }: Feed, me: Did, changes: readonly string[]): Feed | null {
+      const kept = putPosts(posts, me, changes);
+      const latest = withLatest(NOTICES_KEY, changes);
+      put(NOTICES_KEY, textOf(notices, latest), latest);
       return kept && { posts: kept, notices };
     },
 

@@ -4,7 +4,7 @@ import { Haptics } from '../device/haptics';
 import { useApp, useServices } from '../foundation/app';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
-import { BottomSheet, Button, useCloseLayer } from '../ui';
+import { BottomSheet, Button, SheetTitle, useCloseLayer } from '../ui';
 import styles from './PushOptInSheet.module.css';
 import { settleOffer } from './pushOffer';
 
@@ -12,11 +12,7 @@ import { settleOffer } from './pushOffer';
 export function PushOptInSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [error, setError] = useState('');
-  const title = (
-    <span className={styles.title}>
-      <Bell size={20} aria-hidden="true" /> {t('pushSheet.title')}
-    </span>
-  );
+  const title = <SheetTitle icon={<Bell size={20} aria-hidden="true" />}>{t('pushSheet.title')}</SheetTitle>;
   return (
     <BottomSheet
       title={title}

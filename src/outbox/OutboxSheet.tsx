@@ -9,7 +9,7 @@ import { searchSnippetText } from '../messaging/search/searchText';
 import { listWaiting, type WaitingMessage } from '../messaging/selectWaiting';
 import { isConnected } from '../messaging/session';
 import { messageContent } from '../protocol/messageContent';
-import { BottomSheet, Button, CountBadge, EmptyState, IconButton, ProgressBar, Tag } from '../ui';
+import { BottomSheet, Button, CountBadge, EmptyState, IconButton, ProgressBar, SheetTitle, Tag } from '../ui';
 import styles from './OutboxSheet.module.css';
 import { createOutboxActions } from './outboxActions';
 
@@ -38,7 +38,7 @@ export function OutboxSheet({ onClose }: { onClose(): void }) {
 
   return (
     <BottomSheet
-      title={<span className={styles.title}>{t('outbox.title')}</span>}
+      title={<SheetTitle>{t('outbox.title')}</SheetTitle>}
       actions={<CountBadge count={waiting.length} />}
       footer={
         waiting.length > 0 && (

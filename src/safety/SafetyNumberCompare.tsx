@@ -2,7 +2,7 @@ import { ScanLine, ShieldCheck, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, QrScannerModal, TextArea } from '../ui';
+import { Button, Checkbox, QrScannerModal, TextArea } from '../ui';
 import styles from './SafetyNumberCompare.module.css';
 import { isSafetyCode, safetyCompareStatus } from './safetyCompareStatus';
 
@@ -68,10 +68,9 @@ export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Pro
         />
       )}
       {status === 'idle' && !isVerified && (
-        <label className={styles.acknowledge}>
-          <input type="checkbox" checked={isAcknowledged} onChange={(event) => setAcknowledged(event.target.checked)} />
+        <Checkbox checked={isAcknowledged} onChange={setAcknowledged}>
           {t('safety.faceAck')}
-        </label>
+        </Checkbox>
       )}
       {/* Not `disabled` once it is done: that would throw the focus out of the sheet. */}
       <Button

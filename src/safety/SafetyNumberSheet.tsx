@@ -8,7 +8,7 @@ import { displayNameForDid } from '../messaging/contactList';
 import { handleResetSession } from '../messaging/receiving/handleResetSession';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { markVerified, unmarkVerified } from '../messaging/stored/verifiedMarks';
-import { Banner, BottomSheet, Button, Spinner, useCloseLayer } from '../ui';
+import { Banner, BottomSheet, Button, SheetTitle, Spinner, useCloseLayer } from '../ui';
 import { SafetyNumberCompare } from './SafetyNumberCompare';
 import { SafetyNumberPanel } from './SafetyNumberPanel';
 import styles from './SafetyNumberSheet.module.css';
@@ -25,10 +25,14 @@ export function SafetyNumberSheet({ did, onClose }: { did: Did; onClose(): void 
   return (
     <BottomSheet
       title={
-        <span className={styles.title} data-verified={isVerified}>
-          {isVerified ? <ShieldCheck size={20} aria-hidden="true" /> : <ShieldQuestion size={20} aria-hidden="true" />}
+        <SheetTitle
+          icon={
+            isVerified ? <ShieldCheck size={20} aria-hidden="true" /> : <ShieldQuestion size={20} aria-hidden="true" />
+          }
+          isGood={isVerified}
+        >
           {t('safety.title')}
-        </span>
+        </SheetTitle>
       }
       tall
       onClose={onClose}

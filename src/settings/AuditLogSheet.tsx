@@ -4,7 +4,7 @@ import { Haptics } from '../device/haptics';
 import { useServices } from '../foundation/app';
 import { useLocale, useT } from '../foundation/LocaleProvider';
 import { AUDIT_EVENTS_KEY, type AuditEvent } from '../foundation/securityAuditLog';
-import { BottomSheet, Button, EmptyState, PillTabs } from '../ui';
+import { BottomSheet, Button, EmptyState, PillTabs, SheetTitle } from '../ui';
 import styles from './AuditLogSheet.module.css';
 import { localizeAuditText } from './auditWords';
 
@@ -53,11 +53,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
     setEvents([]);
   }
 
-  const title = (
-    <span className={styles.title}>
-      <ScrollText size={20} aria-hidden="true" /> {t('audit.title')}
-    </span>
-  );
+  const title = <SheetTitle icon={<ScrollText size={20} aria-hidden="true" />}>{t('audit.title')}</SheetTitle>;
   return (
     <BottomSheet
       title={title}

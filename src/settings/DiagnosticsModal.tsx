@@ -4,7 +4,7 @@ import { Haptics } from '../device/haptics';
 import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { type DiagnosticEvent, type MetricRecord, quorTelemetry } from '../foundation/quorTelemetry';
-import { Banner, BottomSheet, Button, IconButton, Tag, useCopy } from '../ui';
+import { Banner, BottomSheet, Button, IconButton, SheetTitle, Tag, useCopy } from '../ui';
 import styles from './DiagnosticsModal.module.css';
 import { generateDiagnosticReport, getSystemSummary } from './diagnosticReport';
 
@@ -42,11 +42,7 @@ function useDiagnostics() {
 export function DiagnosticsModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const { metrics, events, summary, refresh } = useDiagnostics();
-  const title = (
-    <span className={styles.title}>
-      <Activity size={20} aria-hidden="true" /> {t('diagnostics.title')}
-    </span>
-  );
+  const title = <SheetTitle icon={<Activity size={20} aria-hidden="true" />}>{t('diagnostics.title')}</SheetTitle>;
   const refreshButton = (
     <IconButton
       label={t('common.refresh')}

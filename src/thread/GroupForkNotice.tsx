@@ -17,6 +17,7 @@ export function GroupForkNotice({ did }: { did: GroupId }) {
   if (!fork) return null;
   return (
     <Banner
+      wide
       tone="warning"
       icon={<ShieldAlert size={20} />}
       title={t('groupFork.title')}

@@ -76,6 +76,7 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
     );
   return (
     <Banner
+      wide
       tone="danger"
       icon={<ShieldAlert size={20} />}
       title={t('reset.title')}

@@ -13,6 +13,8 @@ export type BannerProps = {
   children?: ReactNode;
   action?: { label: string; onPress(): void };
   onClose?(): void;
+  /** From one edge of the screen to the other. */
+  wide?: boolean;
 };
 
 const icons: Record<BannerTone, ReactNode> = {
@@ -23,7 +25,7 @@ const icons: Record<BannerTone, ReactNode> = {
 };
 
 /** Part of the page's flow: it pushes the rest down and covers nothing. */
-export function Banner({ tone = 'info', icon = icons[tone], title, children, action, onClose }: BannerProps) {
+export function Banner({ tone = 'info', icon = icons[tone], title, children, action, onClose, wide }: BannerProps) {
   const t = useT();
   const button = action && (
     <button type="button" className={styles.action} onClick={action.onPress}>
@@ -33,7 +35,7 @@ export function Banner({ tone = 'info', icon = icons[tone], title, children, act
   // Beside a heading with a text there is no room for it on a phone.
   const isLong = Boolean(title && children);
   return (
-    <div className={styles.banner} data-tone={tone} role={tone === 'danger' ? 'alert' : 'status'}>
+    <div className={styles.banner} data-tone={tone} data-wide={wide} role={tone === 'danger' ? 'alert' : 'status'}>
       <span className={styles.icon}>{icon}</span>
       <div className={styles.text}>
         {title && <strong>{title}</strong>}

@@ -53,7 +53,7 @@ test('what is typed into a screen stays when the screen is fetched once more', a
   expect(document.querySelector('input')!.value).toBe('half a word');
 });
 
-test('without a network a screen waits for one; with one, what cannot be fetched is an error', async () => {
+test('without a network a screen waits for its file; with one, what cannot be fetched is an error', async () => {
   const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const load = vi.fn<() => Promise<typeof Chat>>().mockRejectedValue(new Error('not found'));
   const Far = lazyScreen(load, () => 'Coming');
@@ -62,13 +62,10 @@ test('without a network a screen waits for one; with one, what cannot be fetched
       <Far name="Ada" />
     </Boundary>,
   );
-  await expect.poll(() => load.mock.calls.length).toBe(1);
-  dispatchEvent(new Event('online'));
-  await expect.poll(() => load.mock.calls.length).toBe(2);
+  await expect.poll(() => load.mock.calls.length).toBeGreaterThan(1);
   expect(seen()).toBe('Coming');
 
-  onLine.mockReturnValue(true);
   vi.spyOn(console, 'error').mockReturnValue();
-  dispatchEvent(new Event('online'));
+  onLine.mockReturnValue(true);
   await expect.poll(seen).toBe('not found');
 });

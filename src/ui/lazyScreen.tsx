@@ -1,13 +1,15 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { fetchLostStyles } from './lostStyles';
 
-/** Where no network is, the screen waits for one: a failure would take the whole app with it. */
+const RETRY_MS = 1_000;
+
+/** Where no network is, the screen waits for its file: a failure would take the whole app with it. */
 async function patiently(load: () => Promise<void>): Promise<void> {
   try {
     await load();
   } catch (error) {
     if (navigator.onLine) throw error;
-    await new Promise((back) => addEventListener('online', back, { once: true }));
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     return patiently(load);
   }
 }

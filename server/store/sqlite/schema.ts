@@ -190,6 +190,20 @@ export const schema: readonly string[] = [
   -- They last for weeks, and old ones are looked for every few minutes.
   CREATE INDEX wakes_by_time ON wakes (at);
   `,
+  `
+  -- Invitations to a call that still stand. They ring once there is a wake id.
+  CREATE TABLE ringing (
+    caller TEXT NOT NULL,
+    recipient TEXT NOT NULL,
+    call_id TEXT NOT NULL,
+    wake TEXT NOT NULL,
+    mode TEXT NOT NULL,
+    pulse INTEGER NOT NULL,        -- how often it has rung before
+    next_at INTEGER,
+    ends_at INTEGER NOT NULL,
+    PRIMARY KEY (caller, recipient, call_id)
+  ) STRICT, WITHOUT ROWID;
+  `,
 ];
 
 /** What goes with the process. */

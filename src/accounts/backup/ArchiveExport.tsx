@@ -2,9 +2,8 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { Button, PasswordField } from '../../ui';
+import { Button, Checkbox, PasswordField } from '../../ui';
 import styles from './backup.module.css';
-import { Kept } from './Kept';
 import { done, failed, Notice, type NoticeText } from './notice';
 import { PassphraseField } from './PassphraseField';
 import { usePassphrase } from './usePassphrase';
@@ -83,7 +82,9 @@ export function ArchiveExport() {
         value={again}
         onChange={setAgain}
       />
-      <Kept label={t('vaultArchive.ackText')} checked={pass.isKept} onChange={pass.setKept} />
+      <Checkbox checked={pass.isKept} onChange={pass.setKept}>
+        {t('vaultArchive.ackText')}
+      </Checkbox>
       <Notice notice={notice} />
       <Button
         submit

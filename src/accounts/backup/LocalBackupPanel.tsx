@@ -7,10 +7,9 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useLocale } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { type BackupMeta, getBackupMeta } from '../../messaging/stored/backupMeta';
-import { Banner, Button } from '../../ui';
+import { Banner, Button, Checkbox } from '../../ui';
 import styles from './backup.module.css';
 import { exportBackup, type OpenedBackup, restoreBackup } from './backupFile';
-import { Kept } from './Kept';
 import { done, failed, Notice, type NoticeText } from './notice';
 import type { BackupNudgeLevel } from './nudgeLevel';
 import { PassphraseField } from './PassphraseField';
@@ -113,7 +112,9 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
         onGenerate={() => void generate()}
       />
       <Banner tone="warning">{t('backup.irrevocable')}</Banner>
-      <Kept label={t('backup.ack')} checked={pass.isKept} onChange={pass.setKept} />
+      <Checkbox checked={pass.isKept} onChange={pass.setKept}>
+        {t('backup.ack')}
+      </Checkbox>
       <div className={styles.buttons}>
         <Button
           variant="primary"

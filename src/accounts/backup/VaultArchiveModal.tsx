@@ -2,7 +2,7 @@ import { Archive } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useT } from '../../foundation/LocaleProvider';
-import { BottomSheet, SegmentedControl } from '../../ui';
+import { BottomSheet, SegmentedControl, SheetTitle } from '../../ui';
 import { ArchiveExport } from './ArchiveExport';
 import { ArchiveImport } from './ArchiveImport';
 import styles from './backup.module.css';
@@ -11,11 +11,7 @@ import styles from './backup.module.css';
 export function VaultArchiveModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const [tab, setTab] = useState<'export' | 'import'>('export');
-  const title = (
-    <span className={styles.title}>
-      <Archive size={20} aria-hidden="true" /> {t('vaultArchive.title')}
-    </span>
-  );
+  const title = <SheetTitle icon={<Archive size={20} aria-hidden="true" />}>{t('vaultArchive.title')}</SheetTitle>;
   return (
     <BottomSheet title={title} onClose={onClose}>
       <div className={styles.form}>

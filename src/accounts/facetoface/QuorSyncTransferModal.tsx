@@ -2,7 +2,7 @@ import { Smartphone, SmartphoneNfc } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useApp } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { Banner, BottomSheet, QrScannerModal, Tag } from '../../ui';
+import { Banner, BottomSheet, QrScannerModal, SheetTitle, Tag } from '../../ui';
 import styles from './facetoface.module.css';
 import { QuorSyncReceiverView } from './QuorSyncReceiverView';
 import { QuorSyncSenderView } from './QuorSyncSenderView';
@@ -20,9 +20,9 @@ export function QuorSyncTransferModal({ scanned, onClose }: Props) {
     if (scanned) startReceiverMode();
   }, [scanned, startReceiverMode]);
   const title = (
-    <span className={styles.title}>
+    <SheetTitle>
       {t('quorSync.title')} <Tag tone="accent">{t('quorSync.badge')}</Tag>
-    </span>
+    </SheetTitle>
   );
   return (
     <>

@@ -1,8 +1,7 @@
 import { Dices } from 'lucide-react';
 import { chooseFile } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
-import { Button, PasswordField } from '../../ui';
-import { Check } from './Check';
+import { Button, Checkbox, PasswordField } from '../../ui';
 import styles from './transfer.module.css';
 import { MIN_FILE_PASSWORD } from './transferActions';
 import type { AccountTransfer } from './useAccountTransfer';
@@ -40,13 +39,13 @@ export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer })
       >
         {t('account.random')}
       </Button>
-      <Check checked={includeHistory} onChange={(isOn) => change({ includeHistory: isOn })}>
+      <Checkbox checked={includeHistory} onChange={(isOn) => change({ includeHistory: isOn })}>
         <strong>{t('account.includeHistory')}</strong>
         <small>{t('account.includeHistoryHint')}</small>
-      </Check>
-      <Check checked={ack} onChange={(isOn) => change({ ack: isOn })}>
+      </Checkbox>
+      <Checkbox checked={ack} onChange={(isOn) => change({ ack: isOn })}>
         {t('account.ack')}
-      </Check>
+      </Checkbox>
       <div className={styles.buttons}>
         <Button
           variant="primary"

@@ -2,8 +2,7 @@ import { QrCode, ScanLine, Smartphone } from 'lucide-react';
 import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { Button, CodeBlock, Tag } from '../../ui';
-import { Check } from './Check';
+import { Button, Checkbox, CodeBlock, Tag } from '../../ui';
 import { CodeRoom } from './CodeRoom';
 import { KeyInput } from './KeyInput';
 import { LegacyBackupSection } from './LegacyBackupSection';
@@ -77,7 +76,7 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
 export function LookedAround({ transfer: { exportAck, exportedPrivkey, clearExportedKey, change } }: TransferProps) {
   const t = useT();
   return (
-    <Check
+    <Checkbox
       checked={exportAck}
       onChange={(isSure) => {
         change({ exportAck: isSure });
@@ -85,7 +84,7 @@ export function LookedAround({ transfer: { exportAck, exportedPrivkey, clearExpo
       }}
     >
       {t('account.privkeyConfirmAck')}
-    </Check>
+    </Checkbox>
   );
 }
 type TransferProps = { transfer: AccountTransfer };

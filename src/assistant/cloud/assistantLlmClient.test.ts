@@ -54,10 +54,11 @@ const answers = [
 ] as const;
 test.each(answers)('a key of $service asks that service alone, and follows no redirect', async (row) => {
   const { client, fetch } = await clientWith(row.key, { status: 200, body: row.body });
-  expect(await client.ask('怎么学游泳', 'zh')).toEqual({ service: row.service, text: 'Swim.' });
+  const tooLate = new AbortController().signal;
+  expect(await client.ask('怎么学游泳', 'zh', tooLate)).toEqual({ service: row.service, text: 'Swim.' });
   expect(fetch).toHaveBeenCalledOnce();
   const [url, options, limitMs] = fetch.mock.calls[0]!;
-  expect([url, limitMs]).toEqual([row.url, row.limitMs]);
+  expect([url, limitMs, options?.signal]).toEqual([row.url, row.limitMs, tooLate]);
   expect(options).toMatchObject({
     ...{ method: 'POST', redirect: 'error', credentials: 'omit', referrerPolicy: 'no-referrer' },
     headers: { 'Content-Type': 'application/json', ...row.headers },
@@ -69,6 +70,7 @@ test.each(answers)('a key of $service asks that service alone, and follows no re
 const failures: [what: string, key: string, reply: Reply, logged: string][] = [
   ['a refusal that quotes the key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), 'DeepSeek HTTP 401'],
   ['a late answer', DEEPSEEK_KEY, late, 'DeepSeek time-out'],
+  ['a question that has waited long enough', GOOGLE_KEY, new DOMException('', 'TimeoutError'), 'Google API time-out'],
   ['an error that quotes a header', GOOGLE_KEY, new TypeError(`bad value ${GOOGLE_KEY}`), 'Google API not reached'],
   ['an answer without a text', GOOGLE_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
   ['a page in place of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],

@@ -17,13 +17,19 @@ export type AssistantLlmClient = ReturnType<typeof createAssistantLlmClient>;
 
 const MAX_REASON_LENGTH = 300;
 
-const isTimeOut = (error: unknown) => (error as Error | null)?.name === 'AbortError';
+const isTimeOut = (error: unknown) => ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '');
 
 export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetch: fetchWithTimeout }) {
   const storedKey = createStoredKey(store);
   const { getApiKey } = storedKey;
 
-  async function post(service: CloudService, key: string, body: object, limitMs: number): Promise<CloudAnswer> {
+  async function post(
+    service: CloudService,
+    key: string,
+    body: object,
+    limitMs: number,
+    signal?: AbortSignal,
+  ): Promise<CloudAnswer> {
     const { origin, path, headers } = cloudServices[service];
     const response = await fetch(
       origin + path,
@@ -36,6 +42,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
         credentials: 'omit',
         referrerPolicy: 'no-referrer',
         cache: 'no-store',
+        signal,
       },
       limitMs,
     );
@@ -45,12 +52,16 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
   const isConfigured = async (): Promise<boolean> => (await getApiKey()) !== '';
 
   /** Fails with a message that may be logged. */
-  async function generateAnswer(prompt: string, locale: Locale): Promise<{ service: CloudService; text: string }> {
+  async function generateAnswer(
+    prompt: string,
+    locale: Locale,
+    tooLate?: AbortSignal,
+  ): Promise<{ service: CloudService; text: string }> {
     const key = await getApiKey();
     if (!key) throw new Error('未配置 API Key');
     const service = serviceOfKey(key);
     const { logName, body, answerText, answerLimitMs } = cloudServices[service];
-    const answer = await post(service, key, body(prompt, locale), answerLimitMs).catch((error) => {
+    const answer = await post(service, key, body(prompt, locale), answerLimitMs, tooLate).catch((error) => {
       throw new Error(`${logName} ${isTimeOut(error) ? 'time-out' : 'not reached'}`);
     });
     if (!answer.ok) throw new Error(`${logName} HTTP ${answer.status}`);
@@ -64,10 +75,10 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
     isConfigured,
     generateAnswer,
 
-    async ask(question: string, locale: Locale): ReturnType<Cloud['ask']> {
+    async ask(question: string, locale: Locale, tooLate?: AbortSignal): ReturnType<Cloud['ask']> {
       if (!(await isConfigured())) return null;
       try {
-        return await generateAnswer(question, locale);
+        return await generateAnswer(question, locale, tooLate);
       } catch (error) {
         console.warn('[QuorBrain] 大模型请求异常，优雅回退至端侧专业知识库:', (error as Error).message);
         return null;

@@ -29,7 +29,7 @@ export function MeetingBanner({ did }: { did: Did }) {
     </span>
   );
   return (
-    <Banner tone="success" icon={icon} action={isMeeting ? undefined : join}>
+    <Banner wide tone="success" icon={icon} action={isMeeting ? undefined : join}>
       {t('meeting.ongoingBanner', { host: hostName, mode: t(mode === 'video' ? 'call.kindVideo' : 'call.kindAudio') })}
       {participantCount > 0 && ` · ${t('meeting.joinedCountPill', { count: participantCount })}`}
     </Banner>

@@ -5,7 +5,7 @@ import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet, type SheetName } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { Banner, BottomSheet, Button, SettingsRow, Tag, useCloseLayer } from '../../ui';
+import { Banner, BottomSheet, Button, SettingsRow, SheetTitle, Tag, useCloseLayer } from '../../ui';
 import styles from './lab.module.css';
 
 type Entry = { sheet: SheetName; Icon: LucideIcon; title: TextKey; text?: TextKey; badge?: string };
@@ -36,7 +36,7 @@ export function GeekLab({ onClose }: { onClose(): void }) {
   const t = useT();
   return (
     <BottomSheet
-      title={<span className={styles.title}>{t('lab.title')}</span>}
+      title={<SheetTitle>{t('lab.title')}</SheetTitle>}
       second={t('lab.subtitle')}
       footer={<TurnOff />}
       flush

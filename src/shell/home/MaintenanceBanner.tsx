@@ -10,7 +10,7 @@ export function MaintenanceBanner() {
   if (!features?.isMaintenanceMode) return null;
   return (
     <Notice>
-      <Banner tone="warning" title={t('maintenance.title')}>
+      <Banner wide tone="warning" title={t('maintenance.title')}>
         {features.maintenanceNotice || t('maintenance.body')}
       </Banner>
     </Notice>

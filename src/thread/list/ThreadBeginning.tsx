@@ -24,14 +24,16 @@ export function EmptyThread() {
   const t = useT();
   const { messageSender } = useServices();
   const { contact } = useThreadScene();
-  const { isGroup, isAi } = contact;
+  const { isGroup, isAi, isChannel } = contact;
   const text = isGroup
     ? t('thread.emptyGroup')
     : isAi
       ? t('thread.emptyAi')
-      : t('thread.emptyDm', { name: contactDisplayName(contact) });
+      : isChannel
+        ? t('channel.onlyHere')
+        : t('thread.emptyDm', { name: contactDisplayName(contact) });
   const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
-  const canGreet = !isAi && !contact.groupClosed && !contact.removedFromGroup;
+  const canGreet = !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
   const greetings = isGroup
     ? (['thread.greetAll', 'thread.greetCheckin', 'thread.greetAnyone'] as const)
     : (['thread.greetHi', 'thread.greetThere', 'thread.greetNice'] as const);

@@ -5,7 +5,7 @@ import { contactDisplayName } from '../../foundation/displayNames';
 import { useLocale } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
-import { Button, Dialog, Tag, useCloseLayer } from '../../ui';
+import { Button, Dialog, SheetTitle, Tag, useCloseLayer } from '../../ui';
 import styles from './MessageCryptoInspector.module.css';
 import { messageProtection } from './messageProtection';
 import { useThreadScene } from './threadScene';
@@ -25,12 +25,7 @@ export function MessageCryptoInspector({ message, onClose }: Props) {
 
   return (
     <Dialog
-      title={
-        <span className={styles.title}>
-          <Lock size={18} aria-hidden="true" />
-          {t('cryptoInspector.title')}
-        </span>
-      }
+      title={<SheetTitle icon={<Lock size={18} aria-hidden="true" />}>{t('cryptoInspector.title')}</SheetTitle>}
       actions={<CloseButton label={t('common.close')} />}
       onClose={onClose}
     >

@@ -4,7 +4,7 @@ import { Haptics } from '../../../device/haptics';
 import { chooseFile } from '../../../foundation/chooseFile';
 import { useT } from '../../../foundation/LocaleProvider';
 import type { Did } from '../../../foundation/records';
-import { Banner, BottomSheet, Button, ProgressBar, Spinner, Tag } from '../../../ui';
+import { Banner, BottomSheet, Button, ProgressBar, SheetTitle, Spinner, Tag } from '../../../ui';
 import styles from './QuorBeamModal.module.css';
 import type { QuorBeamProgress } from './quorBeamReceiver';
 import type { QuorBeamPeer } from './quorBeamScanner';
@@ -41,9 +41,9 @@ export function QuorBeamModal({ onClose }: { onClose(): void }) {
   return (
     <BottomSheet
       title={
-        <span className={styles.title}>
+        <SheetTitle>
           {t('lab.beamTitle')} <Tag tone="accent">{t('lab.beamBadge')}</Tag>
-        </span>
+        </SheetTitle>
       }
       second={t('lab.beamSubtitle')}
       footer={startButton}

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { Haptics } from '../../../device/haptics';
 import { useServices, useStore } from '../../../foundation/app';
 import { useT } from '../../../foundation/LocaleProvider';
-import { Banner, BottomSheet, Button, useCloseLayer } from '../../../ui';
+import { Banner, BottomSheet, Button, SheetTitle, useCloseLayer } from '../../../ui';
 import { useMyCard } from '../useMyCard';
 import styles from './NearfieldPairSheet.module.css';
 import { deriveSas, generateBeacon } from './proximityBeacon';
@@ -18,7 +18,7 @@ export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
   const [search, setSearch] = useState(0);
   return (
     <BottomSheet
-      title={<span className={styles.title}>{t('nearfield.title')}</span>}
+      title={<SheetTitle>{t('nearfield.title')}</SheetTitle>}
       second={t('nearfield.subtitle')}
       onClose={onClose}
     >
