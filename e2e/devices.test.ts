@@ -2,7 +2,17 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { befriend, leaveThread, message, openRestore, openSettings, openThread, restoreByHandle, write } from './steps';
+import {
+  acceptFriend,
+  askToBeFriend,
+  leaveThread,
+  message,
+  openRestore,
+  openSettings,
+  openThread,
+  restoreByHandle,
+  write,
+} from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -20,7 +30,6 @@ const publishedKeys = () =>
 
 test('friends reach the device that the user has in hand, and one that lies in a drawer takes nothing', async () => {
   const [[laptop, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
-  await befriend(laptop, cal);
   const name = laptop.name;
   const did = await (await appIn(laptop.page)).evaluate(({ store }) => store.get().myIdentity!.did);
   const [ofLaptop] = publishedKeys().filter((key) => key.startsWith(did));
@@ -29,8 +38,12 @@ test('friends reach the device that the user has in hand, and one that lies in a
   await openRestore(phone.page);
   await restoreByHandle(phone.page, name);
   for (const { page } of [laptop, phone]) await page.getByText('Your account is open in 2 places at once').waitFor();
-  // Everybody hears of the new device.
-  await expect.poll(resets).toBe(2);
+  // Friends hear of the new device.
+  await expect.poll(resets).toBe(1);
+  await askToBeFriend(cal.page, name);
+  await laptop.page.getByRole('dialog', { name: 'New friends' }).getByRole('button', { name: 'Close' }).click();
+  await acceptFriend(phone.page, cal.name);
+  await leaveThread(phone.page);
 
   await openThread(ben.page, name);
   for (const device of [laptop, phone]) {
@@ -47,7 +60,7 @@ test('friends reach the device that the user has in hand, and one that lies in a
     );
     for (const body of answers) await message(device.page, body).waitFor();
   }
-  expect(resets()).toBe(2);
+  expect(resets()).toBe(1);
 
   await phone.page.close();
   const [published, logins] = [fromLaptop(), framesOf('Presence')];
@@ -66,12 +79,15 @@ test('friends reach the device that the user has in hand, and one that lies in a
     await message(phone.page, text).waitFor();
     await leaveThread(phone.page);
   }
-  expect([resets(), fromLaptop()]).toEqual([2, published]);
+  expect([resets(), fromLaptop()]).toEqual([1, published]);
   await phone.page.close();
 
   await laptop.page.getByRole('log').click();
   await write(ben.page, 'blue door');
   await message(laptop.page, 'blue door').waitFor();
+  // Whom the user has accepted on the phone is a friend here, too.
+  await leaveThread(laptop.page);
+  await openThread(laptop.page, cal.name);
 });
 
 const dialogOf = (page: Page) => page.getByRole('dialog', { name: 'Sync across your devices' });

@@ -6,8 +6,8 @@ import { type Connection, gatewayOf, type Sockets } from './sockets';
 /** A phone that changed networks leaves a dead socket behind, so only those count that answer. */
 const ANSWER_MS = 3_000;
 
-/** The name of a connection, and the browser behind it. */
-type Place = readonly [name: string, device: string | undefined];
+/** The name of a connection, and the browser behind it. If it vanished without a word, also how long ago. */
+type Place = readonly [name: string, device: string | undefined, silentMs?: number];
 
 type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
 
@@ -20,23 +20,25 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     // It has left meanwhile, and the other one cannot know.
     if (!connection) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
+    // Two who come in the same moment hear of each other twice.
+    if (known.has(other)) return;
     others.set(name, known.set(other, device));
     const devices = new Set([...known].map(([one, device]) => device ?? one));
     connection.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devices.size });
   }
 
-  function remove(name: string, other: string) {
+  function remove(name: string, other: string, silent_ms?: number) {
     const known = others.get(name);
     if (!known?.delete(other) || known.size) return;
     others.delete(name);
-    sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER' });
+    sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER', silent_ms });
   }
 
   /** Here or on another gateway: the place named first learns of the second one. */
   function tell(topic: 'device joined' | 'device left', name: string, place: Place) {
     if (gatewayOf(name) !== siblings.own) siblings.tell(topic, JSON.stringify([name, place]), gatewayOf(name));
     else if (topic === 'device joined') add(name, place);
-    else remove(name, place[0]);
+    else remove(name, place[0], place[2]);
   }
 
   /** Another tab of the same browser is about to close its socket, or cannot since it is frozen. */
@@ -55,8 +57,8 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
   siblings.hear('login', (text) => askThoseHere(...(JSON.parse(text) as [Did, Place])));
   siblings.hear('device joined', (text) => add(...(JSON.parse(text) as [string, Place])));
   siblings.hear('device left', (text) => {
-    const [name, [other]] = JSON.parse(text) as [string, Place];
-    remove(name, other);
+    const [name, [other, , silentMs]] = JSON.parse(text) as [string, Place];
+    remove(name, other, silentMs);
   });
   siblings.onGone((gateway) => {
     for (const [name, known] of others)
@@ -68,10 +70,10 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
       askThoseHere(did, [name, device]);
       siblings.tell('login', JSON.stringify([did, [name, device]]));
     },
-    left({ name, device }: Connection) {
+    left({ name, device, silentMs }: Connection) {
       const known = others.get(name);
       others.delete(name);
-      for (const other of known?.keys() ?? []) tell('device left', other, [name, device]);
+      for (const other of known?.keys() ?? []) tell('device left', other, [name, device, silentMs()]);
     },
   };
 }

@@ -100,10 +100,13 @@ test('somebody who is everywhere loses the oldest place', async () => {
   expect(others.map(({ socket }) => socket.readyState)).toEqual(others.map(() => 1));
 });
 
-test('a connection that answers no pings is given up, a quiet one is not', async () => {
+test('a connection that answers no pings is given up, a quiet one is not and hears since when it is alone', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });
-  const quiet = await connectTestClient(gateway.origin);
+  const { identity } = dead;
+  dead.socket.once('ping', (asked) => dead.socket.pong(asked));
+  const quiet = await connectTestClient(gateway.origin, { identity });
+  await quiet.next('MULTI_SESSION_CONFLICT');
   for (let i = 0; i < 3; i++) {
     const ponged = new Promise((resolve) => quiet.socket.once('ping', resolve));
     gateway.advance(20_000);
@@ -112,6 +115,11 @@ test('a connection that answers no pings is given up, a quiet one is not', async
   }
   await dead.closed;
   expect(quiet.socket.readyState).toBe(1);
+  expect((await quiet.next('MULTI_SESSION_OVER')).silent_ms).toBeGreaterThanOrEqual(40_000);
+  const other = await connectTestClient(gateway.origin, { identity });
+  await quiet.next('MULTI_SESSION_CONFLICT');
+  await other.close();
+  expect(await quiet.next('MULTI_SESSION_OVER')).not.toHaveProperty('silent_ms');
 });
 
 test('a large frame may take minutes, and its sender hears that it is coming in', async () => {
@@ -150,7 +158,12 @@ test('odd frames change nothing', async () => {
   for (const action of ['Relay', 'RelayFanout', 'PublishBundle', 'GroupCommit', 'GroupSync', 'Presence', 'Heartbeat'])
     for (const data of [null, 7, [], { envelope: null }, { envelope: [], recipients: 3, mode: {}, saved: [{}] }])
       client.socket.send(JSON.stringify({ action, data }));
-  await client.receipt();
+  // Texts that not every database takes.
+  const text = '\0\ud800';
+  client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text] } });
+  client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
+  expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
+  await client.receipt([text]);
   expect(client.socket.readyState).toBe(1);
 });
 

@@ -40,6 +40,8 @@ export type Connection = {
   whenDone(then: () => void): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
+  /** Of one that was cut off for its silence: how long that lasted. */
+  silentMs(): number | undefined;
   cut(): void;
 };
 
@@ -94,6 +96,7 @@ const CHALLENGE_MS = 60_000;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
 const LOGIN_MS = 18_000;
 const PING_MS = 20_000;
+const MOST_MISSED_PONGS = 2;
 /** Less than clients put up with silence. */
 const RECEIVING_MS = 5_000;
 const FAREWELL_MS = 1_000;
@@ -106,6 +109,8 @@ type SocketState = {
   /** As of the last look, and whether anything whole has come since. */
   bytesRead: number;
   isHeard: boolean;
+  /** When a look last found that something had. */
+  heardAt: number;
   cut(): void;
 };
 
@@ -181,6 +186,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       stream: stream as Socket,
       bytesRead: 0,
       isHeard: false,
+      heardAt: now(),
       cut,
     };
     const challenge: Challenge = {
@@ -247,6 +253,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         giveBack: pace.giveBack,
         whenDone: (then) => void (allDone ? allDone.then(guard(then)) : then()),
         backlog: () => socket.bufferedAmount,
+        silentMs: () => (state.missedPongs > MOST_MISSED_PONGS ? now() - state.heardAt : undefined),
         cut,
         ping(then) {
           if (socket.readyState !== socket.OPEN) return;
@@ -370,6 +377,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;
+      if (state.isHeard) state.heardAt = now();
       state.isHeard = false;
       if (!isReceiving) continue;
       state.missedPongs = 0;
@@ -378,7 +386,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
   deps.chores.every(PING_MS, () => {
     for (const [socket, state] of sockets) {
-      if (state.missedPongs++ >= 2) state.cut();
+      if (++state.missedPongs > MOST_MISSED_PONGS) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
     }
   });

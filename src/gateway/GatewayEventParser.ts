@@ -133,7 +133,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   MEET: ({ id, data }, context) => context.onMeet({ meeting: textOf(id), data: textOf(data) }),
 
   MULTI_SESSION_CONFLICT: ({ active_count }, context) => context.onMultiSessionConflict(Number(active_count) || 2),
-  MULTI_SESSION_OVER: (_, { callbacks }) => callbacks.onDevices?.(1),
+  MULTI_SESSION_OVER: ({ silent_ms }, { callbacks }) => callbacks.onDevices?.(1, readNumber(silent_ms)),
   OFFLINE_QUEUED({ recipient_did, wake_id }, { callbacks }) {
     const recipientDid = textOf(recipient_did);
     const wakeId = textOf(wake_id);

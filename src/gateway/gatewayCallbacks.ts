@@ -22,8 +22,8 @@ export type GatewayCallbacks = {
   onGroupSync?(result: GroupSyncResult): void;
   onBundleStored?(did: Did): void;
   onBundleRejected?(reason: string): void;
-  /** On how many devices the account is connected: when others come, and when this one stays alone. */
-  onDevices?(count: number): void;
+  /** On how many devices the account is connected: when others come, and when this one stays alone, perhaps since `silentMs`. */
+  onDevices?(count: number, silentMs?: number): void;
   onOfflineQueued?(notice: OfflineQueuedNotice): void;
   onMailboxFull?(notice: MailboxFullNotice): void;
   /** How many envelopes and fan-outs wait for the next login. */

@@ -88,8 +88,8 @@ export type GatewayEvent =
   | { event: 'RECEIVING' }
   | { event: 'MEET'; id: string; data: string }
   | { event: 'MULTI_SESSION_CONFLICT'; active_count: number }
-  /** The other devices of the account have left. */
-  | { event: 'MULTI_SESSION_OVER' }
+  /** The other devices of the account have left. One that vanished without a word was gone for some time already. */
+  | { event: 'MULTI_SESSION_OVER'; silent_ms?: number }
   | { event: 'OFFLINE_QUEUED'; recipient_did: Did; wake_id: string }
   | { event: 'MAILBOX_FULL'; recipient_did: Did; dropped: number; stored: boolean };
 

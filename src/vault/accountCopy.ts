@@ -24,7 +24,7 @@ const MOST_ROUNDS = 5;
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
 export type AccountCopyDeps = {
-  port: Pick<AccountPort, 'loadPeople' | 'restorePeople' | 'joinPeople' | 'readPeople'>;
+  port: Pick<AccountPort, 'loadPeople' | 'restorePeople' | 'joinPeople' | 'settleRequests' | 'readPeople'>;
   running(): RunningAccount | null;
   /**
    * Opens a copy that an older version made, with the password of that time. Null when nobody knows it at the moment; an empty
@@ -84,6 +84,7 @@ export function createAccountCopy({ port, running, openFormerCopy, fetch }: Acco
       // Signed out meanwhile: the copy keeps its people.
       if (!own || running()?.did !== did) return false;
       const people = copy.people ? port.joinPeople(copy.people, own) : own;
+      port.settleRequests(people);
       const isNews = !copy.people || linesOf(people) !== linesOf(copy.people);
       const rev = isNews
         ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify(people), seedHex))

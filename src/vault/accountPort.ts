@@ -11,6 +11,8 @@ export type AccountPort = {
   restorePeople(people: People): Promise<unknown>;
   /** A copy with what this device knows better. */
   joinPeople(copy: People, own: People): People;
+  /** Requests to be friends that the user has answered on another device, as `people` tell, wait no longer on this one. */
+  settleRequests(people: People): void;
   /** Takes any value. */
   readPeople(value: unknown): People;
 };

@@ -14,8 +14,6 @@ import { mailRows } from './takeOverMail';
 
 /** They have the same names and columns here and there. */
 const TABLES = [
-  'text_usage',
-  'wakes',
   'secrets',
   'bundles',
   'handles',
@@ -27,6 +25,8 @@ const TABLES = [
   'commits',
   'presence',
   'visible',
+  'wakes',
+  'text_usage',
 ];
 /** At once. */
 const MOST_BYTES = 4 * 1024 * 1024;

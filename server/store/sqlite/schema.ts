@@ -205,14 +205,3 @@ export const schema: readonly string[] = [
   ) STRICT, WITHOUT ROWID;
   `,
 ];
-
-/** What goes with the process. */
-export const passing = `
-  -- Who is here, and whether they have said how they want to be seen. Where several gateways share a database, each has a name.
-  CREATE TEMP TABLE present (
-    did TEXT NOT NULL,
-    gateway TEXT NOT NULL,
-    shown INTEGER NOT NULL,
-    PRIMARY KEY (did, gateway)
-  ) STRICT, WITHOUT ROWID;
-`;

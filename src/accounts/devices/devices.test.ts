@@ -6,6 +6,7 @@ import { createSecurityAuditLog } from '../../foundation/securityAuditLog';
 import { BEA, ME, messagingStore, T } from '../../messaging/testing/fixtures';
 import { createDeviceServices } from './deviceServices';
 import { PAIRED_DEVICES_KEY } from './pairedDeviceRegistry';
+import { REVOCATION_TOMBSTONES_KEY } from './revocationRegistry';
 import { SELF_SYNC_PREFIX, STATE_SYNC_PREFIX } from './selfSync';
 
 let now = T;
@@ -13,6 +14,9 @@ beforeEach(() => {
   now = T;
   stubPage();
   vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (Linux; Android 14)' });
+  const page = new EventTarget();
+  for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
+    vi.stubGlobal(name, page[name].bind(page));
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -40,6 +44,14 @@ test('a device that one page removes is gone for all, and what each removes stay
     false,
     false,
   ]);
+
+  // Neither tab may have seen what the other one wrote in the same moment.
+  const stored = localStorage.getItem(REVOCATION_TOMBSTONES_KEY);
+  third.createTombstone(ME, 'd', '');
+  writeLocalJson(REVOCATION_TOMBSTONES_KEY, JSON.parse(stored!));
+  const written = { key: REVOCATION_TOMBSTONES_KEY, newValue: stored };
+  dispatchEvent(Object.assign(new Event('storage'), written));
+  expect(['a', 'b', 'd'].map((id) => third.isDeviceRevoked(id))).toEqual([true, true, true]);
 
   const again = first.revocationRegistry.createTombstone(ME, 'a', '');
   expect(again.epoch).toBe(2);

@@ -2,6 +2,7 @@
  * The list of logged-in devices that the user sees. It knows this device, and what earlier versions added; removing one here tells
  * nobody. Other tabs change it as well, so each change begins with what is stored.
  */
+import { editLocalJson } from '../../device/editLocalJson';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../device/localStore';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { LocalKey } from '../../device/persistedNames';
@@ -26,6 +27,8 @@ export type DeviceListEntry = {
   ipLocation: string;
   appVersion: string;
 };
+
+const readEntries = (stored: unknown): DeviceListEntry[] => readList(stored, MOST_DEVICES, readEntry) ?? [];
 
 const PLATFORMS: readonly unknown[] = ['android', 'ios', 'desktop', 'web'] satisfies DevicePlatform[];
 
@@ -85,7 +88,7 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
   /** This device comes first. */
   function load(): DeviceListEntry[] {
     const deviceId = getOrCreateCurrentDeviceId();
-    const stored = readList(readLocalJson(PAIRED_DEVICES_KEY), MOST_DEVICES, readEntry) ?? [];
+    const stored = readEntries(readLocalJson(PAIRED_DEVICES_KEY));
     const own = stored.find((device) => device.deviceId === deviceId);
     const isFirstLook = activeAt === undefined;
     activeAt ??= now();
@@ -121,10 +124,13 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
     /** False for this very device, which nobody signs out here. */
     revokeDevice(deviceId: string): boolean {
       if (deviceId === getOrCreateCurrentDeviceId()) return false;
-      const devices = load();
-      const gone = devices.find((device) => device.deviceId === deviceId);
+      const gone = load().find((device) => device.deviceId === deviceId);
       if (!gone) return true;
-      persist(devices.filter((device) => device !== gone));
+      editLocalJson(PAIRED_DEVICES_KEY, (stored) => {
+        const devices = readEntries(stored);
+        const others = devices.filter((device) => device.deviceId !== deviceId);
+        return others.length < devices.length ? others : stored;
+      });
       services.securityAuditLog.record('device_revoked', `已下线设备: ${gone.deviceName}`, `设备识别号: ${deviceId}`);
       return true;
     },

@@ -2,7 +2,8 @@
  * Devices that the user has removed. Other tabs remove some as well, so each question reads what is stored. Nothing tells other
  * devices of it yet.
  */
-import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
+import { editLocalJson } from '../../device/editLocalJson';
+import { readLocalJson, removeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { appEventBus } from '../../foundation/appEventBus';
 import { randomHex } from '../../foundation/bytes';
@@ -45,6 +46,12 @@ function readTombstone(value: unknown): RevocationTombstone | null {
   };
 }
 
+/** One for each device, the latest. */
+const readTombstones = (stored: unknown) =>
+  new Map(
+    (readList(stored, MOST_TOMBSTONES, readTombstone) ?? []).map((tombstone) => [tombstone.revokedDeviceId, tombstone]),
+  );
+
 const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: string): string => {
   const { tombstoneId, accountDid, revokedDeviceId, revokedPublicKey, reason, epoch, revokedAt } = tombstone;
   return signRecord([tombstoneId, accountDid, revokedDeviceId, revokedPublicKey, reason, epoch, revokedAt], key);
@@ -61,14 +68,7 @@ export function createRevocationRegistry({ now }: { now(): number }) {
     return key || pageSecret;
   }
 
-  /** One for each device, the latest. */
-  const load = () =>
-    new Map(
-      (readList(readLocalJson(REVOCATION_TOMBSTONES_KEY), MOST_TOMBSTONES, readTombstone) ?? []).map((tombstone) => [
-        tombstone.revokedDeviceId,
-        tombstone,
-      ]),
-    );
+  const load = () => readTombstones(readLocalJson(REVOCATION_TOMBSTONES_KEY));
   const announce = (did: Did, deviceId: string) => appEventBus.emit('device:revoked', { did, deviceId });
 
   /** False when a newer one is known. Fails for one that somebody has changed. */
@@ -76,9 +76,12 @@ export function createRevocationRegistry({ now }: { now(): number }) {
     const { revokedDeviceId, accountDid, epoch, signature } = tombstone;
     if (signatureOf(tombstone, key) !== signature)
       throw new Error(`[RevocationRegistry] Invalid tombstone signature for device ${revokedDeviceId}`);
-    const known = load();
-    if ((known.get(revokedDeviceId)?.epoch ?? 0) >= epoch) return false;
-    writeLocalJson(REVOCATION_TOMBSTONES_KEY, [...known.set(revokedDeviceId, tombstone).values()]);
+    const isKnown = (known: ReturnType<typeof load>) => (known.get(revokedDeviceId)?.epoch ?? 0) >= epoch;
+    if (isKnown(load())) return false;
+    editLocalJson(REVOCATION_TOMBSTONES_KEY, (stored) => {
+      const known = readTombstones(stored);
+      return isKnown(known) ? stored : [...known.set(revokedDeviceId, tombstone).values()];
+    });
     announce(accountDid, revokedDeviceId);
     return true;
   }

@@ -2,7 +2,8 @@
 import type { Services, Store } from '../../foundation/app';
 import type { AccountPort } from '../../vault/accountPort';
 import { storedBlocklist } from './blocklist';
-import { storedRequests } from './friendRequests';
+import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendRequests';
+import { confirmContact } from './isConfirmedPeer';
 import { joinPeople, readPeople } from './people';
 
 type Deps = {
@@ -30,6 +31,23 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     loadPeople,
     readPeople,
     joinPeople,
+
+    settleRequests({ contacts, requests }) {
+      const { friendReqs, storedStateLoaded } = store.get();
+      if (!storedStateLoaded) return;
+      for (const { did, ts } of friendReqs.filter(awaitsAnswer)) {
+        const isAnswered = requests.some(
+          (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
+        );
+        if (!isAnswered) continue;
+        const friend = contacts.find((one) => one.did === did && !one.isDeleted);
+        if (friend) {
+          const { name, avatarEmoji = '🙂' } = friend;
+          store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji }));
+        }
+        store.set('friendReqs', (all) => removeFriendRequest(all, did, 'in'));
+      }
+    },
 
     async restorePeople(copy) {
       const { blocked, requests, ...known } = joinPeople(copy, (await loadPeople()) ?? readPeople(null));

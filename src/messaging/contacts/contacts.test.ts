@@ -3,7 +3,8 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { FriendRequest } from '../../foundation/records';
 import { joinContacts } from '../stored/contactStore';
-import { BEA, CAL, GROUP, person } from '../testing/fixtures';
+import { BEA, CAL, GROUP, messagingStore, person } from '../testing/fixtures';
+import { createAccountPort } from './accountPort';
 import { BLOCKLIST_KEY, blockPeer, isBlocked, loadBlocklist, saveBlocklist, unblockPeer } from './blocklist';
 import {
   buildFriendRequestEnvelope,
@@ -133,5 +134,19 @@ describe('friend requests', () => {
       'x',
     ]);
     expect(loadFriendRequests()).toMatchObject([{ did: BEA, name: 'new' }]);
+  });
+
+  test.each([
+    ['accepted', 6, [person(BEA, 'Bea')], ['Bea'], 0],
+    ['declined', 6, [], [], 0],
+    ['declined before she asked again', 5, [], [], 1],
+  ])('one that was %s on another device', (_answer, updatedAt, contacts, friends, waiting) => {
+    const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
+    const answered = { ...request(BEA), isDeleted: true, updatedAt };
+    createAccountPort({ store, services: {} as never }).settleRequests({
+      ...{ contacts, requests: [answered, request(CAL)], blocked: [], verified: {} },
+    });
+    expect(store.get().contacts.map(({ name }) => name)).toEqual(friends);
+    expect(store.get().friendReqs).toHaveLength(waiting);
   });
 });

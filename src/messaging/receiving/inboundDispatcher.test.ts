@@ -470,6 +470,20 @@ describe('an unreadable message', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
+    // The other one vanishes, which the gateway notices much later: it may have done so before the touch or after it.
+    for (const [silentMs, expected] of [
+      [60_000, 1],
+      [40_000, 0],
+    ] as const) {
+      otherDevice.heard(2);
+      otherDevice.touched();
+      await vi.advanceTimersByTimeAsync(50_000);
+      otherDevice.heard(1, silentMs);
+      await vi.advanceTimersByTimeAsync(60_000);
+      await receive(delivery(BEA, broken, Date.now()));
+      expect(await resets()).toBe(expected);
+    }
+
     // With the next login come those that were left, whose sender has heard of this device.
     otherDevice.loggedIn({ hasArrived: true });
     await vi.advanceTimersByTimeAsync(60_000);

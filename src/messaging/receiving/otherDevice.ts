@@ -106,14 +106,16 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       isConnected = false;
     },
 
-    /** The gateway says on how many devices the account is connected. */
-    heard(count: number): void {
+    /** The gateway says on how many devices the account is connected. One that vanished has left `silentMs` ago. */
+    heard(count: number, silentMs = 0): void {
       note();
       isConnected = count > 1;
       isInHand = false;
-      // The gateway may have noticed later than the user that the other one is gone.
-      const isSwitch = !isConnected && now() - touchedAt < SWITCH_MS;
-      if (isSwitch && [...waiting.values()].some(({ since }) => since < touchedAt)) touched();
+      if (isConnected) return;
+      // The gateway notices later than the user that the other one is gone.
+      const touchedMs = now() - touchedAt;
+      const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
+      if (touchedMs < silentMs || (isAwaited && touchedMs < SWITCH_MS)) touched();
     },
 
     /** Tells when the user takes this device in hand, each time anew. Returns the undo. */

@@ -98,6 +98,8 @@ export function createAfterLogin({ store, services }: App, run: Run) {
       if (!store.get().isCryptoLeader || !services.session?.gateway.isReady() || isDone) return;
       services.groupKeys.afterLogin();
       services.outboxSync.scheduleOutboxFlush();
+      // What its user has answered on the other device need not be answered here.
+      void services.accountCopy.sync();
       void publishKeys().then(() => later(SPEAK_AFTER_MS, speakToFriends));
     }),
   ];

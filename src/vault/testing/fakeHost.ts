@@ -33,6 +33,7 @@ export function createFakePort() {
       device.people = people;
     },
     joinPeople: (copy, own) => ({ ...own, contacts: [...copy.contacts, ...own.contacts] }),
+    settleRequests() {},
     readPeople: (value) => ({ ...nobody, ...(value as object) }),
   };
   return { port, device };

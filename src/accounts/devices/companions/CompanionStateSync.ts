@@ -4,9 +4,8 @@
  */
 import { appEventBus } from '../../../foundation/appEventBus';
 import type { Did, MessageId } from '../../../foundation/records';
-import type { RevocationRegistry } from '../revocationRegistry';
 import { signRecord } from '../signRecord';
-import type { CompanionDeps } from './companionDeps';
+import { type Origin, type SyncDeps, SyncEngine, type SyncRecord } from './SyncEngine';
 
 type Payloads = {
   read_receipt: { readWatermark: number; lastReadMsgId: MessageId; timestamp: number };
@@ -16,49 +15,27 @@ type Payloads = {
 type StateType = keyof Payloads;
 type Payload = Partial<Payloads['read_receipt'] & Payloads['draft'] & Payloads['session_prefs']>;
 
-export type CompanionStateRecord = {
-  syncId: string;
-  accountDid: Did;
-  originDeviceId: string;
-  originPublicKey: string;
+export type CompanionStateRecord = SyncRecord & {
   /** One of a later version is refused. */
   stateType: StateType | (string & {});
   sessionId: Did;
   payload: Payload;
-  lamportClock: number;
-  signature: string;
 };
 export type StateApplyResult =
   { applied: true; stateType: string; sessionId: Did } | { applied: false; reason: string };
 
 const PREFIX: Record<StateType, string> = { read_receipt: 'sync_rr_', draft: 'sync_df_', session_prefs: 'sync_pr_' };
 
-export type StateSyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-type Origin = { accountDid: Did; publicKey: string; secret?: string };
+const REFUSED = {
+  own: 'SELF_DEVICE_IGNORED',
+  revoked: 'REVOKED_DEVICE_BLOCKED',
+  forged: 'SIGNATURE_VERIFICATION_FAILED',
+} as const;
 
-const signatureOf = (record: Omit<CompanionStateRecord, 'signature'>, secret: string): string => {
-  const { syncId, accountDid, originDeviceId, sessionId, payload, lamportClock: lamport } = record;
-  const { readWatermark, lastReadMsgId, draft, pinned, muted, timestamp } = payload;
-  const ordered = { readWatermark, lastReadMsgId, draft, pinned, muted, timestamp };
-  const signed = { syncId, accountDid, originDeviceId, sessionId, payload: ordered, lamport };
-  return signRecord([JSON.stringify(signed)], secret);
-};
-
-export class CompanionStateSyncEngine {
+export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
   private readonly watermarks = new Map<Did, { watermark: number; lamport: number }>();
   private readonly drafts = new Map<Did, { draft: string; lamport: number }>();
   private readonly sessionPrefs = new Map<Did, { pinned: boolean; muted: boolean; lamport: number }>();
-  private readonly defaultInstanceSecret: string;
-  private localLamportClock = 0;
-  private totalSyncedCount = 0;
-  private lastSyncTimestamp = 0;
-
-  constructor(
-    private readonly deps: StateSyncDeps,
-    private readonly deviceId = 'dev_default_local',
-  ) {
-    this.defaultInstanceSecret = deps.randomHex(32);
-  }
 
   createReadReceiptSync(origin: Origin, sessionId: Did, readWatermark: number, lastReadMsgId: MessageId) {
     const record = this.make('read_receipt', origin, sessionId, { readWatermark, lastReadMsgId });
@@ -78,18 +55,15 @@ export class CompanionStateSyncEngine {
     return record;
   }
 
-  applyIncomingSync(record: CompanionStateRecord, secret = this.defaultInstanceSecret): StateApplyResult {
-    const { originDeviceId, originPublicKey, lamportClock, stateType, sessionId } = record;
+  applyIncomingSync(record: CompanionStateRecord, secret?: string): StateApplyResult {
+    const { lamportClock, stateType, sessionId } = record;
     const refused = (reason: string) => ({ applied: false, reason }) as const;
-    if (originDeviceId === this.deviceId) return refused('SELF_DEVICE_IGNORED');
-    if (this.deps.revocationRegistry.isDeviceRevoked(originDeviceId, originPublicKey))
-      return refused('REVOKED_DEVICE_BLOCKED');
-    if (signatureOf(record, secret) !== record.signature) return refused('SIGNATURE_VERIFICATION_FAILED');
+    const doubt = this.doubtAbout(record, secret);
+    if (doubt) return refused(REFUSED[doubt]);
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock);
     const why = this.take(record);
     if (why) return refused(why);
-    this.totalSyncedCount++;
-    this.lastSyncTimestamp = this.deps.now();
+    this.noteSynced(1);
     return { applied: true, stateType, sessionId };
   }
 
@@ -105,21 +79,18 @@ export class CompanionStateSyncEngine {
     lamportClock: this.localLamportClock,
   });
 
-  private make(
-    stateType: StateType,
-    { accountDid, publicKey: originPublicKey, secret = this.defaultInstanceSecret }: Origin,
-    sessionId: Did,
-    payload: Payload,
-  ): CompanionStateRecord {
-    const { now, randomHex } = this.deps;
-    const timestamp = now();
-    const record = {
-      syncId: `${PREFIX[stateType]}${timestamp}_${randomHex(4)}`,
-      ...{ accountDid, originDeviceId: this.deviceId, originPublicKey, stateType, sessionId },
-      payload: { ...payload, timestamp },
-      lamportClock: ++this.localLamportClock,
-    };
-    return { ...record, signature: signatureOf(record, secret) };
+  protected signatureOf(record: Omit<CompanionStateRecord, 'signature'>, secret: string): string {
+    const { syncId, accountDid, originDeviceId, sessionId, payload, lamportClock: lamport } = record;
+    const { readWatermark, lastReadMsgId, draft, pinned, muted, timestamp } = payload;
+    const ordered = { readWatermark, lastReadMsgId, draft, pinned, muted, timestamp };
+    const signed = { syncId, accountDid, originDeviceId, sessionId, payload: ordered, lamport };
+    return signRecord([JSON.stringify(signed)], secret);
+  }
+
+  private make(stateType: StateType, origin: Origin, sessionId: Did, payload: Payload): CompanionStateRecord {
+    const timestamp = this.deps.now();
+    const head = this.head(PREFIX[stateType], timestamp, origin);
+    return this.signed({ ...head, stateType, sessionId, payload: { ...payload, timestamp } }, origin);
   }
 
   /** Answers why not. */
@@ -151,6 +122,6 @@ let defaultEngine: CompanionStateSyncEngine | undefined;
 
 /** The page's one engine. */
 export const CompanionStateSync = {
-  defaultEngine: (deps: StateSyncDeps): CompanionStateSyncEngine =>
+  defaultEngine: (deps: SyncDeps): CompanionStateSyncEngine =>
     (defaultEngine ??= new CompanionStateSyncEngine(deps, 'dev_local_primary')),
 };

@@ -5,61 +5,34 @@
 import { appEventBus } from '../../../foundation/appEventBus';
 import { normalizeDid } from '../../../foundation/did';
 import type { Contact, Did } from '../../../foundation/records';
-import type { RevocationRegistry } from '../revocationRegistry';
 import { signRecord } from '../signRecord';
-import type { CompanionDeps } from './companionDeps';
+import { type Origin, SyncEngine, type SyncRecord } from './SyncEngine';
 
 export type ContactSyncEntry = Pick<
   Contact,
   'did' | 'avatarEmoji' | 'remark' | 'tags' | 'starred' | 'blocked' | 'isDeleted'
 > & { name?: string; updatedAt: number; lamport: number };
-export type ContactSyncRecord = {
-  syncId: string;
-  accountDid: Did;
-  originDeviceId: string;
-  originPublicKey: string;
+export type ContactSyncRecord = SyncRecord & {
   action: 'upsert' | 'delete' | 'batch_snapshot';
   contacts: ContactSyncEntry[];
-  lamportClock: number;
-  signature: string;
   timestamp: number;
 };
 export type ContactSyncOutcome = {
   result:
-    | { applied: false; reason: 'self_reflection' | 'revoked_device' | 'invalid_signature' }
+    | { applied: false; reason: (typeof REFUSED)[keyof typeof REFUSED] }
     | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
   updatedContacts: readonly Contact[];
 };
 
 const PREFIX = { upsert: 'sync_ct_', delete: 'sync_ct_del_', batch_snapshot: 'sync_ct_snap_' } as const;
 
+const REFUSED = { own: 'self_reflection', revoked: 'revoked_device', forged: 'invalid_signature' } as const;
+
 type Version = { updatedAt: number; lamport: number };
-type Deps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-type Origin = { accountDid: Did; publicKey: string; secret?: string };
 
-const signatureOf = (record: Omit<ContactSyncRecord, 'signature' | 'timestamp'>, secret: string): string => {
-  const { syncId, accountDid, originDeviceId, action, lamportClock: lamport } = record;
-  const contacts = record.contacts.map((entry) => {
-    const { did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, lamport, isDeleted } = entry;
-    return { did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, lamport, isDeleted };
-  });
-  return signRecord([JSON.stringify({ syncId, accountDid, originDeviceId, action, contacts, lamport })], secret);
-};
-
-export class ContactsSyncEngine {
+export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
   /** The last accepted version of each contact. */
   private readonly contactLwwMap = new Map<Did, Version>();
-  private readonly defaultInstanceSecret: string;
-  private localLamportClock = 0;
-  private totalSyncedCount = 0;
-  private lastSyncTimestamp = 0;
-
-  constructor(
-    private readonly deps: Deps,
-    private readonly deviceId = 'dev_default_local',
-  ) {
-    this.defaultInstanceSecret = deps.randomHex(32);
-  }
 
   seedFromLocalContacts(contacts: readonly Contact[]): void {
     for (const { did, updatedAt = 0 } of contacts)
@@ -87,17 +60,10 @@ export class ContactsSyncEngine {
     return this.make('batch_snapshot', origin, entries);
   }
 
-  applyInboundSync(
-    record: ContactSyncRecord,
-    localContacts: readonly Contact[],
-    secret = this.defaultInstanceSecret,
-  ): ContactSyncOutcome {
-    const { originDeviceId, originPublicKey, action, lamportClock, syncId } = record;
-    const refused = (reason: 'self_reflection' | 'revoked_device' | 'invalid_signature') =>
-      ({ result: { applied: false, reason }, updatedContacts: localContacts }) as const;
-    if (originDeviceId === this.deviceId) return refused('self_reflection');
-    if (this.deps.revocationRegistry.isDeviceRevoked(originDeviceId, originPublicKey)) return refused('revoked_device');
-    if (signatureOf(record, secret) !== record.signature) return refused('invalid_signature');
+  applyInboundSync(record: ContactSyncRecord, localContacts: readonly Contact[], secret?: string): ContactSyncOutcome {
+    const { originDeviceId, action, lamportClock, syncId } = record;
+    const doubt = this.doubtAbout(record, secret);
+    if (doubt) return { result: { applied: false, reason: REFUSED[doubt] }, updatedContacts: localContacts };
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;
 
     const working = new Map(localContacts.map((contact) => [normalizeDid(contact.did), { ...contact }]));
@@ -117,8 +83,7 @@ export class ContactsSyncEngine {
       );
       updatedCount++;
     }
-    this.totalSyncedCount += updatedCount;
-    this.lastSyncTimestamp = this.deps.now();
+    this.noteSynced(updatedCount);
     appEventBus.emit('companion:contacts_synced', { syncId, action, originDeviceId, updatedCount });
     return { result: { applied: true, action, updatedCount, ignoredCount }, updatedContacts: [...working.values()] };
   }
@@ -137,25 +102,29 @@ export class ContactsSyncEngine {
     return updatedAt > known.updatedAt || (updatedAt === known.updatedAt && lamport > known.lamport);
   }
 
+  protected signatureOf(record: Omit<ContactSyncRecord, 'signature'>, secret: string): string {
+    const { syncId, accountDid, originDeviceId, action, lamportClock: lamport } = record;
+    const contacts = record.contacts.map((entry) => {
+      const { did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, lamport, isDeleted } = entry;
+      return { did, name, avatarEmoji, remark, tags, starred, blocked, updatedAt, lamport, isDeleted };
+    });
+    return signRecord([JSON.stringify({ syncId, accountDid, originDeviceId, action, contacts, lamport })], secret);
+  }
+
   private make(
     action: ContactSyncRecord['action'],
-    { accountDid, publicKey: originPublicKey, secret = this.defaultInstanceSecret }: Origin,
+    origin: Origin,
     entries: readonly (Omit<ContactSyncEntry, 'lamport' | 'updatedAt'> & { updatedAt?: number })[],
   ): ContactSyncRecord {
     const timestamp = this.deps.now();
-    const lamportClock = ++this.localLamportClock;
-    const record = {
-      syncId: `${PREFIX[action]}${timestamp}_${this.deps.randomHex(4)}`,
-      ...{ accountDid, originDeviceId: this.deviceId, originPublicKey, action },
-      contacts: entries.map((entry) => ({
-        ...entry,
-        did: normalizeDid(entry.did),
-        updatedAt: entry.updatedAt ?? timestamp,
-        lamport: lamportClock,
-      })),
-      lamportClock,
-    };
-    return { ...record, signature: signatureOf(record, secret), timestamp };
+    const head = this.head(PREFIX[action], timestamp, origin);
+    const contacts = entries.map((entry) => ({
+      ...entry,
+      did: normalizeDid(entry.did),
+      updatedAt: entry.updatedAt ?? timestamp,
+      lamport: head.lamportClock,
+    }));
+    return this.signed({ ...head, action, contacts, timestamp }, origin);
   }
 
   private noted(record: ContactSyncRecord): ContactSyncRecord {

@@ -1,0 +1,59 @@
+/** What the engines have in common: a device that signs records for the others of its account, and judges what they sent. */
+import type { Did } from '../../../foundation/records';
+import type { RevocationRegistry } from '../revocationRegistry';
+import type { CompanionDeps } from './companionDeps';
+
+export type SyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
+/** For whom a record is made. Without a secret only the engine that made it can check it. */
+export type Origin = { accountDid: Did; publicKey: string; secret?: string };
+export type SyncRecord = {
+  syncId: string;
+  accountDid: Did;
+  originDeviceId: string;
+  originPublicKey: string;
+  lamportClock: number;
+  signature: string;
+};
+type Unsigned<R extends SyncRecord> = Omit<R, 'signature'>;
+
+/** Nothing outlives the engine. */
+export abstract class SyncEngine<R extends SyncRecord> {
+  protected localLamportClock = 0;
+  protected totalSyncedCount = 0;
+  protected lastSyncTimestamp = 0;
+  private readonly defaultInstanceSecret: string;
+
+  constructor(
+    protected readonly deps: SyncDeps,
+    protected readonly deviceId = 'dev_default_local',
+  ) {
+    this.defaultInstanceSecret = deps.randomHex(32);
+  }
+
+  protected abstract signatureOf(record: Unsigned<R>, secret: string): string;
+
+  /** What every record begins with. */
+  protected head(prefix: string, timestamp: number, { accountDid, publicKey: originPublicKey }: Origin) {
+    return {
+      syncId: `${prefix}${timestamp}_${this.deps.randomHex(4)}`,
+      ...{ accountDid, originDeviceId: this.deviceId, originPublicKey, lamportClock: ++this.localLamportClock },
+    };
+  }
+
+  protected signed<U extends Unsigned<R>>(record: U, { secret = this.defaultInstanceSecret }: Origin) {
+    return { ...record, signature: this.signatureOf(record, secret) };
+  }
+
+  /** Why a record counts for nothing here. */
+  protected doubtAbout(record: R, secret = this.defaultInstanceSecret): 'own' | 'revoked' | 'forged' | undefined {
+    const { originDeviceId, originPublicKey, signature } = record;
+    if (originDeviceId === this.deviceId) return 'own';
+    if (this.deps.revocationRegistry.isDeviceRevoked(originDeviceId, originPublicKey)) return 'revoked';
+    return this.signatureOf(record, secret) === signature ? undefined : 'forged';
+  }
+
+  protected noteSynced(count: number) {
+    this.totalSyncedCount += count;
+    this.lastSyncTimestamp = this.deps.now();
+  }
+}
