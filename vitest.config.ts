@@ -19,7 +19,7 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
-          exclude: ['**/*.browser.test.*', 'server/siblings.test.ts'],
+          exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
           // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
           execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
           ...patience,

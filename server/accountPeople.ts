@@ -31,7 +31,10 @@ export function createAccountPeople({ store: { query }, sources, now }: Deps) {
       const filed = await query(
         `INSERT INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)
         ON CONFLICT (did) DO UPDATE SET rev = excluded.rev, sealed = excluded.sealed, filed_at = excluded.filed_at
-        WHERE account_people.rev = excluded.rev - 1 RETURNING rev`,
+        WHERE account_people.rev = excluded.rev - 1
+          -- Or it was written, and the answer got lost.
+          OR (account_people.rev = excluded.rev AND account_people.sealed = excluded.sealed)
+        RETURNING rev`,
         did,
         base + 1,
         sealed,

@@ -2,99 +2,178 @@
 import { randomBytes } from 'node:crypto';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { Chores } from './chores';
+import type { Groups } from './groups';
+import type { Wake } from './mail/mailbox';
 import { type Push, pushLifetimeMs } from './push';
 import type { Settings } from './settings';
-import type { Connection } from './sockets';
-import type { Sqlite } from './store/sqlite/sqliteStore';
+import type { Siblings } from './siblings';
+import type { Sockets } from './sockets';
+import { one, type Store } from './store/store';
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
-type Absence = {
-  from: Connection;
-  recipient: Did;
-  /** The conversation: that of a group, or with the sender. */
-  thread: Did | GroupId;
-  call: Call | undefined;
-  tellSender: boolean;
-};
 /** An invitation that still stands; it rings once it has a wake id. */
-type Ringing = { recipient: Did; wake: string; mode: Call['mode']; pulse: number; nextAt: number; endsAt: number };
-type Wake = { sender: Did; is_call: number; call_mode: string };
+type Ringing = {
+  caller: Did;
+  recipient: Did;
+  call_id: string;
+  wake: string;
+  mode: Call['mode'];
+  pulse: number;
+  next_at: number;
+};
+type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
 const MOST_TOLD = 100_000;
 
-const callKey = (caller: Did, recipient: Did, call: Call) => `${caller} ${recipient} ${call.id}`;
+type Deps = {
+  store: Store;
+  siblings: Siblings;
+  settings: Pick<Settings, 'mailboxDays'>;
+  push: Push;
+  groups: Pick<Groups, 'withMember'>;
+  chores: Chores;
+  sockets(): Pick<Sockets, 'of'>;
+  now(): number;
+  report(event: string, error: unknown): void;
+};
 
-type Deps = { sqlite: Sqlite; settings: Pick<Settings, 'mailboxDays'>; push: Push; chores: Chores; now(): number };
-
-export function createAlerts({ sqlite, settings, push, chores, now }: Deps) {
-  const insertWake = sqlite.write('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)');
-  const deleteWakes = sqlite.write('DELETE FROM wakes WHERE at <= ?');
-  const findWake = sqlite.read<Wake>('SELECT * FROM wakes WHERE id = ? AND at > ?');
+export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, now, report }: Deps) {
+  const { query } = store;
   /** Who has already heard that this person is away. */
   const told = new Map<Did, Set<Did>>();
-  const ringing = new Map<string, Ringing>();
+
+  /** What one call is told after another: an invitation must not come behind the word that ends it. */
+  let calls: Promise<unknown> = Promise.resolve();
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const run = calls.then(work);
+    calls = run.catch((error) => report('a call could not be noted', error));
+    return run;
+  }
 
   const ring = ({ recipient, wake, mode, pulse }: Ringing) =>
     push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake);
 
-  chores.every(1_000, () => {
-    for (const [key, one] of ringing) {
-      if (now() >= one.endsAt) ringing.delete(key);
-      else if (now() >= one.nextAt) {
-        one.pulse++;
-        one.nextAt += RING_EVERY_MS;
-        ring(one);
-      }
+  // Whichever gateway comes first does it, so that a call rings on when one has ended.
+  chores.every(1_000, async () => {
+    const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
+    for (const { caller, recipient, call_id, pulse } of due) {
+      const [mine] = await query<Ringing>(
+        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${RING_EVERY_MS}
+         WHERE caller = ? AND recipient = ? AND call_id = ? AND pulse = ? RETURNING *`,
+        caller,
+        recipient,
+        call_id,
+        pulse,
+      );
+      if (mine) await ring(mine);
     }
   });
-  chores.every(600_000, () => deleteWakes(now() - pushLifetimeMs(settings)));
+  chores.every(600_000, async () => {
+    await query('DELETE FROM ringing WHERE ends_at <= ?', now());
+    await query('DELETE FROM wakes WHERE at <= ?', now() - pushLifetimeMs(settings));
+  });
+
+  function tellSender(sender: Did, recipient: Did, wakeId: string) {
+    for (const connection of sockets().of(sender))
+      connection.send({ event: 'OFFLINE_QUEUED', recipient_did: recipient, wake_id: wakeId });
+  }
+  siblings.hear('away', (text) => tellSender(...(text.split(' ') as [Did, Did, string])));
+  siblings.hear('present', (did) => void told.delete(did));
+  siblings.onGap(() => told.clear());
+
+  /** If the invitation still stands. */
+  async function startRinging(caller: Did, recipient: Did, call: Call, wakeId: string) {
+    const [ringing] = await query<Ringing>(
+      `UPDATE ringing SET wake = ?, next_at = ?
+       WHERE caller = ? AND recipient = ? AND call_id = ? AND wake = '' AND ends_at > ? RETURNING *`,
+      wakeId,
+      now() + RING_EVERY_MS,
+      caller,
+      recipient,
+      call.id,
+      now(),
+    );
+    if (ringing) await ring(ringing);
+  }
+
+  let lastPush: Promise<void> = Promise.resolve();
+  async function prepare(recipient: Did, { sender, group, call, tellSender: wants }: Wake, isConnected: boolean) {
+    const known = told.get(recipient) ?? new Set();
+    const tells = wants && !isConnected && !known.has(sender);
+    if (tells) {
+      if (told.size >= MOST_TOLD) told.clear();
+      told.set(recipient, known.add(sender));
+    }
+    const canWake = await push.reaches(recipient);
+    if (!tells && !canWake) return undefined;
+    const id = randomBytes(16).toString('base64url');
+    const thread = (await groups.withMember(sender, group)) ?? sender;
+    const isInvitation = call?.action === 'invite';
+    await query('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)', id, thread, Number(isInvitation), call?.mode ?? '', now());
+    if (tells) {
+      tellSender(sender, recipient, id);
+      siblings.tell('away', `${sender} ${recipient} ${id}`);
+    }
+    if (!canWake) return undefined;
+    // A call that is over, or rings already, needs no other push.
+    return isInvitation
+      ? () => inTurn(() => startRinging(sender, recipient, call, id))
+      : () => push.send(recipient, { w: id, p: 0 }, thread);
+  }
 
   return {
     /** Follows a call by the signals of the caller. */
-    noteCall(caller: Did, recipient: Did, call: Call) {
-      const key = callKey(caller, recipient, call);
-      const { mode } = call;
-      if (call.action !== 'invite') {
-        if (call.action !== 'ice') ringing.delete(key);
-      } else if (!ringing.has(key))
-        ringing.set(key, { recipient, wake: '', mode, pulse: 0, nextAt: Infinity, endsAt: now() + RING_MS });
+    noteCall(caller: Did, recipient: Did, { id, action, mode }: Call) {
+      if (action === 'ice') return;
+      void inTurn(() =>
+        action === 'invite'
+          ? query(
+              `INSERT INTO ringing VALUES (?, ?, ?, '', ?, 0, NULL, ?) ON CONFLICT DO NOTHING`,
+              caller,
+              recipient,
+              id,
+              mode,
+              now() + RING_MS,
+            )
+          : query('DELETE FROM ringing WHERE caller = ? AND recipient = ? AND call_id = ?', caller, recipient, id),
+      );
     },
 
-    async absent({ from, recipient, thread, call, tellSender }: Absence) {
-      const isReachable = await push.reaches(recipient);
-      const known = told.get(recipient) ?? new Set();
-      const tell = tellSender && !known.has(from.did);
-      const invitation = call?.action === 'invite' ? ringing.get(callKey(from.did, recipient, call)) : undefined;
-      // A call that is over, or rings already, needs no other push.
-      const canWake = isReachable && (call?.action !== 'invite' || invitation?.wake === '');
-      if (!tell && !canWake) return;
-      const wake = randomBytes(16).toString('base64url');
-      insertWake(wake, thread, Number(call?.action === 'invite'), call?.mode ?? '', now());
-      if (tell) {
-        if (told.size >= MOST_TOLD) told.clear();
-        told.set(recipient, known.add(from.did));
-        from.send({ event: 'OFFLINE_QUEUED', recipient_did: recipient, wake_id: wake });
-      }
-      if (!canWake) return;
-      if (!invitation) return push.send(recipient, { w: wake, p: 0 }, thread);
-      invitation.wake = wake;
-      invitation.nextAt = now() + RING_EVERY_MS;
-      ring(invitation);
+    /**
+     * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
+     * this one is on its way.
+     */
+    absent(recipient: Did, wake: Wake, isConnected = false): Promise<void> {
+      const earlier = lastPush;
+      const prepared = prepare(recipient, wake, isConnected);
+      lastPush = earlier
+        .then(() => prepared)
+        .then((send) => send?.())
+        .catch((error) => report('somebody away could not be woken', error));
+      return lastPush;
     },
 
     /** The recipient is there again. */
-    present(did: Did) {
+    async present(did: Did) {
       told.delete(did);
-      for (const [key, one] of ringing) if (one.recipient === did) ringing.delete(key);
+      siblings.tell('present', did);
+      if (await one(query('SELECT 1 FROM ringing WHERE recipient = ?', did)))
+        await inTurn(() => query('DELETE FROM ringing WHERE recipient = ?', did));
     },
 
     /** Which conversation is behind a wake id, for the notification of a page that is not open. */
-    wake(id: string) {
-      const wake = findWake.one(id, now() - pushLifetimeMs(settings));
-      return wake && { sender_did: wake.sender, is_call: wake.is_call === 1, call_mode: wake.call_mode };
+    async wake(id: string) {
+      const wake = await one(
+        query<WakeRow>(
+          'SELECT sender AS thread, is_call, call_mode FROM wakes WHERE id = ? AND at > ?',
+          id,
+          now() - pushLifetimeMs(settings),
+        ),
+      );
+      return wake && { sender_did: wake.thread, is_call: Number(wake.is_call) === 1, call_mode: wake.call_mode };
     },
   };
 }

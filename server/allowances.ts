@@ -7,61 +7,89 @@ import type { Chores } from './chores';
 import { createQuota } from './limits';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
-import type { Sqlite } from './store/sqlite/sqliteStore';
+import { one, type Store } from './store/store';
 
 const MOST_KNOWN = 50_000;
 const SAVE_MS = 10_000;
 
 type Deps = {
-  sqlite: Sqlite;
+  store: Store;
   sources: Sources;
   chores: Chores;
   settings: Settings;
   now(): number;
   say(line: string): void;
+  report(event: string, error: unknown): void;
 };
 
-export function createAllowances({ sqlite, sources, chores, settings, now, say }: Deps) {
-  const find = sqlite.read<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ?');
-  const put = sqlite.write('INSERT OR REPLACE INTO text_usage VALUES (?, ?)');
-  const findHeaviest = sqlite.read<{ did: Did; bytes: number }>(`
-    SELECT did, sum(bytes) AS bytes FROM (SELECT * FROM text_usage UNION ALL SELECT did, bytes FROM files)
-    GROUP BY did ORDER BY bytes DESC LIMIT 1`);
+/** Several gateways may count for one person, so each writes what it has added. */
+type Usage = { bytes: number; unsaved: number };
+
+export function createAllowances({ store, sources, chores, settings, now, say, report }: Deps) {
+  const { query } = store;
   const notices = createQuota(1, 86_400_000, now);
-  const known = new Map<Did, number>();
-  const changed = new Set<Did>();
+  const known = new Map<Did, Usage>();
+  const changed = new Map<Did, Usage>();
+
   // Most mail is gone again within seconds: to note each letter at once would cost as much as to file it.
-  function save() {
-    for (const did of changed) put(did, known.get(did));
+  async function save() {
+    const usages = [...changed];
     changed.clear();
+    await Promise.all(
+      usages.map(async ([did, usage]) => {
+        const { unsaved } = usage;
+        usage.unsaved = 0;
+        if (!unsaved) return;
+        const [saved] = await query<{ bytes: number }>(
+          `INSERT INTO text_usage VALUES (?, ?)
+           ON CONFLICT (did) DO UPDATE SET bytes = text_usage.bytes + excluded.bytes RETURNING bytes`,
+          did,
+          unsaved,
+        );
+        usage.bytes = saved!.bytes + usage.unsaved;
+      }),
+    );
     if (known.size > MOST_KNOWN) known.clear();
   }
   chores.every(SAVE_MS, save);
 
-  function usedBy(did: Did): number {
-    let bytes = known.get(did);
-    if (bytes === undefined) {
-      bytes = find.one(did)?.bytes ?? 0;
-      known.set(did, bytes);
-    }
-    return bytes;
+  /** Whoever was not asked about before has left nothing until the database says otherwise, a moment later. */
+  function usageOf(did: Did): Usage {
+    const found = known.get(did);
+    if (found) return found;
+    const usage = { bytes: 0, unsaved: 0 };
+    known.set(did, usage);
+    one(query<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ?', did)).then(
+      (saved) => {
+        usage.bytes += saved?.bytes ?? 0;
+      },
+      (error) => report('nobody knows how much somebody has left here', error),
+    );
+    return usage;
   }
 
   return {
     /** `isTaken`: by people who are there. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
-      if (usedBy(did) + bytes <= settings.textQuotaBytes) return sources.hasRoom(did, bytes, isTaken);
+      if (usageOf(did).bytes + bytes <= settings.textQuotaBytes) return sources.hasRoom(did, bytes, isTaken);
       if (notices.take(did)) say(`${did} has filled the room that one person has for texts`);
       return false;
     },
     /** Fewer than none when something of theirs is gone. */
     use(did: Did, bytes: number) {
-      known.set(did, Math.max(0, usedBy(did) + bytes));
-      changed.add(did);
+      const usage = usageOf(did);
+      usage.bytes += bytes;
+      usage.unsaved += bytes;
+      changed.set(did, usage);
       sources.add(did, bytes);
     },
     /** Whoever has left the most here, files included. */
-    heaviest: () => findHeaviest.one(),
+    heaviest: () =>
+      one(
+        query<{ did: Did; bytes: number }>(`
+          SELECT did, sum(bytes) AS bytes FROM (SELECT did, bytes FROM text_usage UNION ALL SELECT did, bytes FROM files) AS kept
+          GROUP BY did ORDER BY 2 DESC LIMIT 1`),
+      ),
     save,
     /** After a lost commit the disk holds the truth. */
     reload() {

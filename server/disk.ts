@@ -58,7 +58,11 @@ export function createDisk({ dataDir, settings, sqlite, allowances, say }: Deps)
     if (named === before) return;
     const trouble = troubles[named - 1];
     say(trouble ? `the disk under ${dataDir} is nearly full: ${trouble[1]}` : 'the disk has room again');
-    const most = named > before && allowances.heaviest();
+    if (named > before) void nameHeaviest();
+  }
+
+  async function nameHeaviest() {
+    const most = await allowances.heaviest();
     if (most) say(`the most that one person left here is from ${most.did}: ${Math.ceil(most.bytes / 1024 / 1024)} MB`);
   }
 

@@ -90,6 +90,11 @@ const JOURNAL_MS = 600_000;
 const REPORT_EVERY_MS = 60_000;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
 const IDLE_MS = 150_000;
+const FAREWELL_MS = 2_000;
+
+/** Whoever ends does not wait for a database that is away. */
+const soon = (work: Promise<unknown>) =>
+  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
 
 /** Without a data directory everything lies in a temporary one, which goes with the gateway. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
@@ -119,7 +124,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const reports = createQuota(1, REPORT_EVERY_MS, now);
   /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
+  let isOver = false;
   const report = (event: string, error: unknown) => {
+    if (isOver) return;
     const { code, message = String(error) } = error as { code?: string; message?: string };
     if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);
   };
@@ -145,38 +152,42 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     : undefined;
   // What several gateways date has to agree.
   clockOffset = shared?.clockAheadMs ?? 0;
-  const sqlite = openSqlite({
-    path: join(settings.dataDir, 'gateway.db'),
-    durable: !temporary,
-    // Clients come back at once and repeat whatever they had no receipt for.
-    onLost(error) {
-      // Still starting: that fails, and says why.
-      if (!sockets) throw error;
-      report('changes could not be written', error);
-      allowances.reload();
-      mailbox.reload();
-      groups.forget();
-      sockets.cut();
-    },
-  });
+  const sqlite = shared
+    ? undefined
+    : openSqlite({
+        path: join(settings.dataDir, 'gateway.db'),
+        durable: !temporary,
+        // Clients come back at once and repeat whatever they had no receipt for.
+        onLost(error) {
+          // Still starting: that fails, and says why.
+          if (!sockets) throw error;
+          report('changes could not be written', error);
+          allowances.reload();
+          ownMailbox?.reload();
+          groups.forget();
+          sockets.cut();
+        },
+      });
   chores.every(JOURNAL_MS, () => {
     // On a full disk the journal's own room is the last there is.
-    if (disk.hasRoomFor('files')) sqlite.clearJournal();
+    if (disk.hasRoomFor('files')) sqlite?.clearJournal();
   });
-  const store = shared?.store ?? storeIn(sqlite);
+  const store = shared?.store ?? storeIn(sqlite!);
   const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...common, sqlite, sources, chores });
-  const disk = shared ? unseenDisk : createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances });
+  const allowances = createAllowances({ ...common, store, sources, chores });
+  const disk = sqlite ? createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances }) : unseenDisk;
   const siblings = shared?.siblings ?? noSiblings(store);
   const files = shared?.files ?? createDiskFiles(settings.dataDir, !temporary);
-  const base = { ...common, store, siblings, files, sqlite, chores, sources, allowances, disk };
+  const base = { ...common, store, siblings, files, chores, sources, allowances, disk };
   const tokens = await createTokens(store, now);
   const did = await gatewayDid(store);
-  const mailbox = createMailbox(base);
-  const delivery = createDelivery({ ...base, mailbox });
+  const ownMailbox = sqlite && createMailbox({ ...base, sqlite });
+  const mailbox =
+    ownMailbox ?? (await shared!.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) }));
   const push = await createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
-  const alerts = createAlerts({ ...base, push });
   const groups = createGroups(base);
+  const alerts = createAlerts({ ...base, push, groups });
+  const delivery = createDelivery({ ...base, mailbox, alerts });
   const presence = createPresence(base);
   const meetings = createMeetings(base);
   const otherDevices = createOtherDevices(base);
@@ -186,7 +197,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const intake = createIntake();
   const frames: ReceivedFrame[] = [];
 
-  const { takeRefused, takeTimes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts, groups });
+  const { takeNotes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts });
 
   sockets = createSockets(
     {
@@ -197,7 +208,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
       onLogin(connection, address) {
         sources.met(connection.did, address);
-        alerts.present(connection.did);
+        void alerts.present(connection.did);
         delivery.begin(connection);
         otherDevices.joined(connection);
       },
@@ -214,10 +225,17 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         // Clients take the pong as the receipt for everything they sent before.
+        const notes = takeNotes(connection);
+        const answer = () =>
+          connection.send({
+            event: 'HEARTBEAT_PONG',
+            client_timestamp: Number(client_timestamp),
+            ...notes,
+            ts: now(),
+          });
         connection.whenDone(() => {
-          const named = { refused: takeRefused(connection), taken: takeTimes(connection) };
-          const pong = { client_timestamp: Number(client_timestamp), ...named };
-          sqlite.afterCommit(() => connection.send({ event: 'HEARTBEAT_PONG', ...pong, ts: now() }));
+          if (sqlite) sqlite.afterCommit(answer);
+          else delivery.whenRead(connection, answer);
         });
       },
       PublishBundle: bundles.publish,
@@ -323,7 +341,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     } catch (error) {
       chores.stop();
       stun.stop();
-      sqlite.close();
+      sqlite?.close();
       await shared?.leave();
       throw error;
     }
@@ -351,14 +369,17 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       switches.refuseConnections = true;
       stun.stop();
       await sockets.close();
+      await soon(presence.settled());
       if (!givenServer) {
         const closed = new Promise((resolve) => server.close(resolve));
         server.closeAllConnections();
         await closed;
       }
       server.off('upgrade', upgrade);
-      allowances.save();
-      sqlite.close();
+      await soon(allowances.save());
+      sqlite?.close();
+      // What still runs finds no database any more.
+      isOver = true;
       await shared?.leave();
       if (temporary) rmSync(temporary, { recursive: true, force: true });
     },

@@ -61,7 +61,7 @@ async function run() {
   process.umask(0o077);
   const settings = settingsFromEnvironment(process.env, cluster.isWorker ? undefined : log);
   if (process.argv[2] === 'take-over') return takeOverFolder(settings);
-  const { processes: count, appDir, dataDir } = settings;
+  const { processes: count, appDir, dataDir, databaseUrl } = settings;
   const { address, hasApp, stop } = await (count > 1 && cluster.isPrimary
     ? startProcesses({ count, program: fileURLToPath(import.meta.url), log })
     : startOne(settings));
@@ -69,7 +69,7 @@ async function run() {
     tellFirst({ started: { address, hasApp } });
   } else {
     console.log(`Halvex is ready: open ${address}`);
-    console.log(`Everything it keeps lies in ${dataDir}`);
+    console.log(`Everything it keeps lies in ${databaseUrl ? 'PostgreSQL' : dataDir}`);
     if (!hasApp) console.log(`There is no page in ${appDir}, so only the gateway runs.`);
   }
 

@@ -20,6 +20,8 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     // It has left meanwhile, and the other one cannot know.
     if (!connection) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
+    // Two who come in the same moment hear of each other twice.
+    if (known.has(other)) return;
     others.set(name, known.set(other, device));
     const devices = new Set([...known].map(([one, device]) => device ?? one));
     connection.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devices.size });

@@ -13,7 +13,7 @@ import type { Siblings } from './siblings';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
 import { createQueues } from './store/queues';
-import type { Store } from './store/store';
+import { one, type Store } from './store/store';
 
 const MOST_ALLOWED = 5_000;
 /** Written at once: more would hold up the others. */
@@ -34,6 +34,8 @@ const MOST_HOURS = 72;
 /** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
 const NOTED_AT_ONCE = 200;
+/** When everybody comes back at once, lists leave the database time for mail. */
+const LISTS_AT_ONCE = 3;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
 /** How somebody appears who is there, or when they were here last. */
@@ -42,6 +44,7 @@ type Person = {
   did: Did;
   /** Connections that said how they want to be seen: before that, somebody who has just hidden would flash up. */
   shown: Set<Connection>;
+  mode?: PresenceMode;
   /** Nothing before the first look. */
   sees?: Map<Did, Sight>;
   /** Until what they said last counts, they are not answered. */
@@ -49,36 +52,40 @@ type Person = {
   /** When the database last heard that this person is here. */
   notedAt: number;
 };
+/** How many had to be told of each. */
+type Told = Map<Did, number>;
 type Row = { did: Did; viewer: Did; mode: PresenceMode; last_seen: number; is_here: unknown; is_friend: unknown };
 
 /** What one name in a list takes on the disk. */
 const ROW_BYTES = 100;
 
 const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
-const AS_SEEN =
-  'p.did, p.mode, p.last_seen, EXISTS (SELECT 1 FROM present WHERE present.did = p.did AND shown = 1) AS is_here';
-/** How the listed people appear to those who are here. */
-const TO_THOSE_HERE = `
-  SELECT v.viewer, ${AS_SEEN},
-    EXISTS (SELECT 1 FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did) AS is_friend
-  FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v CROSS JOIN present me
-  WHERE p.did = listed.did AND v.did = p.did AND me.did = v.viewer AND me.gateway = ?`;
-/** Whom the listed people see: friends, who allow each other, and those who show themselves to all whom they allow. */
-const FRIENDS = `
-  SELECT own.did AS viewer, ${AS_SEEN}, 1 AS is_friend
-  FROM ${LISTED} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
-  WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`;
-const FUZZY = `
-  SELECT v.viewer, ${AS_SEEN}, 0 AS is_friend
-  FROM ${LISTED}
-    CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) AS p
-    CROSS JOIN visible v
-  WHERE v.did = p.did AND v.viewer = listed.did`;
 
-function sightOf({ mode, last_seen, is_here, is_friend }: Row): Sight | undefined {
-  if (mode === 'hidden' || (mode === 'mutual' && !is_friend)) return undefined;
-  if (!is_here) return last_seen;
-  return mode === 'mutual' ? 'online' : '1h';
+/** A gateway alone knows by itself who is here. */
+function questions(gateway: string) {
+  const isHere = gateway ? 'EXISTS (SELECT 1 FROM present WHERE present.did = p.did AND shown = 1)' : '0';
+  const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
+  const toThoseHere = (isFriend: string) => `
+    SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
+    FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
+    WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
+  return {
+    /** How the listed people appear to those who are here. */
+    viewers: toThoseHere('EXISTS (SELECT 1 FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did)'),
+    /** The same of people who changed no list. */
+    oldViewers: toThoseHere('NULL'),
+    /** Whom the listed people see: friends, who allow each other, and those who show themselves to all whom they allow. */
+    friends: `
+      SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
+      FROM ${LISTED} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
+      WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`,
+    fuzzy: `
+      SELECT v.viewer, ${asSeen}, 0 AS is_friend
+      FROM ${LISTED}
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) AS p
+        CROSS JOIN visible v
+      WHERE v.did = p.did AND v.viewer = listed.did`,
+  };
 }
 
 /** Works on a long list without holding up the others. */
@@ -103,6 +110,7 @@ type Deps = {
 
 export function createPresence({ store, siblings, disk, sources, chores, sockets, now, report }: Deps) {
   const { query } = store;
+  const ask = questions(siblings.own);
   const inTurn = createQueues();
   /** Those who said or asked something and are still connected. */
   const people = new Map<Did, Person>();
@@ -156,65 +164,99 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     return news;
   }
 
-  /** Changes how somebody appears to a person here, and answers whether that had to be told. */
-  function show(viewer: Person, did: Did, sight: Sight | undefined): boolean {
-    const before = viewer.sees?.get(did);
-    if (sight === undefined) viewer.sees?.delete(did);
-    else viewer.sees?.set(did, sight);
-    if ((before === 'online') === (sight === 'online')) return false;
-    const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
-    for (const connection of sockets().of(viewer.did)) connection.send({ event, did });
-    return true;
+  function sightOf({ did, mode, last_seen, is_here, is_friend }: Row): Sight | undefined {
+    if (mode === 'hidden' || (mode === 'mutual' && !is_friend)) return undefined;
+    if (!is_here && !people.get(did)?.shown.size) return last_seen;
+    return mode === 'mutual' ? 'online' : '1h';
   }
 
-  async function lookAround(dids: Did[]) {
+  /** Changes how somebody appears to a person here, and counts who had to be told. */
+  function show(viewer: Person, did: Did, sight: Sight | undefined, told?: Told) {
+    if (!viewer.sees) return;
+    const before = viewer.sees.get(did);
+    if (sight === undefined) viewer.sees.delete(did);
+    else viewer.sees.set(did, sight);
+    if ((before === 'online') === (sight === 'online')) return;
+    const event = sight === 'online' ? 'PEER_ONLINE' : 'PEER_OFFLINE';
+    for (const connection of sockets().of(viewer.did)) connection.send({ event, did });
+    told?.set(did, (told.get(did) ?? 0) + 1);
+  }
+
+  /** Nobody else sees them any more. */
+  function hide(did: Did, viewers: ReadonlySet<Did>, told: Told) {
+    for (const viewer of people.values())
+      if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
+  }
+
+  /** Answers who are friends of each. */
+  async function lookAround(dids: readonly Did[]): Promise<Map<Did, Set<Did>>> {
     const list = JSON.stringify(dids);
-    const rows = [...(await query<Row>(FUZZY, list)), ...(await query<Row>(FRIENDS, list))];
+    const fuzzy = await query<Row>(ask.fuzzy, list);
+    const friends = await query<Row>(ask.friends, list);
     const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
-    for (const row of rows) {
-      const sight = sightOf(row);
-      if (sight !== undefined) sights.get(row.viewer)!.set(row.did, sight);
-    }
+    for (const rows of [fuzzy, friends])
+      for (const row of rows) {
+        const sight = sightOf(row);
+        if (sight !== undefined) sights.get(row.viewer)!.set(row.did, sight);
+      }
     for (const [did, sees] of sights) {
       const person = people.get(did);
       // The app asks for the first list.
-      if (person?.sees) for (const one of [...person.sees.keys(), ...sees.keys()]) show(person, one, sees.get(one));
+      if (person?.sees)
+        for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
       else if (person) person.sees = sees;
     }
+    const friendsOf = new Map(dids.map((did) => [did, new Set<Did>()]));
+    for (const { viewer, did } of friends) friendsOf.get(viewer)!.add(did);
+    return friendsOf;
   }
 
-  /** Counts in `told` how many had to be told of each. */
-  async function appear(dids: Did[], mayBeLost: ReadonlySet<Did>, told: Map<Did, number>) {
-    const rows = await query<Row>(TO_THOSE_HERE, JSON.stringify(dids), siblings.own);
+  async function appear(sql: string, dids: readonly Did[], mayBeLost: ReadonlySet<Did>, told: Told) {
     const viewersOf = new Map(dids.flatMap((did) => (mayBeLost.has(did) ? [[did, new Set<Did>()]] : [])));
-    const showTo = (viewer: Person, did: Did, sight: Sight | undefined) => {
-      if (show(viewer, did, sight)) told.set(did, (told.get(did) ?? 0) + 1);
-    };
-    for (const row of rows) {
+    for (const row of await query<Row>(sql, JSON.stringify(dids))) {
       viewersOf.get(row.did)?.add(row.viewer);
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) continue;
-      if (row.is_friend || viewer.sees.has(row.did) || viewer.sees.size < MOST_ALLOWED)
-        showTo(viewer, row.did, sightOf(row));
+      const isSeen = viewer.sees.has(row.did);
+      // Whoever has changed no list is seen by the same people as before.
+      if (row.is_friend === null) row.is_friend = isSeen;
+      if (isSeen || row.is_friend || (row.mode === 'fuzzy' && viewer.sees.size < MOST_ALLOWED))
+        show(viewer, row.did, sightOf(row), told);
     }
-    for (const [did, viewers] of viewersOf)
-      for (const viewer of people.values())
-        if (viewer.sees?.has(did) && !viewers.has(viewer.did)) showTo(viewer, did, undefined);
+    for (const [did, viewers] of viewersOf) hide(did, viewers, told);
   }
 
   let lastRound: Promise<unknown> = Promise.resolve();
-  let nextRound: Promise<ReadonlyMap<Did, number>> | undefined;
+  let nextRound: Promise<Told> | undefined;
 
-  async function goRound() {
+  async function goRound(): Promise<Told> {
     nextRound = undefined;
     const [own, others, mayBeLost, gone, viewers] = [changed, heard, narrowed, left, looking];
     [changed, heard, narrowed, left, looking] = [new Set(), new Set(), new Set(), new Set(), new Set()];
-    const told = new Map<Did, number>();
-    if (own.size) await enroll([...own]);
+    const told: Told = new Map();
     if (gone.size) await noteSeen([...gone]);
-    if (own.size) siblings.tell('presence', [...own].map((did) => (mayBeLost.has(did) ? `-${did}` : did)).join(' '));
-    await inPieces(viewers, ASKED_AT_ONCE, lookAround);
-    await inPieces(new Set([...own, ...others]), ASKED_AT_ONCE, (dids) => appear(dids, mayBeLost, told));
+    if (own.size && siblings.own) {
+      await enroll([...own]);
+      siblings.tell('presence', [...own].map((did) => (mayBeLost.has(did) ? `-${did}` : did)).join(' '));
+    }
+    await inPieces(viewers, ASKED_AT_ONCE, async (dids) => {
+      for (const [did, friends] of await lookAround(dids)) {
+        const person = people.get(did);
+        if (!own.has(did) || !person?.shown.size || person.mode === 'fuzzy') continue;
+        // Friends see each other, so that is answered as well.
+        own.delete(did);
+        for (const friend of friends) {
+          const viewer = people.get(friend);
+          if (viewer) show(viewer, did, 'online', told);
+        }
+        if (mayBeLost.has(did)) hide(did, friends, told);
+      }
+    });
+    const fuzzy = [...own].filter((did) => people.get(did)?.mode === 'fuzzy' && viewers.has(did));
+    for (const did of fuzzy) others.add(did);
+    for (const did of others) own.delete(did);
+    await inPieces(own, ASKED_AT_ONCE, (dids) => appear(ask.oldViewers, dids, mayBeLost, told));
+    await inPieces(others, ASKED_AT_ONCE, (dids) => appear(ask.viewers, dids, mayBeLost, told));
     return told;
   }
 
@@ -230,7 +272,10 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
 
   async function write(connection: Connection, mode: PresenceMode, allowed: ReadonlySet<Did>) {
     const { did } = connection;
-    const rows = await query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did);
+    const [rows, said] = await Promise.all([
+      query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
+      one(query<{ mode: PresenceMode }>('SELECT mode FROM presence WHERE did = ?', did)),
+    ]);
     const before = new Set(rows.map(({ viewer }) => viewer));
     const gone = [...before].filter((one) => !allowed.has(one));
     const news = [...allowed].filter((one) => !before.has(one));
@@ -261,9 +306,11 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     );
     // Gone meanwhile.
     if (!sockets().named(connection.name)) return;
-    enter(did).shown.add(connection);
+    const person = enter(did);
+    person.mode = mode;
+    person.shown.add(connection);
     changed.add(did);
-    if (gone.length) narrowed.add(did);
+    if (gone.length || (said && said.mode !== mode)) narrowed.add(did);
     looking.add(did);
   }
 
@@ -282,7 +329,8 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     const listed = mode !== 'hidden' && Array.isArray(allow) ? allow.slice(0, MOST_ALLOWED) : [];
     const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
     allowed.delete(did);
-    const written = inTurn(did, () => write(connection, mode as PresenceMode, allowed));
+    const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
+    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed));
     const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;

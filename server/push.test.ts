@@ -167,7 +167,7 @@ test('a call rings until it is answered, given up or too old', async () => {
   };
   const aMinuteLater = async () => {
     for (let i = 0; i < 10; i++) {
-      gateway.advance(6_000);
+      await gateway.advance(6_000);
       await ann.receipt();
     }
     return pushedTo('bob');

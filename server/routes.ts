@@ -238,8 +238,8 @@ export function createRoutes(deps: Deps): Route[] {
     get('/push/vapid-public-key', () => ({ json: { publicKey: push.publicKey } })),
     limited(post('/push/subscribe', subscribe)),
     limited(post('/push/unsubscribe', unsubscribe)),
-    get('/wake/*', ({ name }) => {
-      const wake = alerts.wake(name);
+    get('/wake/*', async ({ name }) => {
+      const wake = await alerts.wake(name);
       return wake ? { json: wake } : refuse(404, 'not found');
     }),
   ];

@@ -5,9 +5,10 @@
  * client falls silent.
  */
 import type { Did } from '../../src/foundation/records';
+import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
 import type { Connection, Sockets } from '../sockets';
-import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
+import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
 
 type Flow = {
   connection: Connection;
@@ -17,6 +18,12 @@ type Flow = {
   proven: number;
   /** Nothing older waits in the mailbox. */
   live: boolean;
+  /** A page is on its way from the database. */
+  reading: boolean;
+  /** Up to this number there is something to read. */
+  due: number;
+  /** Run when the page has been sent. */
+  whenRead: (() => void)[];
   asking: boolean;
   /** Sent and not settled: delivery id and letter. */
   open: Map<string, number>;
@@ -29,8 +36,7 @@ type Flow = {
   /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
   answeredAt: number;
 };
-/** `isConnected`: the line works, but nobody behind it takes anything. */
-type Watch = { at: number; unanswered: (isConnected: boolean) => void };
+type Watch = { at: number; wake: Wake };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
@@ -44,9 +50,9 @@ const MOST_OPEN = 20_000;
 /** Of one person: all would say the same to their phone. */
 const MOST_WATCHED = 1_000;
 
-type Deps = { mailbox: Mailbox; chores: Chores; sockets(): Sockets; now(): number };
+type Deps = { mailbox: Mailbox; alerts: Pick<Alerts, 'absent'>; chores: Chores; sockets(): Sockets; now(): number };
 
-export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
+export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) {
   const flows = new Map<Connection, Flow>();
   const unproven = new Set<Flow>();
   /** By letter. */
@@ -82,13 +88,13 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
     settle(flow, deliveries);
   }
 
-  function send(flow: Flow, letter: Letter) {
+  function send(flow: Flow, letter: Letter, n = letter.n) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
-    flow.sent = letter.n;
-    if (letter.expiresAt <= now() || flow.named.delete(id)) return settle(flow, [[id, letter.n]]);
+    flow.sent = n;
+    if (letter.expiresAt <= now() || flow.named.delete(id)) return settle(flow, [[id, n]]);
     if (flow.open.size >= MOST_OPEN) flow.open.delete(flow.open.keys().next().value!);
-    flow.open.set(id, letter.n);
+    flow.open.set(id, n);
     flow.connection.sendText(
       `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,
     );
@@ -123,15 +129,56 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
   }
 
   function sendPage(flow: Flow) {
-    const page = mailbox.after(flow.connection.did, flow.sent);
-    flow.live = page.length === 0;
-    if (flow.live) flow.named.clear();
-    for (const letter of page) {
-      if (flow.connection.backlog() > MOST_BACKLOG) break;
-      send(flow, letter);
-    }
-    if (!flow.live) askForProof(flow);
+    if (flow.reading) return;
+    const { connection } = flow;
+    flow.reading = true;
+    flow.due = 0;
+    mailbox.after(connection.did, flow.sent, (page, last) => {
+      flow.reading = false;
+      if (!flows.has(connection)) return;
+      takePage(flow, page, last);
+      if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
+    });
   }
+
+  function takePage(flow: Flow, page: Letter[], last?: number) {
+    const { connection } = flow;
+    flow.live = last !== undefined;
+    for (const letter of page) {
+      if (connection.backlog() > MOST_BACKLOG) {
+        flow.live = false;
+        break;
+      }
+      send(flow, letter);
+      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    }
+    if (!flow.live) return askForProof(flow);
+    flow.sent = Math.max(flow.sent, last!);
+    flow.named.clear();
+    if (page.length && !flow.names) askForProof(flow);
+    if (flow.due > flow.sent) readOn(flow);
+  }
+
+  function readOn(flow: Flow) {
+    flow.live = false;
+    sendPage(flow);
+  }
+
+  /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
+  function watch(recipient: Did, n: number, wake: Wake) {
+    const watched = watches.get(recipient) ?? new Map<number, Watch>();
+    watches.set(recipient, watched);
+    if (watched.size < MOST_WATCHED && !watched.has(n)) watched.set(n, { at: now(), wake });
+  }
+
+  mailbox.shared?.onNews((recipient, n) => {
+    for (const connection of sockets().of(recipient)) {
+      const flow = flows.get(connection);
+      if (!flow || n <= flow.sent) continue;
+      flow.due = Math.max(flow.due, n);
+      if (flow.live) readOn(flow);
+    }
+  });
 
   chores.every(1_000, () => {
     for (const [did, watched] of watches) {
@@ -145,7 +192,9 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
         if (waited >= patience / 2) theirs.forEach(askForProof);
         if (waited < patience) continue;
         watched.delete(n);
-        watch.unanswered(theirs.some((flow) => flow.answeredAt > watch.at));
+        // The line works, but nobody behind it takes anything.
+        const isConnected = theirs.some((flow) => flow.answeredAt > watch.at);
+        mailbox.claimWake(did, n, () => void alerts.absent(did, watch.wake, isConnected));
       }
       if (!watched.size) watches.delete(did);
     }
@@ -158,6 +207,9 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
         sent: 0,
         proven: 0,
         live: false,
+        reading: false,
+        due: 0,
+        whenRead: [],
         asking: false,
         open: new Map(),
         names: undefined,
@@ -168,24 +220,36 @@ export function createDelivery({ mailbox, chores, sockets, now }: Deps) {
       flows.set(connection, flow);
       sendPage(flow);
     },
-    end: (connection: Connection) => void flows.delete(connection),
+    end(connection: Connection) {
+      flows.delete(connection);
+      mailbox.shared?.left(connection.did);
+    },
 
     /** To every connection that has caught up; the others find it in the mailbox. */
-    deliver(letter: Letter, recipient: Did) {
+    deliver(letter: Letter, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
-        if (!flow?.live) continue;
+        if (!flow) continue;
+        if (!flow.live) {
+          flow.due = n;
+          continue;
+        }
+        if (mailbox.shared && n !== flow.sent + 1) {
+          if (n > flow.sent) readOn(flow);
+          continue;
+        }
         if (connection.backlog() > MOST_BACKLOG) flow.live = false;
-        else send(flow, letter);
+        else send(flow, letter, n);
         proveSoon(flow);
       }
     },
+    watch,
 
-    /** Calls back when no client of the recipient has taken the letter, and none has shown for some seconds that it runs. */
-    watch({ n }: Letter, recipient: Did, unanswered: Watch['unanswered']) {
-      const watched = watches.get(recipient) ?? new Map<number, Watch>();
-      watches.set(recipient, watched);
-      if (watched.size < MOST_WATCHED) watched.set(n, { at: now(), unanswered });
+    /** Runs behind the mail that is on its way from the database. */
+    whenRead(connection: Connection, run: () => void) {
+      const flow = flows.get(connection);
+      if (flow?.reading) flow.whenRead.push(run);
+      else run();
     },
 
     /** What a heartbeat says about saved deliveries. */

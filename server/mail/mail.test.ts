@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Did } from '../../src/foundation/records';
 import { asIfKilled, runGateway, temporaryFolder } from '../testing/runGateway';
@@ -242,9 +240,11 @@ test('who fills the room of one person leaves nothing more, until others have fe
     eve.relay(envelope);
     await eve.receipt();
   }
-  const wait = () => eve.relay(letters[2]!);
-  wait();
-  expect(await eve.receipt()).toEqual([letters[2]!.id]);
+  const tryAgain = () => {
+    eve.relay(letters[2]!);
+    return eve.receipt();
+  };
+  expect(await tryAgain()).toEqual([letters[2]!.id]);
   expect((await eve.post('/quorid/vault/put', copy)).status).toBe(507);
   expect(said).toEqual([expect.stringContaining(`${eve.did.slice(0, 17)}… has filled`)]);
   ann.relay(testEnvelope(ann.did, bob.did));
@@ -253,28 +253,8 @@ test('who fills the room of one person leaves nothing more, until others have fe
   const client = await connectTestClient(gateway.origin, { identity: bob });
   await client.next('INCOMING_MESSAGE', () => client.mail().length === 3);
   await client.receipt();
-  wait();
-  expect(await eve.receipt()).toBeUndefined();
+  await expect.poll(tryAgain).toBeUndefined();
   expect((await eve.post('/quorid/vault/put', copy)).status).toBe(200);
-});
-
-test('delivered mail cannot be read from the disk, nor who wrote to whom', async () => {
-  const dataDir = temporaryFolder();
-  const gateway = await runGateway({ dataDir });
-  const ann = await connectTestClient(gateway.origin);
-  const bob = createTestIdentity();
-  const isOnDisk = (text: string) =>
-    readdirSync(dataDir).some(
-      (name) => name.startsWith('gateway.db') && readFileSync(join(dataDir, name)).includes(text),
-    );
-  ann.relay(testEnvelope(ann.did, bob.did, { text: 'heron', more: 'x'.repeat(9_000), end: 'kestrel' }));
-  await ann.receipt();
-  expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([true, true, true]);
-  const client = await connectTestClient(gateway.origin, { identity: bob });
-  const { data } = await client.next('INCOMING_MESSAGE');
-  await client.receipt([data.delivery_id!]);
-  gateway.advance(600_000);
-  expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([false, false, false]);
 });
 
 test('signals of a call are soon worthless, its invitation is a missed call', async () => {

@@ -1,8 +1,9 @@
 /**
  * What waits for people, and what was delivered but not yet saved by them. New mail is held back until the next commit:
- * a delivery that is settled by then never touches the disk.
+ * a delivery that is settled by then never touches the disk. Several gateways share the other one, `sharedMailbox`.
  */
 import type { Did } from '../../src/foundation/records';
+import type { Call } from '../alerts';
 import type { Allowances } from '../allowances';
 import type { Chores } from '../chores';
 import { sha256 } from '../credentials';
@@ -10,8 +11,18 @@ import type { Disk } from '../disk';
 import type { Settings } from '../settings';
 import type { Sockets } from '../sockets';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
-import { createMailboxRoom } from './mailboxRoom';
+import { createMailboxRoom, factsFrom } from './mailboxRoom';
 import { createRepeats } from './repeats';
+
+/** What has to be known to wake somebody for a letter. */
+export type Wake = {
+  sender: Did;
+  /** As the sender named it. */
+  group?: string;
+  call?: Call;
+  /** Whether the sender wants to hear that the recipient is away. */
+  tellSender: boolean;
+};
 
 export type Letter = {
   /** The order of acceptance. */
@@ -23,6 +34,8 @@ export type Letter = {
   envelope: string;
   /** While it is held back: who has not saved it yet. */
   readers: number;
+  /** Unless it wakes nobody, or nobody any more. */
+  wake?: Wake;
 };
 type Held = { letter: Letter; sender: Did; recipient: Did; size: number; quiet: boolean };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
@@ -30,8 +43,35 @@ type MailRow = { letter: number; size: number; quiet: number; strange: number };
 /** A delivery id and the number of its letter. */
 export type Delivered = readonly [id: string, n: number];
 
-/** `takenAt`: this person has it, or had it within a day, since then. `stored` is false when the mailbox is full. */
-export type Filed = { takenAt: number } | { stored: boolean; dropped: number };
+/**
+ * `takenAt`: this person has it, or had it within a day, since then. `stored` is false when the mailbox is full. `n` is its number
+ * there, and `place` says where the recipient is connected.
+ */
+export type Filed = { takenAt: number } | FiledNow;
+export type FiledNow = { stored: boolean; dropped: number; place: 'here' | 'elsewhere' | 'away'; n: number };
+
+export type Mailbox = {
+  letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
+  /** At once, or when a database has it that others use, too. */
+  file(
+    letter: Letter,
+    sender: Did,
+    recipients: Iterable<Did>,
+    quiet: boolean,
+  ): [Did, Filed][] | Promise<[Did, Filed][]>;
+  /** The next ones in order, a page at a time. With `last` there are no others up to that number. */
+  after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void): void;
+  /** The recipient has them, or they are too old to matter. */
+  settle(recipient: Did, deliveries: readonly Delivered[]): void;
+  /** `then` runs unless somebody else wakes the recipient for it. */
+  claimWake(recipient: Did, n: number, then: () => void): void;
+  /** Set where other gateways file mail, too: each letter has the next number, so that none is passed over. */
+  shared?: {
+    /** Up to this number there is something to read. */
+    onNews(run: (recipient: Did, n: number) => void): void;
+    left(recipient: Did): void;
+  };
+};
 
 const DAY_MS = 86_400_000;
 /** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
@@ -67,7 +107,14 @@ type Deps = {
   now(): number;
 };
 
-export function createMailbox({ sqlite, settings, disk, allowances, chores, sockets, now }: Deps) {
+export type OwnMailbox = Mailbox & {
+  file(...values: Parameters<Mailbox['file']>): [Did, Filed][];
+  /** After a lost commit the disk holds the truth. */
+  reload(): void;
+};
+
+/** Of a gateway that stands alone. */
+export function createMailbox({ sqlite, settings, disk, allowances, chores, sockets, now }: Deps): OwnMailbox {
   const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?)');
   // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
@@ -87,7 +134,9 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
       FROM (SELECT letter, size FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
     ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
   let lastN = sqlite.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
-  const room = createMailboxRoom({ sqlite, settings, sockets, now });
+  const facts = factsFrom(sqlite);
+  const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
+  const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, now, remove, writeHeld });
   const held = new Map<string, Held>();
   /**
    * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
@@ -145,16 +194,6 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
     }
   }
 
-  /** Answers how many letters had to go. */
-  function makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {
-    remove(recipient, room.expired(recipient));
-    if (room.hasRoom(recipient, size) || !room.mayReplace(sender, recipient, quiet)) return 0;
-    writeHeld();
-    const dropped = room.givingWay(sender, recipient, size, quiet);
-    remove(recipient, dropped);
-    return dropped.length;
-  }
-
   const nextMail = sqlite.read<{ recipient: Did; letter: number; expiresAt: number }>(`
     SELECT recipient, letter, expires_at AS expiresAt FROM mail WHERE (recipient, letter) > (?, ?)
     ORDER BY recipient, letter LIMIT 500`);
@@ -172,16 +211,18 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
   });
 
   return {
-    letter: (key: string, envelope: string, keepMs = settings.mailboxDays * DAY_MS): Letter => ({
+    letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: ++lastN,
       key,
       acceptedAt: now(),
       expiresAt: now() + keepMs,
       envelope,
       readers: 0,
+      wake,
     }),
 
-    file(letter: Letter, sender: Did, recipients: Iterable<Did>, quiet: boolean): [Did, Filed][] {
+    file(letter, sender, recipients, quiet) {
+      const { n } = letter;
       const size = letter.envelope.length;
       const taken: [id: string, recipient: Did][] = [];
       /** Most of what is for people who are there is gone again before it is written. */
@@ -192,12 +233,12 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
         if (takenAt !== undefined) return [recipient, { takenAt }];
         const isOnline = sockets().isOnline(recipient);
         if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isOnline))
-          return [recipient, { stored: false, dropped: 0 }];
-        const dropped = room.hasRoom(recipient, size) ? 0 : makeRoom(sender, recipient, size, quiet);
+          return [recipient, { stored: false, dropped: 0, place: isOnline ? 'here' : 'away', n }];
+        const dropped = room.hasRoom(recipient, size) ? 0 : room.makeRoom(sender, recipient, size, quiet);
         const stored = room.hasRoom(recipient, size);
         if (stored) taken.push([id, recipient]);
         if (!isOnline) bytes = size;
-        return [recipient, { stored, dropped }];
+        return [recipient, { stored, dropped, place: isOnline ? 'here' : 'away', n }];
       });
       // Held back all together, since a letter is written with the number of its readers.
       for (const [id, recipient] of taken) {
@@ -213,14 +254,13 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
       return filed;
     },
 
-    /** The next ones in order of acceptance, a page at a time. */
-    after(recipient: Did, n: number): Letter[] {
+    after(recipient, n, take) {
       writeHeld();
-      return nextPage.all(recipient, n);
+      const page = nextPage.all(recipient, n);
+      take(page, page.length ? undefined : n);
     },
 
-    /** The recipient has them, or they are too old to matter. */
-    settle(recipient: Did, deliveries: readonly Delivered[]) {
+    settle(recipient, deliveries) {
       const written: number[] = [];
       for (const [id, n] of deliveries) {
         const waiting = held.get(id);
@@ -235,7 +275,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
       remove(recipient, written);
     },
 
-    /** After a lost commit the disk holds the truth. */
+    claimWake: (_recipient, _n, then) => then(),
+
     reload() {
       repeats.undo();
       held.clear();
@@ -244,4 +285,3 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
     },
   };
 }
-export type Mailbox = ReturnType<typeof createMailbox>;

@@ -1,7 +1,6 @@
 /** How much waits for each person, and which letters give way when that is too much. */
 import type { Did } from '../../src/foundation/records';
 import type { Settings } from '../settings';
-import type { Sockets } from '../sockets';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 
 /** What waits for one person. `strange` counts what strangers wrote, see `isStrange`. */
@@ -17,46 +16,109 @@ export type Box = {
 };
 type Row = { letter: number; size: number };
 
+/** What the rules ask the database, which is never asked for nothing. */
+export type MailFacts = {
+  box(recipient: Did): Box;
+  expired(recipient: Did, at: number): Row[];
+  /** Pieces of files first, then the oldest. */
+  quiet(recipient: Did): Row[];
+  /** The newest first. */
+  strange(recipient: Did): Row[];
+  /** Whether the recipient lets the sender see them. */
+  isFriend(sender: Did, recipient: Did): boolean;
+  /** Whether they have been here. */
+  isKnown(recipient: Did): boolean;
+};
+
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
-const FILE_PIECE_BYTES = 32_768;
+export const FILE_PIECE_BYTES = 32_768;
 /** For somebody who never was here: perhaps a friend who signed up without a network, more often nobody at all. */
 const MOST_FOR_UNKNOWN = 200;
 const SEARCH_PAUSE_MS = 1_000;
 
-type Deps = { sqlite: Sqlite; settings: Settings; sockets(): Pick<Sockets, 'isOnline'>; now(): number };
-
-export function createMailboxRoom({ sqlite, settings, sockets, now }: Deps) {
+export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
     SELECT count(*) AS count, total(size) AS bytes, total(quiet) AS quiet, total(strange) AS strange
     FROM mail WHERE recipient = ?`);
-  const expiredMail = sqlite.read<Row>('SELECT letter FROM mail WHERE recipient = ? AND expires_at <= ?');
-  const quietMail = sqlite.read<Row>(`
+  const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
+  const quiet = sqlite.read<Row>(`
     SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
-  const strangeMail = sqlite.read<Row>(
+  const strange = sqlite.read<Row>(
     'SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC',
   );
   const friendship = sqlite.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');
+  return {
+    box: (recipient) => sum.one(recipient)!,
+    expired: expired.all,
+    quiet: quiet.all,
+    strange: strange.all,
+    isFriend: (sender, recipient) => friendship.one(recipient, sender) !== undefined,
+    hasKeys: (did) => keys.one(did) !== undefined,
+  };
+}
+
+type Deps = {
+  facts: MailFacts;
+  settings: Settings;
+  now(): number;
+  /** These letters go. */
+  remove(recipient: Did, letters: readonly number[]): void;
+  /** What is only held in memory so far has to be found, too. */
+  writeHeld?(): void;
+};
+
+export function createMailboxRoom({ facts, settings, now, remove, writeHeld }: Deps) {
+  const { isFriend } = facts;
   const boxes = new Map<Did, Box>();
 
   function boxOf(recipient: Did): Box {
     let box = boxes.get(recipient);
     if (!box) {
-      box = sum.one(recipient)!;
+      box = facts.box(recipient);
       boxes.set(recipient, box);
     }
     return box;
   }
 
   function hasRoom(recipient: Did, size: number, share = 1, box = boxOf(recipient)): boolean {
-    if (box.count >= MOST_FOR_UNKNOWN)
-      box.isKnown ||= sockets().isOnline(recipient) || keys.one(recipient) !== undefined;
+    if (box.count >= MOST_FOR_UNKNOWN) box.isKnown ||= facts.isKnown(recipient);
     const most = box.isKnown === false ? MOST_FOR_UNKNOWN : settings.mailboxCount;
     return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
   }
 
-  /** Whom the recipient lets see them. */
-  const isFriend = (sender: Did, recipient: Did) => friendship.one(recipient, sender) !== undefined;
+  /** At most once a second: a flood into a full mailbox would otherwise have it searched for every letter. */
+  function expired(recipient: Did): number[] {
+    const box = boxOf(recipient);
+    if (Math.abs(now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return [];
+    box.searchedAt = now();
+    return facts.expired(recipient, now()).map(({ letter }) => letter);
+  }
+
+  /** Whether anything may have to go for this letter. */
+  const mayReplace = (sender: Did, recipient: Did, quiet: boolean) =>
+    boxOf(recipient).quiet > 0 || (!quiet && isFriend(sender, recipient));
+
+  /**
+   * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers
+   * keep out the friends. A twentieth of the room is freed at once, so that a flood does not search for every single envelope.
+   */
+  function givingWay(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
+    const rest = { ...boxOf(recipient) };
+    const going: number[] = [];
+    const drop = (rows: Row[]) => {
+      for (const row of rows) {
+        if (hasRoom(recipient, size, 0.95, rest)) return;
+        rest.count--;
+        rest.bytes -= row.size;
+        going.push(row.letter);
+      }
+    };
+    if (rest.quiet) drop(facts.quiet(recipient));
+    if (!quiet && rest.strange && !hasRoom(recipient, size, 1, rest) && isFriend(sender, recipient))
+      drop(facts.strange(recipient));
+    return going;
+  }
 
   return {
     boxOf,
@@ -78,37 +140,14 @@ export function createMailboxRoom({ sqlite, settings, sockets, now }: Deps) {
     isStrange: (sender: Did, recipient: Did, size: number) =>
       !hasRoom(recipient, size, 0.05) && !isFriend(sender, recipient),
 
-    /** At most once a second: a flood into a full mailbox would otherwise have it searched for every letter. */
-    expired(recipient: Did): number[] {
-      const box = boxOf(recipient);
-      if (Math.abs(now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return [];
-      box.searchedAt = now();
-      return expiredMail.all(recipient, now()).map(({ letter }) => letter);
-    },
-
-    /** Whether anything may have to go for this letter. */
-    mayReplace: (sender: Did, recipient: Did, quiet: boolean) =>
-      boxOf(recipient).quiet > 0 || (!quiet && isFriend(sender, recipient)),
-
-    /**
-     * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers
-     * keep out the friends. A twentieth of the room is freed at once, so that a flood does not search for every single envelope.
-     */
-    givingWay(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
-      const rest = { ...boxOf(recipient) };
-      const going: number[] = [];
-      const drop = (rows: Row[]) => {
-        for (const row of rows) {
-          if (hasRoom(recipient, size, 0.95, rest)) return;
-          rest.count--;
-          rest.bytes -= row.size;
-          going.push(row.letter);
-        }
-      };
-      if (rest.quiet) drop(quietMail.all(recipient));
-      if (!quiet && rest.strange && !hasRoom(recipient, size, 1, rest) && isFriend(sender, recipient))
-        drop(strangeMail.all(recipient));
-      return going;
+    /** Answers how many letters had to go. */
+    makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {
+      remove(recipient, expired(recipient));
+      if (hasRoom(recipient, size) || !mayReplace(sender, recipient, quiet)) return 0;
+      writeHeld?.();
+      const dropped = givingWay(sender, recipient, size, quiet);
+      remove(recipient, dropped);
+      return dropped.length;
     },
   };
 }

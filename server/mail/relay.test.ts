@@ -11,7 +11,6 @@ test('a message that cannot be filed is sent again, and refused when it fails ag
   };
   const relay = createRelay({
     mailbox: { letter, file },
-    groups: { withMember: () => undefined },
     now: () => 0,
     report: () => {},
   } as never);
@@ -22,7 +21,7 @@ test('a message that cannot be filed is sent again, and refused when it fails ag
   const envelope = testEnvelope(ann, bob);
   const attempts = [connect(), connect()].map((connection) => {
     relay.Relay(connection as never, { envelope });
-    return [connection.seen, relay.takeRefused(connection as never)];
+    return [connection.seen, relay.takeNotes(connection as never).refused];
   });
   // Without a receipt the app keeps it.
   expect(attempts).toEqual([

@@ -1,13 +1,12 @@
 /** Checks envelopes, files them and says what became of them. */
-import { type Fields, readFields } from '../../src/foundation/readers';
+import { type Fields, readFields, readText } from '../../src/foundation/readers';
 import type { Did } from '../../src/foundation/records';
 import type { Alerts, Call } from '../alerts';
 import { personDid } from '../credentials';
-import type { Groups } from '../groups';
 import { createQuota } from '../limits';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from '../sockets';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
-import { type Filed, letterKey, type Mailbox } from './mailbox';
+import { type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
 
 const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
@@ -22,13 +21,12 @@ const SIGNAL_KEPT_MS = 60_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_NAMED = 10_000;
 const RETRY_MS = 3_600_000;
+const MOST_GROUP_ID = 100;
 
 type Deps = {
   mailbox: Mailbox;
   delivery: Delivery;
   alerts: Alerts;
-  groups: Groups;
-  sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
 };
@@ -50,27 +48,26 @@ function callOf(envelope: Fields): Call | undefined {
 }
 
 /** What the next answer to a connection has to say. */
-function createNotes<T>() {
-  const notes = new WeakMap<Connection, T[]>();
-  return {
-    add(connection: Connection, note: T) {
-      const list = notes.get(connection) ?? [];
-      notes.set(connection, list);
-      if (list.length < MOST_NAMED) list.push(note);
-    },
-    take(connection: Connection): T[] | undefined {
-      const list = notes.get(connection);
-      notes.delete(connection);
-      return list;
-    },
-  };
-}
+type Notes = {
+  /** Ids of the envelopes that nobody will get, since the last answer. */
+  refused?: string[];
+  /** Of those that somebody reads: when they were taken, also if they came once more. */
+  taken?: [id: string, takenAt: number][];
+};
 
-export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, report }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
-  const refused = createNotes<string>();
-  const taken = createNotes<[id: string, takenAt: number]>();
+  const notes = new WeakMap<Connection, Notes>();
+
+  function notesFor(connection: Connection): Notes {
+    let current = notes.get(connection);
+    if (!current) {
+      current = {};
+      notes.set(connection, current);
+    }
+    return current;
+  }
 
   function accept(
     from: Connection,
@@ -78,21 +75,25 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     recipientsOf: (envelope: Fields) => unknown[],
     single: boolean,
     envelopeText?: string,
-  ) {
+  ): void | Promise<void> {
     const envelope = readFields(data.envelope);
     if (!envelope) return;
     const { id } = envelope;
+    // Those of now, since its answer may come behind the next heartbeat.
+    const named = notesFor(from);
     const refuse = () => {
-      if (typeof id === 'string') refused.add(from, id);
+      if (typeof id !== 'string') return;
+      named.refused ??= [];
+      if (named.refused.length < MOST_NAMED) named.refused.push(id);
     };
     if (!KINDS.has(envelope.type) || !isWithin(MOST_LEVELS, envelope)) return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
     if (personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;
     if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return refuse();
-    const named = recipientsOf(envelope);
-    if (named.length > MOST_RECIPIENTS) return refuse();
-    const recipients = new Set(named.map(personDid));
+    const listed = recipientsOf(envelope);
+    if (listed.length > MOST_RECIPIENTS) return refuse();
+    const recipients = new Set(listed.map(personDid));
     recipients.delete(undefined);
     if (single && !recipients.size) return refuse();
     if (!single) recipients.delete(from.did);
@@ -103,54 +104,63 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
     const call = callOf(envelope);
     const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
     const text = envelopeText ?? JSON.stringify(envelope);
-    const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs);
+    const wake: Wake | undefined = quiet
+      ? undefined
+      : {
+          sender: from.did,
+          // Texts to a group name it, and so do invitations.
+          group: readText(envelope.group_id, MOST_GROUP_ID),
+          call,
+          // A call does not reach them later, as a message does.
+          tellSender: single && !isService && !call,
+        };
+    const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
+
+    function fail(error: unknown) {
+      report('a message could not be filed', error);
+      // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
+      if (failures.take(letter.key)) from.cut();
+      else refuse();
+    }
+
+    function finish(results: [Did, Filed][]): Promise<void>[] {
+      const absences: Promise<void>[] = [];
+      // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
+      // long queue would never get further than this.
+      const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
+      // Its sender shows it where its readers do.
+      const [, first] = results[0] ?? [];
+      if (!quiet && first && typeof id === 'string') {
+        named.taken ??= [];
+        if (named.taken.length < MOST_NAMED)
+          named.taken.push([id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
+      }
+      if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
+      else from.giveBack();
+      const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
+      if (isRefused) refuse();
+      for (const [recipient, { stored, dropped, place, n }] of news) {
+        // What its sender sees as failed must not be read all the same.
+        if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
+        const isNews = !stored || (dropped && place === 'away');
+        if (isNews && fullNotices.take(`${from.did} ${recipient}`))
+          from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, stored, dropped });
+        if (call) alerts.noteCall(from.did, recipient, call);
+        if (!wake || !stored) continue;
+        if (place === 'here') delivery.watch(recipient, n, wake);
+        else if (place === 'away') absences.push(alerts.absent(recipient, wake));
+      }
+      return absences;
+    }
 
     let results: ReturnType<Mailbox['file']>;
     try {
       results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService);
     } catch (error) {
-      report('a message could not be filed', error);
-      // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
-      if (failures.take(letter.key)) from.cut();
-      else refuse();
-      return;
+      return fail(error);
     }
-    // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
-    // long queue would never get further than this.
-    const news = results.filter(
-      (result): result is [Did, Exclude<Filed, { takenAt: number }>] => 'stored' in result[1],
-    );
-    // Its sender shows it where its readers do.
-    const [, first] = results[0] ?? [];
-    if (!quiet && first && typeof id === 'string')
-      taken.add(from, [id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
-    if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
-    else from.giveBack();
-    const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
-    if (isRefused) refuse();
-    for (const [recipient, filed] of news) {
-      const isOnline = sockets().isOnline(recipient);
-      // What its sender sees as failed must not be read all the same.
-      if (isOnline && !isRefused) delivery.deliver(letter, recipient);
-      const isNews = !filed.stored || (filed.dropped && !isOnline);
-      if (isNews && fullNotices.take(`${from.did} ${recipient}`))
-        from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, ...filed });
-      if (call) alerts.noteCall(from.did, recipient, call);
-      if (quiet || !filed.stored) continue;
-      // A call does not reach them later, as a message does.
-      const tellSender = single && !isService && !call;
-      const absent = (isConnected = false) => {
-        // Texts to a group name it, and so do invitations.
-        const group = groups.withMember(from.did, envelope.group_id);
-        group.then(
-          (id) =>
-            alerts.absent({ from, recipient, thread: id ?? from.did, call, tellSender: tellSender && !isConnected }),
-          (error) => report('somebody away could not be alerted', error),
-        );
-      };
-      if (isOnline) delivery.watch(letter, recipient, absent);
-      else absent();
-    }
+    if (!('then' in results)) return void finish(results);
+    return results.then(async (later) => void (await Promise.all(finish(later))), fail);
   }
 
   return {
@@ -158,9 +168,11 @@ export function createRelay({ mailbox, delivery, alerts, groups, sockets, now, r
       accept(from, data, (envelope) => [envelope.recipient_did], true, envelopeText),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
-    /** Ids of the envelopes that nobody will get, since the last call. */
-    takeRefused: refused.take,
-    /** Of those that somebody reads: when they were taken, also if they came once more. */
-    takeTimes: taken.take,
+    /** On all that came since the last call; complete once it has been filed. */
+    takeNotes(connection: Connection): Notes {
+      const current = notesFor(connection);
+      notes.delete(connection);
+      return current;
+    },
   } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'> & Record<string, unknown>;
 }

@@ -75,7 +75,9 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
       }
       unsaid = new Map();
       await query(
-        'SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1) FROM json_each(?)',
+        // Commits that notify wait for one another, so they must not wait for the disk, too.
+        `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
+         FROM (SELECT set_config('synchronous_commit', 'off', true)) AS lazy, json_each(?)`,
         JSON.stringify(payloads),
       ).catch((error) => report('the other gateways could not be told', error));
     }
@@ -92,6 +94,7 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
     const next = new pg.Client({
       connectionString: url,
       keepAlive: true,
+      keepAliveInitialDelayMillis: 5_000,
       connectionTimeoutMillis: ANSWER_MS,
       query_timeout: ANSWER_MS,
     });

@@ -8,6 +8,11 @@ import type { Query, Store, Value } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
+  /**
+   * Statements that hold together. Where two get in each other's way, or after a lost connection, `work` runs again from its
+   * beginning. `lazy`: nobody waits for the disk, and what a crash of the database loses does no harm.
+   */
+  transaction<T>(work: (query: Query) => Promise<T>, options?: { lazy?: boolean }): Promise<T>;
   /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(): Promise<number>;
   close(): Promise<void>;
@@ -19,6 +24,8 @@ const MOST_CONNECTIONS = 8;
 const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
+const SILENCE_MS = 20_000;
+const DEADLOCK = '40P01';
 const BIGINT = 20;
 const NUMERIC = 1700;
 
@@ -32,10 +39,10 @@ const types = {
 /** Whether the database or the way to it failed, and not what was asked. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // Shutting down or starting, no connection left, a broken connection.
+  // Shutting down or starting, no connection left, a transaction that waited for us, a broken connection.
   return (
-    /^(57P0|53300|08|E[A-Z]+$)/.test(code) ||
-    /^(Connection terminated|timeout exceeded|Client has encountered)/.test(message)
+    /^(57P0|53300|25P03|08|E[A-Z]+$)/.test(code) ||
+    /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
 
@@ -51,8 +58,38 @@ export function translate(sql: string): string {
 const plain = (value: Value): Value =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
 
+/**
+ * All that is asked here all day is looked up by its key. The planner would now and then read a whole table instead, since it knows
+ * neither how long our lists are nor how quickly mail comes and goes.
+ */
+const PLANS = [
+  'plan_cache_mode=force_generic_plan',
+  'enable_seqscan=off',
+  'enable_hashjoin=off',
+  'enable_mergejoin=off',
+  // What is written as a CROSS JOIN keeps its order, as in SQLite.
+  'join_collapse_limit=1',
+  'max_parallel_workers_per_gather=0',
+  'jit=off',
+];
+/** Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. */
+const ENDS = [
+  `idle_in_transaction_session_timeout=${SILENCE_MS}`,
+  'tcp_keepalives_idle=5',
+  'tcp_keepalives_interval=3',
+  'tcp_keepalives_count=3',
+];
+
 export function openPool(url: string): pg.Pool {
-  const pool = new pg.Pool({ connectionString: url, max: MOST_CONNECTIONS, types, connectionTimeoutMillis: 10_000 });
+  const pool = new pg.Pool({
+    connectionString: url,
+    max: MOST_CONNECTIONS,
+    types,
+    connectionTimeoutMillis: 10_000,
+    idleTimeoutMillis: 300_000,
+    query_timeout: SILENCE_MS,
+    options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),
+  });
   // A connection that breaks while nobody uses it: the next one is new.
   pool.on('error', () => {});
   return pool;
@@ -69,7 +106,9 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       try {
         return await run();
       } catch (error) {
-        if (isClosed || !isAway(error) || performance.now() - startedAt > PATIENCE_MS) throw error;
+        if (isClosed || performance.now() - startedAt > PATIENCE_MS) throw error;
+        if ((error as { code?: string }).code === DEADLOCK) continue;
+        if (!isAway(error)) throw error;
         report('the database cannot be reached', error);
         await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
       }
@@ -88,20 +127,20 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     };
   const queryPool = queryOn(pool);
 
-  async function inTransaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
+  async function inTransaction<T>(work: (query: Query) => Promise<T>, isLazy = false): Promise<T> {
     const client = await pool.connect();
     // Without a listener a connection that breaks would end the process. The query at hand fails, too.
     const ignore = () => {};
     client.on('error', ignore);
     let problem: unknown;
     try {
-      await client.query('BEGIN');
+      await client.query(isLazy ? 'BEGIN; SET LOCAL synchronous_commit = off' : 'BEGIN');
       const result = await work(queryOn(client));
       await client.query('COMMIT');
       return result;
     } catch (error) {
       problem = error;
-      await client.query('ROLLBACK').catch(() => {});
+      if (!isAway(error)) await client.query('ROLLBACK').catch(() => {});
       throw error;
     } finally {
       client.off('error', ignore);
@@ -134,12 +173,16 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   return {
     query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
     alone,
+    transaction: (work, { lazy } = {}) => patiently(() => inTransaction(work, lazy)),
     committed: async () => {},
     async clockAheadMs() {
+      const askedAt = Date.now();
       const [row] = await queryPool<{ ms: number }>(
         'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
       );
-      return row!.ms - Date.now();
+      const answeredAt = Date.now();
+      // Its answer was true at some moment between: only what lies outside is a difference.
+      return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {
       if (isClosed) return;

@@ -71,6 +71,74 @@ export const schema: readonly string[] = [
     subscribed_at BIGINT NOT NULL
   );
   CREATE INDEX subscriptions_by_did ON subscriptions (did);
+
+  -- A narrow row for each person, since whoever files mail for them changes it. Texts that are keys are compared as bytes.
+  CREATE TABLE people (
+    did TEXT COLLATE "C" PRIMARY KEY,
+    last BIGINT NOT NULL DEFAULT 0,     -- the number of their last letter
+    places TEXT NOT NULL DEFAULT '',    -- the gateways where they are connected, each behind a blank
+    count INTEGER NOT NULL DEFAULT 0,   -- what waits for them
+    bytes BIGINT NOT NULL DEFAULT 0,
+    quiet INTEGER NOT NULL DEFAULT 0,
+    strange INTEGER NOT NULL DEFAULT 0
+  ) WITH (fillfactor = 40);
+  CREATE TABLE mail (
+    recipient TEXT COLLATE "C" NOT NULL,
+    n BIGINT NOT NULL,                  -- their letters are numbered without a gap, in the order in which they can be read
+    key TEXT NOT NULL,                  -- made from sender and envelope, the same for every repeat
+    sender TEXT NOT NULL,
+    accepted_at BIGINT NOT NULL,
+    expires_at BIGINT NOT NULL,
+    size INTEGER NOT NULL,
+    quiet SMALLINT NOT NULL,            -- sent with "notify" false
+    strange SMALLINT NOT NULL,          -- words of somebody whom the recipient does not let see them
+    wake TEXT,                          -- what wakes the recipient, until somebody has seen to that
+    letter BIGINT,                      -- an envelope for many lies in "letters"
+    envelope TEXT,
+    PRIMARY KEY (recipient, n)
+  );
+  CREATE INDEX mail_to_wake_for ON mail (accepted_at) WHERE wake IS NOT NULL;
+  CREATE INDEX mail_by_letter ON mail (letter) WHERE letter IS NOT NULL;
+  -- Each gateway takes one at its start, and numbers its letters to many from there.
+  CREATE SEQUENCE letter_blocks;
+  CREATE TABLE letters (
+    id BIGINT PRIMARY KEY,
+    sender TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    expires_at BIGINT NOT NULL,
+    envelope TEXT NOT NULL
+  );
+  -- They are encrypted, so to compress them is lost time.
+  ALTER TABLE mail ALTER envelope SET STORAGE EXTERNAL;
+  ALTER TABLE letters ALTER envelope SET STORAGE EXTERNAL;
+  -- Hashes of the delivery ids of a day, to recognise what is sent again.
+  CREATE TABLE accepted (id TEXT COLLATE "C" PRIMARY KEY, at BIGINT NOT NULL);
+  CREATE INDEX accepted_by_time ON accepted USING brin (at);
+
+  -- Invitations to a call that still stand. They ring once there is a wake id.
+  CREATE TABLE ringing (
+    caller TEXT NOT NULL,
+    recipient TEXT NOT NULL,
+    call_id TEXT NOT NULL,
+    wake TEXT NOT NULL,
+    mode TEXT NOT NULL,
+    pulse INTEGER NOT NULL,        -- how often it has rung before
+    next_at BIGINT,
+    ends_at BIGINT NOT NULL,
+    PRIMARY KEY (caller, recipient, call_id)
+  );
+  CREATE INDEX ringing_by_recipient ON ringing (recipient);
+  CREATE TABLE wakes (
+    id TEXT PRIMARY KEY,
+    sender TEXT NOT NULL,
+    is_call INTEGER NOT NULL,
+    call_mode TEXT NOT NULL,
+    at BIGINT NOT NULL
+  );
+  CREATE INDEX wakes_by_time ON wakes (at);
+
+  -- What each person has left here besides files: letters that wait, commits, copies of the account.
+  CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
   `,
   `
   -- A group as its log makes it.

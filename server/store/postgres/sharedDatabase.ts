@@ -1,5 +1,6 @@
 /** Where several gateways keep what belongs to all of them, and hear of each other. */
 import type { Chores } from '../../chores';
+import { createSharedMailbox, type SharedMailboxDeps } from '../../mail/sharedMailbox';
 import { createPostgresFiles } from './postgresFiles';
 import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
@@ -18,6 +19,7 @@ export async function joinSharedDatabase({ url, chores, now, report }: Deps) {
     store,
     siblings,
     files,
+    openMailbox: (deps: Omit<SharedMailboxDeps, 'postgres'>) => createSharedMailbox({ ...deps, postgres: store }),
     clockAheadMs: await store.clockAheadMs(),
     leave() {
       left ??= siblings.leave().then(store.close);

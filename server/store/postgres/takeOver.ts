@@ -10,9 +10,24 @@ import type { Database } from '../sqlite/sqlite';
 import { one, type Query } from '../store';
 import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
+import { mailRows } from './takeOverMail';
 
 /** They have the same names and columns here and there. */
-const TABLES = ['secrets', 'bundles', 'handles', 'vault_copies', 'account_people', 'files', 'subscriptions'];
+const TABLES = [
+  'text_usage',
+  'wakes',
+  'secrets',
+  'bundles',
+  'handles',
+  'vault_copies',
+  'account_people',
+  'files',
+  'subscriptions',
+  'group_logs',
+  'commits',
+  'presence',
+  'visible',
+];
 /** At once. */
 const MOST_BYTES = 4 * 1024 * 1024;
 const MOST_ROWS = 1_000;
@@ -74,9 +89,11 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
     throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
   for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
+  for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
-  return { accounts: accounts!.count, letters: 0, files, bytes };
+  const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));
+  return { accounts: accounts!.count, letters: letters!.count, files, bytes };
 }
 
 type Deps = { folder: string; url: string; report(event: string, error: unknown): void };

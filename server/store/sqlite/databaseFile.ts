@@ -2,7 +2,7 @@
 import { existsSync, statfsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fingerprint } from '../../credentials';
-import { passing, schema } from './schema';
+import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
 /** Less than this is not worth a copy of the rest. */
@@ -25,7 +25,6 @@ export function openDatabaseFile(path: string): Database {
     db.exec('PRAGMA secure_delete = ON; PRAGMA cache_size = -16000');
     migrate(db);
     giveBack(db, dirname(path));
-    db.exec(passing);
     return db;
   } catch (error) {
     db.close();

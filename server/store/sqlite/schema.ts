@@ -190,15 +190,18 @@ export const schema: readonly string[] = [
   -- They last for weeks, and old ones are looked for every few minutes.
   CREATE INDEX wakes_by_time ON wakes (at);
   `,
-];
-
-/** What goes with the process. */
-export const passing = `
-  -- Who is here, and whether they have said how they want to be seen. Where several gateways share a database, each has a name.
-  CREATE TEMP TABLE present (
-    did TEXT NOT NULL,
-    gateway TEXT NOT NULL,
-    shown INTEGER NOT NULL,
-    PRIMARY KEY (did, gateway)
+  `
+  -- Invitations to a call that still stand. They ring once there is a wake id.
+  CREATE TABLE ringing (
+    caller TEXT NOT NULL,
+    recipient TEXT NOT NULL,
+    call_id TEXT NOT NULL,
+    wake TEXT NOT NULL,
+    mode TEXT NOT NULL,
+    pulse INTEGER NOT NULL,        -- how often it has rung before
+    next_at INTEGER,
+    ends_at INTEGER NOT NULL,
+    PRIMARY KEY (caller, recipient, call_id)
   ) STRICT, WITHOUT ROWID;
-`;
+  `,
+];

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
-import { readFileSync, statfsSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Did } from '../../../src/foundation/records';
 import { createChores } from '../../chores';
 import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
-import { createMailbox, deliveryId, letterKey } from '../../mail/mailbox';
+import { createMailbox, deliveryId, type Letter, letterKey } from '../../mail/mailbox';
 import { defaultSettings } from '../../settings';
 import { runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
@@ -37,13 +38,20 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     chores.stop();
     sqlite.close();
   };
-  return { sqlite, chores, mailbox, close };
+  const lettersOf = (did: Did) => {
+    let letters: Letter[] = [];
+    mailbox.after(did, 0, (page) => {
+      letters = page;
+    });
+    return letters;
+  };
+  return { sqlite, chores, mailbox, lettersOf, close };
 }
 
 test('when the disk is full nobody hears that something was written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
-  const { sqlite, mailbox, close } = openMailbox(path, Date.now, (error) => losses.push(error));
+  const { sqlite, mailbox, lettersOf, close } = openMailbox(path, Date.now, (error) => losses.push(error));
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
   const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
 
@@ -54,11 +62,11 @@ test('when the disk is full nobody hears that something was written', async () =
   await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
   // The sender repeats it when there is room again, and it is no repeat then.
-  expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small']);
+  expect(lettersOf(bob).map(({ key }) => key)).toEqual(['small']);
   sqlite.read('PRAGMA max_page_count = 100000').one();
-  expect(send('large 0', 'x'.repeat(100_000))).toEqual([[bob, { stored: true, dropped: 0 }]]);
+  expect(send('large 0', 'x'.repeat(100_000))).toMatchObject([[bob, { stored: true, dropped: 0 }]]);
   await sqlite.committed();
-  expect(mailbox.after(bob, 0).map(({ key }) => key)).toEqual(['small', 'large 0']);
+  expect(lettersOf(bob).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
 });
 
@@ -80,7 +88,7 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
 });
 
 test('a letter to many is kept until the last of them has it', async () => {
-  const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
+  const { sqlite, mailbox, lettersOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
   // A member who searched for a key could end like another, and must not take the place of that one.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const letter = mailbox.letter('key', '{}');
@@ -89,7 +97,7 @@ test('a letter to many is kept until the last of them has it', async () => {
   // One before it was written, the others after.
   settle(0);
   await sqlite.committed();
-  const waiting = () => people.map((did) => mailbox.after(did, 0).length);
+  const waiting = () => people.map((did) => lettersOf(did).length);
   expect(waiting()).toEqual([0, 1, 1, 1]);
   settle(1);
   settle(1);
@@ -116,10 +124,7 @@ test('nobody gets the letter that bears the number of an expired one', () => {
   first.close();
   const second = open();
   second.mailbox.file(second.mailbox.letter('new', '{}'), bob, [eve], false);
-  expect([bob, eve].map((did) => second.mailbox.after(did, 0).map(({ n, key }) => [n, key]))).toEqual([
-    [],
-    [[1, 'new']],
-  ]);
+  expect([bob, eve].map((did) => second.lettersOf(did).map(({ n, key }) => [n, key]))).toEqual([[], [[1, 'new']]]);
   second.close();
 });
 
@@ -210,7 +215,7 @@ test('room inside the database counts for mail, but not for files, nor in the pl
       dataDir: tmpdir(),
       settings: { ...defaultSettings(), reservedBytes: reserved * bavail * bsize },
       sqlite: { spareBytes: () => spare * bavail * bsize },
-      allowances: { heaviest: () => undefined },
+      allowances: { heaviest: async () => undefined },
       say: () => {},
     });
     return (['files', 'mail', 'live'] as const).filter((what) => disk.hasRoomFor(what));
@@ -233,7 +238,7 @@ test('the log says what a full disk keeps out, and not at every letter that come
     dataDir: tmpdir(),
     settings,
     sqlite: { spareBytes: () => 0 },
-    allowances: { heaviest: () => undefined },
+    allowances: { heaviest: async () => undefined },
     say: (line) => void said.push(line.replace(/^.*: /, '')),
   });
   for (const reserved of [0.5, 1.2, 0.95, 1.2, 12, 20, 0.5]) {
@@ -281,4 +286,23 @@ test('a damaged database stops the start, which says so', async () => {
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill(0xff, (page - 1) * 4_096, page * 4_096));
   await expect(startGateway({ dataDir })).rejects.toThrow('page');
+});
+
+test('delivered mail cannot be read from the disk, nor who wrote to whom', async () => {
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir });
+  const ann = await connectTestClient(gateway.origin);
+  const bob = createTestIdentity();
+  const isOnDisk = (text: string) =>
+    readdirSync(dataDir).some(
+      (name) => name.startsWith('gateway.db') && readFileSync(join(dataDir, name)).includes(text),
+    );
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'heron', more: 'x'.repeat(9_000), end: 'kestrel' }));
+  await ann.receipt();
+  expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([true, true, true]);
+  const client = await connectTestClient(gateway.origin, { identity: bob });
+  const { data } = await client.next('INCOMING_MESSAGE');
+  await client.receipt([data.delivery_id!]);
+  gateway.advance(600_000);
+  expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([false, false, false]);
 });

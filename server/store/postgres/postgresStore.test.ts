@@ -1,0 +1,38 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { createDatabase, startPostgres } from '../../testing/postgres';
+import { runGateway } from '../../testing/runGateway';
+import { connectTestClient } from '../../testing/testClient';
+
+test('while the database restarts everybody waits, and nobody is refused or told a lie', async () => {
+  const postgres = (await startPostgres())!;
+  onTestFinished(postgres.stop);
+  const said: string[] = [];
+  const databaseUrl = (await createDatabase(postgres.url)).replace('//halvex', '//halvex:secret');
+  const gateway = await runGateway({ databaseUrl, log: (line) => void said.push(line) });
+  const ann = await connectTestClient(gateway.origin);
+  const files = Array.from({ length: 8 }, (_, n) => Buffer.alloc(700_000, n + 1));
+  const backup = { did: ann.did, timestamp: 1, messageCount: 1, envelopeB64: 'AAAA'.repeat(1_000_000) };
+
+  for (const file of files) ann.send({ action: 'PutBlob', data: { data_b64: file.toString('base64') } });
+  await ann.next('BLOB_STORED');
+  const away = postgres.end();
+  const uploaded = ann.post('/backup/upload', backup, { 'X-Quor-Did': ann.did });
+  const people = Promise.all(['one', 'two'].map((sealed) => ann.post('/quorid/vault/people', { base: 0, sealed })));
+  await away;
+  const name = ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await postgres.start();
+
+  expect([(await uploaded).status, (await name).status]).toEqual([200, 200]);
+  expect((await people).map(({ status }) => status).sort()).toEqual([200, 412]);
+  for (const _ of files.slice(1)) await ann.next('BLOB_STORED');
+  for (const event of ann.events)
+    if (event.event === 'BLOB_STORED') {
+      const found = Buffer.from(await (await fetch(`${gateway.origin}/blobs/${event.cid}`)).arrayBuffer());
+      expect(files.some((file) => file.equals(found))).toBe(true);
+    }
+  const headers = { Authorization: `Bearer ${ann.token}`, 'X-Quor-Did': ann.did };
+  expect(await (await fetch(`${gateway.origin}/backup/latest?did=${ann.did}`, { headers })).json()).toEqual(backup);
+  expect(said.join()).toContain('the database cannot be reached');
+  expect(said.join()).not.toContain('secret');
+});

@@ -1,0 +1,39 @@
+import { expect, inject, test } from 'vitest';
+import { startGateway } from '../../gateway';
+import { createDatabase } from '../../testing/postgres';
+import { runGateway, temporaryFolder } from '../../testing/runGateway';
+import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
+import { takeOver } from './takeOver';
+
+test.runIf(inject('postgresUrl'))(
+  'mail that waited in a folder is read from PostgreSQL, in its order and once',
+  async () => {
+    const dataDir = temporaryFolder();
+    const alone = await startGateway({ dataDir });
+    const ann = await connectTestClient(alone.origin);
+    const [bob, eve] = [createTestIdentity(), createTestIdentity()];
+    const texts = Array.from({ length: 5 }, (_, i) => testEnvelope(ann.did, bob.did, { text: String(i) }));
+    for (const envelope of texts) ann.relay(envelope);
+    const envelope = { type: 'GROUP_FANOUT', sender_did: ann.did, text: 'to both' } as const;
+    ann.send({ action: 'RelayFanout', data: { envelope, recipients: [bob.did, eve.did], notify: true } });
+    await ann.receipt();
+    await alone.stop();
+
+    const databaseUrl = await createDatabase(inject('postgresUrl')!);
+    const taken = await takeOver({ folder: dataDir, url: databaseUrl, report: () => {} });
+    expect(taken.letters).toBe(7);
+    const gateway = await runGateway({ databaseUrl });
+    const sender = await connectTestClient(gateway.origin, { identity: ann.identity });
+    sender.relay(texts[4]!);
+    sender.relay(testEnvelope(ann.did, bob.did, { text: 'new' }));
+    await sender.receipt();
+    for (const [identity, expected] of [
+      [bob, ['0', '1', '2', '3', '4', 'to both', 'new']],
+      [eve, ['to both']],
+    ] as const) {
+      const reader = await connectTestClient(gateway.origin, { identity });
+      await reader.next('INCOMING_MESSAGE', () => reader.mail().length === expected.length);
+      expect(reader.mail().map((one) => (one.envelope as { text?: string }).text)).toEqual(expected);
+    }
+  },
+);
