@@ -151,8 +151,11 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
     const seen = await query(`UPDATE gateways SET seen_at = ${SEEN_NOW} WHERE name = ? RETURNING name`, own);
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${SEEN_NOW})`, own);
-      // The others took this one for gone.
-      if (isKnown) lookAnew();
+      if (isKnown) {
+        // The others took this one for gone.
+        siblings.tell('gone', own);
+        lookAnew();
+      }
       isKnown = true;
     }
     // While the database was away nobody could be seen: all of them get their time again.
