@@ -7,6 +7,8 @@ import { DAY_MS, ROOM_PER_READER } from '../mailbox';
 import { createLoop, LAZILY, listOf } from './statements';
 
 const PAUSE_MS = 50;
+/** What so many letters leave behind would soon fill the memory of the database, which looks after that only once a minute. */
+const CLEAN_AFTER = 5_000;
 
 type Deps = {
   postgres: Postgres;
@@ -79,10 +81,18 @@ export function createSettling({ postgres, allowances, chores, now, report, read
       listOf(rows.map(([, n]) => n)),
     );
     for (const { sender, bytes } of removed) allowances.use(sender, -bytes);
+    left += rows.length;
     const shared = [...new Set(removed.flatMap(({ letters }) => letters ?? []))];
     // Whoever removes the last reader sees that there is no other.
     if (shared.length) await clearLetters('id = ANY (CAST(? AS bigint[]))', listOf(shared));
   }
+
+  let left = 0;
+  chores.every(1_000, async () => {
+    if (left < CLEAN_AFTER) return;
+    left = 0;
+    await query('VACUUM (SKIP_LOCKED, TRUNCATE off) mail, letters');
+  });
 
   async function clearLetters(which: string, value: string | number) {
     const rows = await query<{ sender: Did; size: number }>(
