@@ -37,6 +37,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         onPlaced();
       }
       if (!gone.length) return;
+      // Before the database knows: whoever comes back meanwhile has to be named there again.
+      for (const did of gone) placed.delete(did);
       await postgres.query(
         `UPDATE people SET places = replace(places, ?, '')
          FROM (SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
@@ -44,7 +46,6 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         ` ${own}`,
         listOf(gone),
       );
-      for (const did of gone) placed.delete(did);
     },
     (error) => report('the database could not hear who is here', error),
   );

@@ -23,3 +23,22 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
     isRunning = false;
   };
 }
+
+/** Many texts as one value, of which each row takes its piece: to quote and to read them one by one costs more than all the rest. */
+export function createPieces() {
+  const texts: string[] = [];
+  let end = 1;
+  return {
+    add(text: string): { from: number; length: number } {
+      const piece = { from: end, length: Buffer.byteLength(text) };
+      texts.push(text);
+      end += piece.length;
+      return piece;
+    },
+    all: () => Buffer.from(texts.join('')),
+  };
+}
+export const NO_PIECE = { from: 1, length: 0 };
+/** For a column of bytes and two of numbers. */
+export const pieceOf = (bytes: string, from: string, length: string) =>
+  `CASE WHEN ${length} > 0 THEN convert_from(substring(${bytes} FROM ${from} FOR ${length}), 'UTF8') END`;
