@@ -168,7 +168,8 @@ test('nobody locks somebody else out by guessing', async () => {
   await ann.post('/quorid/vault/put', { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' });
   const open = async (auth_token: string, from: string) =>
     (await ann.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token }, { 'X-Forwarded-For': from })).status;
-  for (let i = 0; i < 12; i++) expect(await open('guess', '203.0.113.5')).toBe(i < 10 ? 401 : 429);
+  const tries = await Promise.all(Array.from({ length: 12 }, () => open('guess', '203.0.113.5')));
+  expect(tries.sort()).toEqual([...Array(10).fill(401), 429, 429]);
   expect(await open('right', '198.51.100.1')).toBe(200);
   // Many places together guess no more than a few times each.
   for (let i = 0; i < 40; i++) await open('guess', `192.0.2.${i}`);

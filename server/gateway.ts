@@ -20,12 +20,10 @@ import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createTokens, gatewayDid } from './credentials';
 import { createDirectory } from './directory';
-import { createDisk, unseenDisk } from './disk';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
 import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createDelivery } from './mail/delivery';
-import { createMailbox } from './mail/mailbox';
 import { createRelay } from './mail/relay';
 import { createMeetings } from './meetings';
 import { createOtherDevices } from './otherDevices';
@@ -33,12 +31,10 @@ import { createPresence } from './presence';
 import { createPush } from './push';
 import { createRoutes } from './routes';
 import { defaultSettings, projectRoot, type Settings } from './settings';
-import { noSiblings } from './siblings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
 import { createStaticFiles } from './staticFiles';
-import { createDiskFiles } from './store/diskFiles';
-import { openSqlite, storeIn } from './store/sqlite/sqliteStore';
+import { openOwnDatabase } from './store/sqlite/ownDatabase';
 import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
@@ -84,8 +80,6 @@ export type Gateway = {
 };
 
 const NOTICE_EVERY_MS = 5_000;
-/** So long at most, delivered mail can still be read on the disk. */
-const JOURNAL_MS = 600_000;
 /** The same trouble is reported once in this time. */
 const REPORT_EVERY_MS = 60_000;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
@@ -142,48 +136,30 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
   const { switches } = common;
   const chores = createChores(now, (error) => report('chore failed', error));
-  const shared = settings.databaseUrl
+  const { databaseUrl: url } = settings;
+  const deps = { ...common, chores };
+  const database = url
     ? // Fetched when it is wanted: a gateway alone is smaller without it.
-      await (await import('./store/postgres/sharedDatabase')).joinSharedDatabase({
-        ...common,
-        url: settings.databaseUrl,
-        chores,
-      })
-    : undefined;
-  // What several gateways date has to agree.
-  clockOffset = shared?.clockAheadMs ?? 0;
-  const sqlite = shared
-    ? undefined
-    : openSqlite({
-        path: join(settings.dataDir, 'gateway.db'),
+      await (await import('./store/postgres/sharedDatabase')).joinSharedDatabase({ ...deps, url })
+    : openOwnDatabase({
+        ...deps,
         durable: !temporary,
         // Clients come back at once and repeat whatever they had no receipt for.
-        onLost(error) {
-          // Still starting: that fails, and says why.
-          if (!sockets) throw error;
-          report('changes could not be written', error);
+        onLost() {
           allowances.reload();
-          ownMailbox?.reload();
           groups.forget();
           sockets.cut();
         },
       });
-  chores.every(JOURNAL_MS, () => {
-    // On a full disk the journal's own room is the last there is.
-    if (disk.hasRoomFor('files')) sqlite?.clearJournal();
-  });
-  const store = shared?.store ?? storeIn(sqlite!);
-  const sources = createSources({ ...common, chores, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...common, store, sources, chores });
-  const disk = sqlite ? createDisk({ ...common, dataDir: settings.dataDir, sqlite, allowances }) : unseenDisk;
-  const siblings = shared?.siblings ?? noSiblings(store);
-  const files = shared?.files ?? createDiskFiles(settings.dataDir, !temporary);
-  const base = { ...common, store, siblings, files, chores, sources, allowances, disk };
+  const { store, siblings, files } = database;
+  clockOffset = database.clockAheadMs;
+  const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
+  const allowances = createAllowances({ ...deps, store, sources });
+  const disk = database.openDisk(allowances);
+  const base = { ...deps, store, siblings, files, sources, allowances, disk };
   const tokens = await createTokens(store, now);
   const did = await gatewayDid(store);
-  const ownMailbox = sqlite && createMailbox({ ...base, sqlite });
-  const mailbox =
-    ownMailbox ?? (await shared!.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) }));
+  const mailbox = await database.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) });
   const push = await createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
   const groups = createGroups(base);
   const alerts = createAlerts({ ...base, push, groups });
@@ -233,10 +209,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
             ...notes,
             ts: now(),
           });
-        connection.whenDone(() => {
-          if (sqlite) sqlite.afterCommit(answer);
-          else delivery.whenRead(connection, answer);
-        });
+        connection.whenDone(() => delivery.whenRead(connection, () => database.whenWritten(answer)));
       },
       PublishBundle: bundles.publish,
       PutBlob: blobs.put,
@@ -341,8 +314,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     } catch (error) {
       chores.stop();
       stun.stop();
-      sqlite?.close();
-      await shared?.leave();
+      await database.close();
       throw error;
     }
     if (packBest) void staticFiles.prepare();
@@ -377,10 +349,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       }
       server.off('upgrade', upgrade);
       await soon(allowances.save());
-      sqlite?.close();
+      const closed = database.close();
       // What still runs finds no database any more.
       isOver = true;
-      await shared?.leave();
+      await closed;
       if (temporary) rmSync(temporary, { recursive: true, force: true });
     },
   };

@@ -101,3 +101,17 @@ together('friends see each other come and go on any gateway, also when that one 
   await eve.next('PEER_OFFLINE', ({ did }) => did === bob.did);
   expect(await list(eve)).toEqual([]);
 });
+
+together('who guesses a password has no more tries for having more gateways', async () => {
+  const gateways = await runSiblings(2);
+  const ann = await connectTestClient(gateways[0]!.origin);
+  const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' };
+  await ann.post('/quorid/vault/put', copy);
+  const open = async (at: number, auth_token: string) => {
+    const body = JSON.stringify({ quor_id: 'fern', auth_token });
+    return (await fetch(`${gateways[at]!.origin}/quorid/vault/fetch`, { method: 'POST', body })).status;
+  };
+  expect(await open(1, 'right')).toBe(200);
+  for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
+  await expect.poll(() => open(1, 'right')).toBe(429);
+});

@@ -158,7 +158,12 @@ test('odd frames change nothing', async () => {
   for (const action of ['Relay', 'RelayFanout', 'PublishBundle', 'GroupCommit', 'GroupSync', 'Presence', 'Heartbeat'])
     for (const data of [null, 7, [], { envelope: null }, { envelope: [], recipients: 3, mode: {}, saved: [{}] }])
       client.socket.send(JSON.stringify({ action, data }));
-  await client.receipt();
+  // Texts that not every database takes.
+  const text = '\0\ud800';
+  client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text] } });
+  client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
+  expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
+  await client.receipt([text]);
   expect(client.socket.readyState).toBe(1);
 });
 

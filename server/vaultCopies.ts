@@ -9,6 +9,8 @@ import type { Chores } from './chores';
 import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
 import { createQuota } from './limits';
+import type { Siblings } from './siblings';
+import { createQueues } from './store/queues';
 import { one, type Query, type Store } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
@@ -36,16 +38,22 @@ const WRONG_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number };
 
-type Deps = { store: Store; allowances: Allowances; chores: Chores; now(): number };
+type Deps = { store: Store; siblings: Siblings; allowances: Allowances; chores: Chores; now(): number };
 
-export function createVaultCopies({ store: { query, alone }, allowances, chores, now }: Deps) {
+export function createVaultCopies({ store: { query, alone }, siblings, allowances, chores, now }: Deps) {
   const gone = 'RETURNING did, octet_length(encrypted_blob) AS bytes';
-  const giveBack = async (copies: Gone[]) => {
-    for (const { did, bytes } of copies) await allowances.use(did, -bytes);
+  const giveBack = (copies: Gone[]) => {
+    for (const { did, bytes } of copies) allowances.use(did, -bytes);
   };
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
+  const countWrong = (handle: string, address: string) => {
+    wrongFrom.add(address);
+    wrongFor.add(handle);
+  };
+  siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
+  const inTurn = createQueues();
 
   // The token stands for the password, so only its hash is kept.
   const hashOf = (token: string) => sha256(token).digest('hex');
@@ -105,6 +113,26 @@ export function createVaultCopies({ store: { query, alone }, allowances, chores,
     return older;
   }
 
+  async function open(handle: string, authToken: string): Promise<Exclude<Fetched, 'too many tries'>> {
+    const [newest, ...replaced] = await copiesOf(handle, query);
+    if (!newest) return 'none';
+    // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
+    const others = replaced.filter((copy) => copy.did !== newest.did);
+    const found = [newest, ...others].find((copy) => matches(copy, authToken));
+    if (!found) return 'wrong token';
+    const content = await one(
+      query<{ encrypted_blob: string }>(
+        `SELECT encrypted_blob FROM vault_copies WHERE quor_id = ? AND did = ? AND token_hash = ?
+        ORDER BY filed_at DESC LIMIT 1`,
+        handle,
+        found.did,
+        found.token_hash,
+      ),
+    );
+    // It was replaced in this moment, under another password.
+    return content ? { ...content, nickname: found.nickname } : 'wrong token';
+  }
+
   // In small helpings, since everybody waits meanwhile.
   chores.every(10_000, async () =>
     giveBack(
@@ -124,11 +152,11 @@ export function createVaultCopies({ store: { query, alone }, allowances, chores,
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
-      const hasRoom = !isProven || (await allowances.hasRoom(did, blob.length));
+      const hasRoom = !isProven || allowances.hasRoom(did, blob.length);
       const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
-      if (isProven) await allowances.use(did, blob.length);
-      await giveBack(filed);
+      if (isProven) allowances.use(did, blob.length);
+      giveBack(filed);
       return 'filed';
     },
 
@@ -144,29 +172,18 @@ export function createVaultCopies({ store: { query, alone }, allowances, chores,
       return copy?.encrypted_blob;
     },
 
-    async fetch(handle: string, authToken: string, address: string): Promise<Fetched> {
-      if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
-      const [newest, ...replaced] = await copiesOf(handle, query);
-      if (!newest) return 'none';
-      // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
-      const others = replaced.filter((copy) => copy.did !== newest.did);
-      const found = [newest, ...others].find((copy) => matches(copy, authToken));
-      if (found) {
-        const content = await one(
-          query<{ encrypted_blob: string }>(
-            `SELECT encrypted_blob FROM vault_copies WHERE quor_id = ? AND did = ? AND token_hash = ?
-            ORDER BY filed_at DESC LIMIT 1`,
-            handle,
-            found.did,
-            found.token_hash,
-          ),
-        );
-        if (content) return { ...content, nickname: found.nickname };
-      }
-      wrongFrom.add(address);
-      wrongFor.add(handle);
-      return 'wrong token';
-    },
+    /** In turn, or many tries would be judged before the first of them counts. */
+    fetch: (handle: string, authToken: string, address: string): Promise<Fetched> =>
+      inTurn(address, () =>
+        inTurn(handle, async () => {
+          if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
+          const fetched = await open(handle, authToken);
+          if (fetched !== 'wrong token') return fetched;
+          countWrong(handle, address);
+          siblings.tell('wrong token', JSON.stringify([handle, address]));
+          return fetched;
+        }),
+      ),
   };
 }
 export type VaultCopies = ReturnType<typeof createVaultCopies>;

@@ -32,9 +32,16 @@ type Deps = { store: Pick<Store, 'query' | 'alone'>; now(): number };
 export function createPostgresFiles({ store: { query, alone }, now }: Deps): Files & { sweep(): Promise<unknown> } {
   async function* read(id: string, size: number) {
     for (let n = 0; n * PIECE_BYTES < size; n++) {
-      const piece = await one(query<{ bytes: Buffer }>('SELECT bytes FROM pieces WHERE content = ? AND n = ?', id, n));
+      // In its own form bytes cost the driver twice the time.
+      const piece = await one(
+        query<{ text: string }>(
+          "SELECT encode(bytes, 'base64') AS text FROM pieces WHERE content = ? AND n = ?",
+          id,
+          n,
+        ),
+      );
       if (!piece) throw new Error('the file was removed while somebody read it');
-      yield piece.bytes;
+      yield Buffer.from(piece.text, 'base64');
     }
   }
 

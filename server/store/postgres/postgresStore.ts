@@ -4,7 +4,7 @@
  */
 import pg from 'pg';
 import { createQueues } from '../queues';
-import type { Query, Store, Value } from '../store';
+import { plain, type Query, type Store } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
@@ -25,6 +25,8 @@ const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
+/** What is under way when everything ends may take so long. */
+const FAREWELL_MS = 3_000;
 const DEADLOCK = '40P01';
 const BIGINT = 20;
 const NUMERIC = 1700;
@@ -53,10 +55,6 @@ export function translate(sql: string): string {
     .replace(/json_each\(\?\)/g, 'json_array_elements_text(?::json) AS each(value)')
     .replace(/\?/g, () => `$${++n}`);
 }
-
-/** No text in this database has a NUL, and no honest one of ours either. */
-const plain = (value: Value): Value =>
-  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
 
 /**
  * All that is asked here all day is looked up by its key. The planner would now and then read a whole table instead, since it knows
@@ -100,13 +98,27 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   const statements = new Map<string, { name: string; text: string }>();
   let isClosed = false;
 
+  let running = 0;
+
   async function patiently<T>(run: () => Promise<T>): Promise<T> {
+    running++;
+    try {
+      return await tryOn(run);
+    } finally {
+      running--;
+    }
+  }
+
+  async function tryOn<T>(run: () => Promise<T>): Promise<T> {
     const startedAt = performance.now();
     for (;;) {
+      // Whoever still asks when all is over gets no answer, so that nothing goes on from it.
+      if (isClosed) return new Promise(() => {});
       try {
         return await run();
       } catch (error) {
-        if (isClosed || performance.now() - startedAt > PATIENCE_MS) throw error;
+        if (isClosed) continue;
+        if (performance.now() - startedAt > PATIENCE_MS) throw error;
         if ((error as { code?: string }).code === DEADLOCK) continue;
         if (!isAway(error)) throw error;
         report('the database cannot be reached', error);
@@ -186,8 +198,15 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     },
     async close() {
       if (isClosed) return;
+      const until = performance.now() + FAREWELL_MS;
+      const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
+      while (running && performance.now() < until) await pause();
       isClosed = true;
-      await pool.end();
+      let isEnded = false;
+      pool.end().finally(() => {
+        isEnded = true;
+      });
+      while (!isEnded && performance.now() < until) await pause();
     },
   };
 }

@@ -1,0 +1,31 @@
+import { expect, inject, onTestFinished, test } from 'vitest';
+import { createDatabase } from '../../testing/postgres';
+import { createPostgresFiles } from './postgresFiles';
+import { openPostgres } from './postgresStore';
+
+test('what a gateway that ended left half written is swept away, and nothing else', async () => {
+  const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
+  onTestFinished(store.close);
+  let hours = 0;
+  const files = createPostgresFiles({ store, now: () => hours * 3_600_000 });
+  const piecesLeft = async () => (await store.query('SELECT 1 FROM pieces')).length;
+  let goOn = () => {};
+  async function* slowly() {
+    yield Buffer.alloc(3_000_000);
+    await new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    yield Buffer.alloc(3_000_000);
+  }
+  await files.write([Buffer.from('whole')], () => 'a/1');
+  const unfinished = files.write(slowly(), () => 'a/2');
+  await expect.poll(piecesLeft).toBe(3);
+  await files.sweep();
+  expect(await piecesLeft()).toBe(3);
+  hours = 2;
+  await files.sweep();
+  expect(await piecesLeft()).toBe(1);
+  goOn();
+  await expect(unfinished).rejects.toThrow();
+  expect([await piecesLeft(), await files.list('a')]).toEqual([1, ['1']]);
+});

@@ -1,0 +1,54 @@
+/** Everything a gateway keeps that stands alone: SQLite and files in its data folder. */
+import { join } from 'node:path';
+import { createDisk } from '../../disk';
+import { createMailbox } from '../../mail/mailbox';
+import { noSiblings } from '../../siblings';
+import type { Database, DatabaseDeps } from '../database';
+import { createDiskFiles } from '../diskFiles';
+import { openSqlite, storeIn } from './sqliteStore';
+
+/** So long at most, delivered mail can still be read on the disk. */
+const JOURNAL_MS = 600_000;
+
+/** `onLost`: what was written last could not be kept, and whatever stands in memory may be wrong. */
+type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
+
+export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
+  const { settings, chores, sockets, report } = deps;
+  const { dataDir } = settings;
+  let forgetMail = () => {};
+  const sqlite = openSqlite({
+    path: join(dataDir, 'gateway.db'),
+    durable,
+    onLost(error) {
+      // Still starting: that fails, and says why.
+      if (!sockets()) throw error;
+      report('changes could not be written', error);
+      forgetMail();
+      onLost();
+    },
+  });
+  const store = storeIn(sqlite);
+
+  return {
+    store,
+    siblings: noSiblings(store),
+    files: createDiskFiles(dataDir, durable),
+    clockAheadMs: 0,
+    openDisk(allowances) {
+      const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
+      chores.every(JOURNAL_MS, () => {
+        // On a full disk the journal's own room is the last there is.
+        if (disk.hasRoomFor('files')) sqlite.clearJournal();
+      });
+      return disk;
+    },
+    openMailbox(mailboxDeps) {
+      const mailbox = createMailbox({ ...mailboxDeps, sqlite });
+      forgetMail = mailbox.reload;
+      return mailbox;
+    },
+    whenWritten: sqlite.afterCommit,
+    close: async () => sqlite.close(),
+  };
+}
