@@ -9,7 +9,7 @@ import type { Disk } from '../../disk';
 import type { Settings } from '../../settings';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
-import type { Postgres } from '../../store/postgres/postgresStore';
+import { isAway, type Postgres } from '../../store/postgres/postgresStore';
 import { deliveryId, type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling } from './carefulFiling';
@@ -123,6 +123,8 @@ export async function createFiling(deps: FilingDeps) {
       tellOthers(news);
       batch.forEach((filing, i) => void filing.resolve(results[i]!));
     } catch (error) {
+      // Nobody is refused because of that.
+      if (isAway(error)) return fileAll(batch);
       // One of them may be what the database cannot take.
       if (batch.length === 1) batch[0]!.reject(error);
       else for (const filing of batch) await fileAll([filing]);

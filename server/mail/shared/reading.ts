@@ -38,7 +38,12 @@ export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
         const chosen = new Set(ready);
         waiting = waiting.filter((one) => !chosen.has(one));
         current = readAll(ready);
-        await current;
+        try {
+          await current;
+        } catch (error) {
+          waiting.push(...ready);
+          throw error;
+        }
       }
     },
     (error) => report('mail could not be read', error),

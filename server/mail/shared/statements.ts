@@ -6,7 +6,9 @@ export const listOf = (values: readonly (string | number)[]) => `{${values.join(
 /** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
 export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
-/** Runs `work` whenever there is something to do, and once at a time. */
+const PAUSE_MS = 1_000;
+
+/** Runs `work` whenever there is something to do, and once at a time. When it fails it runs again a little later. */
 export function createLoop(work: () => Promise<void>, report: (error: unknown) => void) {
   let isRunning = false;
   let isAsked = false;
@@ -18,7 +20,13 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
     await new Promise(setImmediate);
     while (isAsked) {
       isAsked = false;
-      await work().catch(report);
+      try {
+        await work();
+      } catch (error) {
+        report(error);
+        isAsked = true;
+        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      }
     }
     isRunning = false;
   };
