@@ -31,6 +31,8 @@ export type Outcome = {
 
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
+/** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
+const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
 
 type Piece = { from: number; length: number };
@@ -39,7 +41,9 @@ type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Pi
 
 /** Whose box is not nearly empty is passed over, and not in the answer. */
 const FILE = `
-  WITH box AS (
+  WITH others AS MATERIALIZED (
+    SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
+  ), box AS (
     INSERT INTO people AS p (did, last, count, bytes, quiet)
     SELECT did, count, count, bytes, quiet
     FROM unnest(CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[])) AS given (did, count, bytes, quiet)
@@ -48,10 +52,10 @@ const FILE = `
       quiet = p.quiet + excluded.quiet
     WHERE p.count + excluded.count <= CASE WHEN p.places <> '' THEN CAST(? AS int) ELSE CAST(? AS int) END
       AND p.bytes + excluded.bytes <= ?
-    RETURNING did, last, places, (SELECT count(*) FROM gateways WHERE strpos(places, name) > 0 AND name <> ?) AS others
+    RETURNING did, last, places, coalesce(places ~ (SELECT names FROM others), false) AS is_elsewhere
   ), numbered AS MATERIALIZED (
     SELECT jsonb_object_agg(did, last - CAST(CAST(? AS jsonb) ->> did AS BIGINT)) AS before,
-      jsonb_object_agg(did, others > 0 OR CAST(? AS jsonb) ->> did IS NOT NULL) AS is_there
+      jsonb_object_agg(did, is_elsewhere OR CAST(? AS jsonb) ->> did IS NOT NULL) AS is_there
     FROM box
   ), filed AS (
     INSERT INTO mail (recipient, n, key, sender, accepted_at, expires_at, size, quiet, strange, letter, envelope, wake)
@@ -158,9 +162,8 @@ export async function createFiling(deps: FilingDeps) {
 
   /** Undefined when the rules have to be asked. It is all filed or, for those who are not named in `news`, nothing. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome | undefined> {
-    const most = Math.floor(settings.mailboxCount * STRANGE_SHARE) - 1;
-    // Whoever never was here has little room.
-    const mostForUnknown = Math.min(most, MOST_FOR_UNKNOWN - 1);
+    const most = Math.floor(Math.min(MOST_FOR_UNKNOWN, settings.mailboxCount * STRANGE_SHARE)) - 1;
+    const mostThere = Math.floor(settings.mailboxCount * SHARE_OF_READERS);
     const mostBytes = Math.floor(settings.mailboxBytes * STRANGE_SHARE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number }>();
     const mail: Row[] = [];
@@ -185,7 +188,7 @@ export async function createFiling(deps: FilingDeps) {
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        if (box.count > mostForUnknown || box.bytes > mostBytes) return undefined;
+        if (box.count > most || box.bytes > mostBytes) return undefined;
         mail.push({ filing, recipient, place: box.count, id, text, wake });
       }
     }
@@ -196,16 +199,16 @@ export async function createFiling(deps: FilingDeps) {
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
     const readers = column(({ recipient }) => recipient);
     const times = column(({ filing }) => filing.letter.acceptedAt);
-    const rows = await postgres.query<{ did: Did; last: number; places: string; others: number }>(
+    const rows = await postgres.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
       FILE,
+      own,
       listOf(people),
       box('count'),
       box('bytes'),
       box('quiet'),
+      mostThere,
       most,
-      mostForUnknown,
       mostBytes,
-      own,
       JSON.stringify(Object.fromEntries(people.map((did) => [did, boxes.get(did)!.count]))),
       JSON.stringify(Object.fromEntries(people.flatMap((did) => (sockets().isOnline(did) ? [[did, 1]] : [])))),
       texts.all(),
@@ -242,7 +245,7 @@ export async function createFiling(deps: FilingDeps) {
         const box = filed.get(recipient);
         if (!box) continue;
         const n = box.last - boxes.get(recipient)!.count + place;
-        const where = sockets().isOnline(recipient) ? 'here' : box.others ? 'elsewhere' : 'away';
+        const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
         ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
       if (ours.length) allowances.use(sender, letter.envelope.length + ours.length * ROOM_PER_READER);
