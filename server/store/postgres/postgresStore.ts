@@ -10,9 +10,9 @@ import { schema } from './schema';
 export type Postgres = Store & {
   /**
    * Statements that hold together. Where two get in each other's way, or after a lost connection, `work` runs again from its
-   * beginning. `lazy`: nobody waits for the disk, and what a crash of the database loses does no harm.
+   * beginning.
    */
-  transaction<T>(work: (query: Query) => Promise<T>, options?: { lazy?: boolean }): Promise<T>;
+  transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(): Promise<number>;
   close(): Promise<void>;
@@ -144,14 +144,14 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     };
   const queryPool = queryOn(pool);
 
-  async function inTransaction<T>(work: (query: Query) => Promise<T>, isLazy = false): Promise<T> {
+  async function inTransaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
     const client = await pool.connect();
     // Without a listener a connection that breaks would end the process. The query at hand fails, too.
     const ignore = () => {};
     client.on('error', ignore);
     let problem: unknown;
     try {
-      await client.query(isLazy ? 'BEGIN; SET LOCAL synchronous_commit = off' : 'BEGIN');
+      await client.query('BEGIN');
       const result = await work(queryOn(client));
       await client.query('COMMIT');
       return result;
@@ -193,7 +193,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   return {
     query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
     alone,
-    transaction: (work, { lazy } = {}) => patiently(() => inTransaction(work, lazy)),
+    transaction: (work) => patiently(() => inTransaction(work)),
     committed: async () => {},
     async clockAheadMs() {
       const askedAt = Date.now();
