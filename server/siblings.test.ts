@@ -4,6 +4,7 @@ import type { Did } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import type { Gateway } from './gateway';
 import { commit, founding } from './testing/groupCommits';
+import { createDatabase, startPostgres } from './testing/postgres';
 import { runSiblings } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
@@ -102,6 +103,33 @@ together('friends see each other come and go on any gateway, also when that one 
   await gateways[0]!.stop();
   await eve.next('PEER_OFFLINE', ({ did }) => did === bob.did);
   expect(await list(eve)).toEqual([]);
+});
+
+together('a crash of the database hides no friend, and each change of a group comes once all the same', async () => {
+  const postgres = (await startPostgres())!;
+  onTestFinished(postgres.stop);
+  const gateways = await runSiblings(2, { databaseUrl: await createDatabase(postgres.url) });
+  const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
+  const dids = people.map(({ did }) => did);
+  const ferns = groupIdOf(dids[0]!, 'r');
+  await commit(people[0]!, ferns, founding(dids));
+  for (const one of people) show(one, dids);
+  for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
+
+  await postgres.end('SIGQUIT');
+  for (const one of people) await commit(one, ferns, { kind: 'rename', name: one.did });
+  expect(await Promise.all(people.map(list))).toEqual([[dids[1]], [dids[0]]]);
+  await postgres.start();
+  for (const one of people) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
+  // Who comes now is seen by those who were there before.
+  const late = await connectTestClient(gateways[1]!.origin);
+  show(late, dids);
+  for (const one of people) show(one, [...dids, late.did]);
+  for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(2);
+  for (const { events } of people) {
+    expect(events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data.seq] : []))).toEqual([1, 2, 3]);
+    expect(events.some(({ event }) => event === 'PEER_OFFLINE')).toBe(false);
+  }
 });
 
 together('who guesses a password has no more tries for having more gateways', async () => {
