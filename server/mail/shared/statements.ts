@@ -3,8 +3,7 @@
 /** One list for each column, as PostgreSQL writes them: for texts without quotes and blanks, and for numbers. */
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
 
-/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
-export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
+export { LAZILY } from '../../store/postgres/postgresStore';
 
 /** Runs `work` whenever there is something to do, and once at a time. */
 export function createLoop(work: () => Promise<void>, report: (error: unknown) => void) {

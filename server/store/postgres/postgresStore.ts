@@ -80,6 +80,9 @@ const ENDS = [
   'tcp_keepalives_count=3',
 ];
 
+/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
+export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
+
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,
@@ -179,9 +182,12 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     const [known] = await query<{ steps: number }>('SELECT steps FROM version');
     if (!known) await query('INSERT INTO version VALUES (0)');
     const steps = known?.steps ?? 0;
-    if (steps > schema.length) throw new Error('The database belongs to a newer version of the gateway');
+    if (steps > schema.length) throw new Error('it belongs to a newer version of the gateway');
     for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
     await query('UPDATE version SET steps = ?', schema.length);
+  }).catch(async (error) => {
+    await pool.end();
+    throw new Error(`The database of HALVEX_DATABASE cannot be used: ${error.message || error.code}`);
   });
 
   return {
