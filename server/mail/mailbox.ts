@@ -1,6 +1,6 @@
 /**
  * What waits for people, and what was delivered but not yet saved by them. New mail is held back until the next commit:
- * a delivery that is settled by then never touches the disk. Several gateways share the other one, `sharedMailbox`.
+ * a delivery that is settled by then never touches the disk. Several gateways share the other one, `shared/sharedMailbox`.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Call } from '../alerts';
@@ -73,12 +73,12 @@ export type Mailbox = {
   };
 };
 
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 /** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
-const ROOM_PER_READER = 200;
+export const ROOM_PER_READER = 200;
 const MOST_BOXES = 50_000;
 
 /**

@@ -33,7 +33,9 @@ export type MailFacts = {
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
 export const FILE_PIECE_BYTES = 32_768;
 /** For somebody who never was here: perhaps a friend who signed up without a network, more often nobody at all. */
-const MOST_FOR_UNKNOWN = 200;
+export const MOST_FOR_UNKNOWN = 200;
+/** Until so much of a box is taken, nobody asks whose letters these are. */
+export const STRANGE_SHARE = 0.05;
 const SEARCH_PAUSE_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
@@ -138,7 +140,7 @@ export function createMailboxRoom({ facts, settings, now, remove, writeHeld }: D
 
     /** Only asked while many letters wait, which spares nearly all of them the question: whoever fills a mailbox is found. */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, 0.05) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, STRANGE_SHARE) && !isFriend(sender, recipient),
 
     /** Answers how many letters had to go. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {

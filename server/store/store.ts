@@ -6,6 +6,11 @@
  * text: compare numbers by `CAST(value AS BIGINT)`); `ON CONFLICT` instead of `OR REPLACE` and `OR IGNORE`; no `rowid`.
  */
 export type Value = string | number | null | Uint8Array;
+
+/** No text has a NUL, nor has any honest one: PostgreSQL takes none, and Node 22 reads SQLite's texts only up to there. */
+export const plain = (value: Value): Value =>
+  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
+
 export type Query = <Row = unknown>(sql: string, ...values: Value[]) => Promise<Row[]>;
 
 export type Store = {

@@ -1,39 +1,16 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
-import { stubPage } from '../device/testing/stubPage';
-import { keepQuiet } from '../gateway/testing/quiet';
+import { expect, test, vi } from 'vitest';
 import { encodeReactionControl, encodeRecallControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
-import { startTestUser, type TestUser } from './testing/testUser';
+import { testPeople } from './testing/testPeople';
+import type { TestUser } from './testing/testUser';
 
-keepQuiet();
 // Real cryptography on a busy machine takes its time.
 vi.setConfig({ testTimeout: 60_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 
-let gateway: Gateway;
-let users: TestUser[] = [];
-
-beforeEach(async () => {
-  gateway = await startGateway({ recordFrames: true });
-  stubPage(gateway.origin);
-  vi.stubGlobal('document', new EventTarget());
-});
-afterEach(async () => {
-  for (const user of users) user.close();
-  users = [];
-  await gateway.stop();
-  vi.unstubAllGlobals();
-});
-
-async function start(name: string, options: Partial<Parameters<typeof startTestUser>[0]> = {}) {
-  const user = await startTestUser({ name, origin: gateway.origin, ...options });
-  users.push(user);
-  await user.connect();
-  return user;
-}
+const { gateway, start } = testPeople();
 
 /** What the sheet for adding friends does. */
 async function ask(from: TestUser, to: TestUser) {
@@ -79,12 +56,12 @@ test('a text to a friend whose thread is open ends as read, and the gateway neve
 
   await eventually(() => expect(ann.thread(bob.did).at(-1)?.status).toBe('read'));
   expect(bodies(bob, ann)).toEqual([secret]);
-  expect(JSON.stringify(gateway.frames)).not.toContain(secret);
+  expect(JSON.stringify(gateway().frames)).not.toContain(secret);
 });
 
 test('sixty texts wait for ten minutes, the last unsent: all come in order under their ids', async () => {
-  const disk = (await start('Bob')).disk;
-  const [bob, ann] = [users[0]!, await start('Ann')];
+  const [bob, ann] = [await start('Bob'), await start('Ann')];
+  const { disk } = bob;
   await befriend(ann, bob);
   await eventually(() => expect(bob.store.get().contacts).toHaveLength(1));
   await bob.services.stateSaver.save();
@@ -96,7 +73,7 @@ test('sixty texts wait for ten minutes, the last unsent: all come in order under
   await ann.services.sendControl(bob.did, encodeRecallControl(ids.at(-1)!));
 
   const tenMinutes = 600_000;
-  gateway.advance(tenMinutes);
+  gateway().advance(tenMinutes);
   const back = await start('Bob', { disk, now: () => Date.now() + tenMinutes });
   await eventually(() => expect(back.thread(ann.did).at(-1)?.recalled).toBe(true));
 
@@ -115,7 +92,7 @@ test('a page closed at any moment while messages arrive loses none and doubles n
   const sent: string[] = [];
   const shown = (count: number) => () => expect(bodies(bob, ann).length).toBeGreaterThanOrEqual(count);
   const reported = () =>
-    expect(gateway.frames.findLast(({ did, data }) => did === bob.did && data.saved)?.data.saved).not.toEqual([]);
+    expect(gateway().frames.findLast(({ did, data }) => did === bob.did && data.saved)?.data.saved).not.toEqual([]);
   const moments = [() => {}, () => shown(sent.length - 2)(), () => shown(sent.length)(), reported];
   for (const reachMoment of [...moments, ...moments]) {
     for (const part of ['a', 'b', 'c']) {
@@ -154,7 +131,7 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
   phone.store.set('contacts', laptop.store.get().contacts);
   const sentBy = (user: TestUser, device: TestUser) => expect(bodies(device, user));
   const framesOf = (kind: string) =>
-    gateway.frames.filter(
+    gateway().frames.filter(
       ({ did, action, data }) =>
         did === laptop.did && (action === kind || (data.envelope as { type?: string } | undefined)?.type === kind),
     ).length;
@@ -175,7 +152,7 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
   await phone.services.stateSaver.save();
   phone.close();
   const bundles = framesOf('PublishBundle');
-  gateway.cut(laptop.did);
+  gateway().cut(laptop.did);
   await eventually(() => expect(laptop.services.session!.gateway.isReady()).toBe(false));
   await eventually(() => expect(laptop.services.session!.gateway.isReady()).toBe(true));
   await ben.services.messageSender.send(laptop.did, { body: 'copper kettle' });

@@ -4,7 +4,7 @@
  */
 import pg from 'pg';
 import { createQueues } from '../queues';
-import type { Query, Store, Value } from '../store';
+import { plain, type Query, type Store } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
@@ -57,10 +57,6 @@ export function translate(sql: string): string {
     .replace(/json_each\(\?\)/g, 'json_array_elements_text(?::json) AS each(value)')
     .replace(/\?/g, () => `$${++n}`);
 }
-
-/** No text in this database has a NUL, and no honest one of ours either. */
-const plain = (value: Value): Value =>
-  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
 
 /**
  * All that is asked here all day is looked up by its key. The planner would now and then read a whole table instead, since it knows

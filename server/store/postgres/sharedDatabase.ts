@@ -1,6 +1,6 @@
 /** Where several gateways keep what belongs to all of them, and hear of each other. */
 import { unseenDisk } from '../../disk';
-import { createSharedMailbox } from '../../mail/sharedMailbox';
+import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
 import type { Database, DatabaseDeps } from '../database';
 import { createPostgresFiles } from './postgresFiles';
 import { joinSiblings } from './postgresSiblings';

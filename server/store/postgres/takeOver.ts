@@ -7,7 +7,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { openDatabaseFile } from '../sqlite/databaseFile';
 import type { Database } from '../sqlite/sqlite';
-import { one, type Query } from '../store';
+import { one, plain, type Query } from '../store';
 import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
 import { mailRows } from './takeOverMail';
@@ -49,10 +49,7 @@ export async function copyRows(query: Query, table: string, rows: Iterable<unkno
     size = 0;
   }
   for (const row of rows) {
-    // No text there has a NUL.
-    const text = JSON.stringify(row, (_, value) =>
-      typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value,
-    );
+    const text = JSON.stringify(row, (_, value) => plain(value));
     waiting.push(text);
     size += text.length;
     if (size > MOST_BYTES || waiting.length >= MOST_ROWS) await write();

@@ -13,7 +13,7 @@ import { runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
 import { schema } from './schema';
 import { openDatabase } from './sqlite';
-import { openSqlite } from './sqliteStore';
+import { openSqlite, storeIn } from './sqliteStore';
 
 function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => void = () => {}) {
   const sqlite = openSqlite({
@@ -266,6 +266,14 @@ test('on a full disk people who are there still reach each other, and the others
   expect(await ann.receipt()).toBeUndefined();
   bob.send({ action: 'PublishBundle', data: { bundle: { identity_key: bob.identity.identityKey } } });
   expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
+});
+
+test('no text ends early, whatever somebody puts into it', async () => {
+  const { sqlite, close } = openMailbox(':memory:');
+  const { query } = storeIn(sqlite);
+  await query('INSERT INTO secrets VALUES (?, ?)', 'name', 'be\0hind');
+  expect(await query('SELECT value FROM secrets')).toEqual([{ value: 'be\ufffdhind' }]);
+  close();
 });
 
 test('an emptied database is no new gateway', async () => {

@@ -5,7 +5,7 @@
  */
 
 import { createQueues } from '../queues';
-import type { Query, Store, Value } from '../store';
+import { plain, type Query, type Store, type Value } from '../store';
 import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';
 
@@ -194,7 +194,7 @@ export function storeIn({ read, write, take, committed }: Sqlite): Store {
       run = prepare(sql);
       statements.set(sql, run);
     }
-    return (run(...values) ?? []) as never;
+    return (run(...values.map(plain)) ?? []) as never;
   };
   return {
     query,

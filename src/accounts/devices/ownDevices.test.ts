@@ -1,33 +1,18 @@
 /** Two devices of one account at a real gateway: each holds a session with its own DID. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../../server/gateway';
-import { stubPage } from '../../device/testing/stubPage';
-import { keepQuiet } from '../../gateway/testing/quiet';
+import { expect, test, vi } from 'vitest';
 import { BEA, CAL } from '../../messaging/testing/fixtures';
-import { startTestUser, type TestUser } from '../../messaging/testing/testUser';
+import { testPeople } from '../../messaging/testing/testPeople';
+import type { TestUser } from '../../messaging/testing/testUser';
 import { createDeviceServices } from './deviceServices';
 import { SELF_SYNC_PREFIX } from './selfSync';
 
-keepQuiet();
 vi.setConfig({ testTimeout: 60_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 
-let gateway: Gateway;
-const users: TestUser[] = [];
-beforeEach(async () => {
-  gateway = await startGateway();
-  stubPage(gateway.origin);
-  vi.stubGlobal('document', new EventTarget());
-});
-afterEach(async () => {
-  for (const user of users.splice(0)) user.close();
-  await gateway.stop();
-  vi.unstubAllGlobals();
-});
+const { open } = testPeople();
 
 async function start(seedHex?: string): Promise<TestUser> {
-  const user = await startTestUser({ name: 'Ann', origin: gateway.origin, seedHex });
-  users.push(user);
+  const user = await open('Ann', { seedHex });
   const { store, services } = user;
   Object.assign(services, createDeviceServices({ store, services, now: Date.now }));
   services.features.inbound = { ...services.features.inbound, ownDevices: services.inboundSelfSync };

@@ -1,49 +1,30 @@
 /** People who use groups, with everything real but the page: crypto, gateway and stores. Call `peopleInGroups` once in a test file. */
-import { afterEach, beforeEach, expect, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../../server/gateway';
-import { stubPage } from '../../device/testing/stubPage';
+import { expect, vi } from 'vitest';
 import type { Contact, Did, GroupId, GroupRecord } from '../../foundation/records';
-import { keepQuiet } from '../../gateway/testing/quiet';
 import { findGroup } from '../../messaging/contactList';
 import { person } from '../../messaging/testing/fixtures';
-import { startTestUser, type TestUser } from '../../messaging/testing/testUser';
+import { type TestUserOptions, testPeople } from '../../messaging/testing/testPeople';
+import type { TestUser } from '../../messaging/testing/testUser';
 import { decodeEnvelope } from '../../protocol/messageEnvelope';
 
-type Options = Partial<Parameters<typeof startTestUser>[0]> & { contacts?: readonly Contact[] };
+type Options = TestUserOptions & { contacts?: readonly Contact[] };
 
 export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
 
 export function peopleInGroups() {
-  keepQuiet();
   vi.setConfig({ testTimeout: 240_000 });
-  let gateway: Gateway;
-  let users: TestUser[] = [];
-  beforeEach(async () => {
-    // All of them have one address.
-    gateway = await startGateway({ recordFrames: true, lookupsPerMinute: 100_000 });
-    stubPage(gateway.origin);
-    vi.stubGlobal('document', new EventTarget());
-  });
-  function endAll() {
-    for (const user of users) user.close();
-    users = [];
-  }
-  afterEach(async () => {
-    endAll();
-    await gateway.stop();
-    vi.unstubAllGlobals();
-  });
+  // All of them have one address.
+  const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000 });
 
   /** `contacts`: what the account's copy brings to a new device. */
   async function start(name: string, { contacts, ...options }: Options = {}): Promise<TestUser> {
-    const user = await startTestUser({ name, origin: gateway.origin, ...options });
+    const user = await open(name, options);
     if (contacts) user.store.set('contacts', contacts);
-    users.push(user);
     return user;
   }
 
   return {
-    gateway: () => gateway,
+    gateway,
     start,
     endAll,
 

@@ -265,6 +265,31 @@ test('everything goes with its message, at both ends', async () => {
   expect(wire.chunksTo(ME).length).toBe(before);
 });
 
+test('whoever offers a file sees that nobody fetches it any more, be it paused for long or deleted', async () => {
+  const { me, bea, manifest, wire } = await offered();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;
+  const patience = { interval: 1, timeout: 60_000 };
+  const fetched = () => bea.store.get().offeredFiles[manifest.fileId]?.fetched;
+  const isFetched = (share: number) =>
+    vi.waitFor(async () => expect([fetched(), await storedOf(manifest)]).toEqual([{ [ME]: share }, 20]), patience);
+  me.receive(manifest, BEA);
+  await isFetched(16 / 40);
+  me.transfers.pauseTransfer(manifest.fileId);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(fetched()).toEqual({ [ME]: 16 / 40 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(fetched()).toEqual({});
+
+  me.receive(manifest, BEA);
+  await isFetched(20 / 40);
+  const gone = me.store.get().conversations[BEA]!;
+  me.store.set('conversations', {});
+  me.transfers.forget(gone);
+  await vi.waitFor(() => expect(fetched()).toEqual({}), patience);
+});
+
 test('a file that was changed since stops at both ends, and has to be offered again', async () => {
   const { me, bea, manifest } = await offered();
   const slice = vi.spyOn(File.prototype, 'slice').mockImplementation(() => {

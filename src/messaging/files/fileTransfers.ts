@@ -35,6 +35,8 @@ import { createPacketSender } from './packetSender';
 import { isInThread, type OfferedFile, type TransferProgress } from './transferProgress';
 
 const CHANNEL_NAME = 'halvex-file-transfers-v1';
+/** Whoever asks for nothing for so long fetches it no longer: a closed app, for one, sends no word. */
+const FETCHING_MS = 120_000;
 
 /** What the tabs of one person say to each other. */
 type Post =
@@ -46,7 +48,7 @@ type Post =
   | { type: 'opened' }
   /** From the leading one. */
   | { type: 'progress'; progress: TransferProgress }
-  | { type: 'fetched'; fileId: string; did: Did; share: number }
+  | { type: 'fetched'; fileId: string; did: Did; share: number | null }
   /** To the leading one. */
   | { type: 'download'; manifest: FileManifest; peerDid: Did }
   | { type: 'pause'; fileId: string };
@@ -88,10 +90,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       withdraw(fileId);
       post({ type: 'lost', fileId });
     },
-    fetched(did, fileId, share) {
-      noteFetched(did, fileId, share);
-      post({ type: 'fetched', did, fileId, share });
-    },
+    fetched: tellFetched,
   });
   const downloads = createFileDownloads({
     ...{ store: fileStore, worker, sender, hasRoomFor, now },
@@ -111,9 +110,26 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       offered.dids.length ? { ...others, [fileId]: offered } : others,
     );
 
-  function noteFetched(did: Did, fileId: string, share: number) {
+  const fetchEnds = new Map<string, ReturnType<typeof setTimeout>>();
+
+  /** Null once they have stopped. */
+  function noteFetched(did: Did, fileId: string, share: number | null) {
+    const key = `${fileId} ${did}`;
+    clearTimeout(fetchEnds.get(key));
     const offered = store.get().offeredFiles[fileId];
-    if (offered) setOffered(fileId, { ...offered, fetched: { ...offered.fetched, [did]: share } });
+    if (!offered) return;
+    const { [did]: _, ...others } = offered.fetched;
+    setOffered(fileId, { ...offered, fetched: share === null ? others : { ...others, [did]: share } });
+    if (share !== null && share < 1)
+      fetchEnds.set(
+        key,
+        setTimeout(() => noteFetched(did, fileId, null), FETCHING_MS),
+      );
+  }
+
+  function tellFetched(did: Did, fileId: string, share: number | null) {
+    noteFetched(did, fileId, share);
+    post({ type: 'fetched', did, fileId, share });
   }
 
   function withdraw(fileId: string) {
@@ -126,10 +142,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     const known = store.get().offeredFiles[fileId] ?? NOT_OFFERED;
     // What was chosen last is where the user has it now.
     if (source.manifest.createdAt > (sources.get(fileId)?.manifest.createdAt ?? 0)) sources.add(source);
-    setOffered(fileId, {
-      dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))],
-      fetched: { ...fetched, ...known.fetched },
-    });
+    setOffered(fileId, { ...known, dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))] });
+    for (const [did, share] of Object.entries(fetched)) if (!(did in known.fetched)) noteFetched(did, fileId, share);
   }
 
   const isOfferedTo = (did: Did, fileId: string) =>
@@ -237,6 +251,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       else if (type === 'TRANSFER_ABORT') {
         downloads.takeAbort(did, fileId);
         sources.stop(did, fileId);
+        tellFetched(did, fileId, null);
       } else if (sources.get(fileId) && isOfferedTo(did, fileId)) sources.serve(did, fileId, payload.requestedIndices);
       else console.warn('[P2pFileTransfer] CHUNK_REQUEST for unregistered file:', fileId);
       return true;
@@ -290,6 +305,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
         for (const stop of [stopFollowing, stopWatching]) stop();
         downloads.leave();
         sources.clear();
+        for (const timer of fetchEnds.values()) clearTimeout(timer);
         store.set('fileTransfers', {});
         store.set('offeredFiles', {});
         current.close();

@@ -1,37 +1,21 @@
 /** Large files through a real gateway, where two devices find no direct way to each other. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../../server/gateway';
-import { stubPage } from '../../device/testing/stubPage';
+import { expect, test, vi } from 'vitest';
 import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
-import { keepQuiet } from '../../gateway/testing/quiet';
 import { createLine } from '../../gateway/testing/tabs';
 import type { FileManifest } from '../../protocol/fileOffer';
 import { messageContent } from '../../protocol/messageContent';
 import { person } from '../testing/fixtures';
-import { startTestUser, type TestUser } from '../testing/testUser';
+import { type TestUserOptions, testPeople } from '../testing/testPeople';
 import { createFileTransfers } from './fileTransfers';
 import { memoryFileStore } from './testing/memoryFileStore';
 import { hashFile, joinFile } from './wholeFile';
 
-keepQuiet();
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 120_000, interval: 20 });
 
-let gateway: Gateway;
-let users: TestUser[] = [];
-beforeEach(async () => {
-  gateway = await startGateway({ recordFrames: true });
-  stubPage(gateway.origin);
-});
-afterEach(async () => {
-  for (const user of users) user.close();
-  users = [];
-  await gateway.stop();
-  vi.unstubAllGlobals();
-});
+const { gateway, open } = testPeople();
 
-async function start(name: string, origin = gateway.origin) {
-  const user = await startTestUser({ name, origin });
-  users.push(user);
+async function start(name: string, options?: TestUserOptions) {
+  const user = await open(name, options);
   const fileStore = memoryFileStore();
   const { store, services } = user;
   store.set('fileTransfers', {});
@@ -63,8 +47,8 @@ async function start(name: string, origin = gateway.origin) {
 }
 
 test('over a slow line each chunk leaves once, and a text that is written meanwhile passes them', async () => {
-  const line = await createLine(gateway.port);
-  const [ann, bob] = [await start('Ann', `http://127.0.0.1:${line.port}`), await start('Bob')];
+  const line = await createLine(gateway().port);
+  const [ann, bob] = [await start('Ann', { origin: `http://127.0.0.1:${line.port}` }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   const bytes: Bytes = Uint8Array.from({ length: 18 * 65_536 }, (_, i) => i % 251);
@@ -84,7 +68,7 @@ test('over a slow line each chunk leaves once, and a text that is written meanwh
   expect(progress()!.currentChunk - before).toBeLessThan(8);
   await eventually(() => expect(progress()?.status).toBe('completed'));
   expect(await sha256HexAsync(new Uint8Array(await bob.joined[0]!.arrayBuffer()))).toBe(await sha256HexAsync(bytes));
-  const chunks = gateway.frames.filter(
+  const chunks = gateway().frames.filter(
     ({ action, data }) => action === 'Relay' && JSON.stringify(data).length > 65_536,
   );
   expect(chunks).toHaveLength(18);

@@ -1,40 +1,17 @@
 /** Files between two people with everything real but the page: crypto, gateway, stores. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../../server/gateway';
-import { stubPage } from '../../device/testing/stubPage';
+import { expect, test, vi } from 'vitest';
 import { randomBytes, sha256Hex } from '../../foundation/bytes';
 import type { GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { keepQuiet } from '../../gateway/testing/quiet';
 import { messageContent } from '../../protocol/messageContent';
 import { BEA, GROUP, person } from '../testing/fixtures';
-import { startTestUser, type TestUser } from '../testing/testUser';
+import { testPeople } from '../testing/testPeople';
+import type { TestUser } from '../testing/testUser';
 
-keepQuiet();
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
-let gateway: Gateway;
-let users: TestUser[] = [];
-
-beforeEach(async () => {
-  gateway = await startGateway({ recordFrames: true });
-  stubPage(gateway.origin);
-  vi.stubGlobal('document', new EventTarget());
-});
-afterEach(async () => {
-  for (const user of users) user.close();
-  users = [];
-  await gateway.stop();
-  vi.unstubAllGlobals();
-});
-
-async function start(name: string, options: Partial<Parameters<typeof startTestUser>[0]> = {}) {
-  const user = await startTestUser({ name, origin: gateway.origin, ...options });
-  users.push(user);
-  await user.connect();
-  return user;
-}
+const { gateway, start } = testPeople();
 
 async function twoFriends(): Promise<[TestUser, TestUser]> {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
@@ -48,19 +25,19 @@ const CHUNK = 768_000;
 const bytesOfSize = (size: number) => randomBytes(size);
 const pdf = (bytes: Uint8Array<ArrayBuffer>, name = 'contract.pdf') =>
   new File([bytes], name, { type: 'application/pdf' });
-const uploads = () => gateway.frames.filter(({ action }) => action === 'PutBlob').length;
+const uploads = () => gateway().frames.filter(({ action }) => action === 'PutBlob').length;
 const rowOf = (user: TestUser, other: TestUser) => user.thread(other.did).at(-1);
 
 test('a file goes on where a lost line and a reload stopped it, and arrives whole', async () => {
   const [ann, bob] = await twoFriends();
   const bytes = bytesOfSize(5_000_000);
-  gateway.switches.blobAnswers = [{}, {}, {}, { delayMs: 600_000 }];
+  gateway().switches.blobAnswers = [{}, {}, {}, { delayMs: 600_000 }];
   void ann.services.attachments.send(bob.did, [pdf(bytes)]);
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
   // The answer that never comes is meant for this one, not for the first after the reload.
-  await eventually(() => expect([uploads(), gateway.switches.blobAnswers]).toEqual([4, []]));
+  await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
   const statuses = new Set<string | undefined>();
@@ -89,11 +66,11 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
 
 test('ten lost lines during one upload cost nothing', async () => {
   const [ann, bob] = await twoFriends();
-  gateway.switches.blobAnswers = Array.from({ length: 10 }, () => ({ delayMs: 600_000 }));
+  gateway().switches.blobAnswers = Array.from({ length: 10 }, () => ({ delayMs: 600_000 }));
   void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK))]);
   for (let i = 1; i <= 10; i++) {
     await eventually(() => expect(uploads()).toBe(i));
-    gateway.cut(ann.did);
+    gateway().cut(ann.did);
   }
   await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.cids).toHaveLength(2));
 });
@@ -106,7 +83,7 @@ test('what is unsent, deleted or blocked leaves no further chunk, and nobody hea
   ];
   for (const stop of ways) {
     const before = uploads();
-    gateway.switches.blobAnswers = [{}, { delayMs: 200 }];
+    gateway().switches.blobAnswers = [{}, { delayMs: 200 }];
     void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK))]);
     await eventually(() => expect(uploads()).toBe(before + 2));
     await stop(rowOf(ann, bob)!.id);
@@ -123,7 +100,7 @@ test('a file that the gateway refuses says why, keeps its bytes, and is sent aga
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [person(bob.did, 'Bob', { expireAfterSec: 30 })]);
   ann.store.set('activeContactDid', bob.did);
-  gateway.settings.blobQuotaBytes = CHUNK;
+  gateway().settings.blobQuotaBytes = CHUNK;
   await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK))]);
   await eventually(() => expect(rowOf(ann, bob)?.status).toBe('failed'));
   const failed = rowOf(ann, bob)!;
@@ -132,7 +109,7 @@ test('a file that the gateway refuses says why, keeps its bytes, and is sent aga
   // Nothing disappears before it was sent.
   expect(failed.expireAt).toBeUndefined();
 
-  gateway.settings.blobQuotaBytes = 10 * CHUNK;
+  gateway().settings.blobQuotaBytes = 10 * CHUNK;
   const sentAt = Date.now();
   await ann.services.messageSender.handleResend(failed);
   await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * CHUNK));

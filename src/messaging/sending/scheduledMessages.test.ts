@@ -1,40 +1,17 @@
 /** Texts that leave at a chosen time, with everything real but the page. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../../server/gateway';
-import { stubPage } from '../../device/testing/stubPage';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
-import { keepQuiet } from '../../gateway/testing/quiet';
 import { messageContent } from '../../protocol/messageContent';
 import { GROUP, person } from '../testing/fixtures';
-import { startTestUser, type TestUser } from '../testing/testUser';
+import { testPeople } from '../testing/testPeople';
+import type { TestUser } from '../testing/testUser';
 
-keepQuiet();
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
-let gateway: Gateway;
-let users: TestUser[] = [];
-
-beforeEach(async () => {
-  setLocale('en');
-  gateway = await startGateway();
-  stubPage(gateway.origin);
-  vi.stubGlobal('document', new EventTarget());
-});
-afterEach(async () => {
-  for (const user of users) user.close();
-  users = [];
-  await gateway.stop();
-  vi.unstubAllGlobals();
-});
-
-async function start(name: string, options: Partial<Parameters<typeof startTestUser>[0]> = {}) {
-  const user = await startTestUser({ name, origin: gateway.origin, ...options });
-  users.push(user);
-  await user.connect();
-  return user;
-}
+const { start } = testPeople();
+beforeEach(() => setLocale('en'));
 
 async function twoFriends(): Promise<[TestUser, TestUser]> {
   const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);

@@ -1,5 +1,5 @@
-import { FileArchive, File as FileIcon, Film, type LucideIcon, Music, Pause } from 'lucide-react';
-import { useState } from 'react';
+import { FileArchive, File as FileIcon, Film, type LucideIcon, Music } from 'lucide-react';
+import { type MouseEvent, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { chooseFile } from '../../foundation/chooseFile';
@@ -94,30 +94,55 @@ function Fetched({ offered, did }: { offered: OfferedFile; did: Did }) {
 
 type TransferProps = { manifest: FileManifest; peerDid: Did; progress: TransferProgress | undefined };
 
+/** One button from the first press to the last: it stays where it is, and so does the focus of whoever uses the keyboard. */
 function Transfer({ manifest, peerDid, progress }: TransferProps) {
   const t = useT();
   const { fileTransfers } = useServices();
+  const { isSaving, notSaved, save } = useSave(manifest);
   const { status, errorMessage } = progress ?? {};
-  if (progress && status === 'transferring')
-    return <Receiving progress={progress} onPause={() => fileTransfers.pauseTransfer(manifest.fileId)} />;
-  if (status === 'assembling')
-    return (
-      <span className={styles.working}>
-        <Spinner size={14} /> {t('p2pFile.assembling')}
-      </span>
-    );
-  if (status === 'completed') return <OpenButton manifest={manifest} />;
-  const why = status === 'paused' ? t('p2pFile.paused') : status === 'canceled' ? t('p2pFile.canceled') : errorMessage;
+  const problem =
+    status === 'paused' ? t('p2pFile.paused') : status === 'canceled' ? t('p2pFile.canceled') : errorMessage;
   return (
     <>
-      {why && (
-        <span className={styles.problem} data-error={status === 'error' || undefined} role="status">
-          {why}
+      {progress && status === 'transferring' && <Receiving progress={progress} />}
+      {(problem ?? notSaved) && (
+        <span className={styles.problem} data-error={!problem || status === 'error' || undefined} role="status">
+          {problem ?? notSaved}
         </span>
       )}
-      <CardButton label={t('p2pFile.receive')} onPress={() => fileTransfers.startOrResumeDownload(manifest, peerDid)} />
+      {status === 'transferring' ? (
+        <CardButton label={t('p2pFile.pause')} onPress={() => fileTransfers.pauseTransfer(manifest.fileId)} />
+      ) : status === 'assembling' ? (
+        <CardButton label={t('p2pFile.assembling')} isBusy />
+      ) : status === 'completed' ? (
+        <CardButton label={t('p2pFile.open')} isBusy={isSaving} onPress={save} />
+      ) : (
+        <CardButton
+          label={t('p2pFile.receive')}
+          onPress={() => fileTransfers.startOrResumeDownload(manifest, peerDid)}
+        />
+      )}
     </>
   );
+}
+
+function useSave(manifest: FileManifest) {
+  const { fileTransfers } = useServices();
+  const [isSaving, setSaving] = useState(false);
+  const [notSaved, setNotSaved] = useState<string>();
+
+  async function save() {
+    setSaving(true);
+    setNotSaved(undefined);
+    try {
+      await fileTransfers.save(manifest);
+    } catch (error) {
+      console.warn('Failed to assemble blob for save/open', error);
+      setNotSaved(errorMessageFor(error, 'p2pFile.damaged'));
+    }
+    setSaving(false);
+  }
+  return { isSaving, notSaved, save };
 }
 
 /** "3:05" */
@@ -129,9 +154,8 @@ const clockText = (seconds: number) => {
 };
 const rateText = (kbps: number) => (kbps > 1_024 ? `${(kbps / 1_024).toFixed(1)} MB/s` : `${kbps} KB/s`);
 
-function Receiving({ progress, onPause }: { progress: TransferProgress; onPause(): void }) {
+function Receiving({ progress: { percent, speedKbps, etaSeconds } }: { progress: TransferProgress }) {
   const t = useT();
-  const { percent, speedKbps, etaSeconds } = progress;
   return (
     <span className={styles.receiving}>
       <span className={styles.figures}>
@@ -144,48 +168,19 @@ function Receiving({ progress, onPause }: { progress: TransferProgress; onPause(
       <ProgressBar value={percent / 100} label={t('p2pFile.receiving')} />
       <span className={styles.working}>
         <Spinner size={14} /> {t('p2pFile.receiving')}
-        <button type="button" className={styles.pause} tabIndex={-1} aria-label={t('p2pFile.pause')} onClick={onPause}>
-          <Pause size={18} aria-hidden="true" />
-        </button>
       </span>
     </span>
   );
 }
 
-function OpenButton({ manifest }: { manifest: FileManifest }) {
-  const t = useT();
-  const { fileTransfers } = useServices();
-  const [isOpening, setOpening] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
+type ButtonProps = { label: string; isBusy?: boolean; onPress?(): void };
 
-  async function open() {
-    if (isOpening) return;
-    setOpening(true);
-    setProblem(null);
-    try {
-      await fileTransfers.save(manifest);
-    } catch (error) {
-      console.warn('Failed to assemble blob for save/open', error);
-      setProblem(errorMessageFor(error, 'p2pFile.damaged'));
-    }
-    setOpening(false);
-  }
-  return (
-    <>
-      {problem && (
-        <span className={styles.problem} data-error role="alert">
-          {problem}
-        </span>
-      )}
-      <CardButton label={t('p2pFile.open')} isBusy={isOpening} onPress={open} />
-    </>
-  );
-}
-
-function CardButton({ label, isBusy, onPress }: { label: string; isBusy?: boolean; onPress(): void }) {
-  function press() {
+function CardButton({ label, isBusy, onPress }: ButtonProps) {
+  function press({ detail }: MouseEvent) {
+    // Files are opened by a double click elsewhere: its second half would save one twice, or pause what the first has begun.
+    if (isBusy || detail > 1) return;
     Haptics.light();
-    onPress();
+    onPress?.();
   }
   return (
     <button type="button" className={styles.button} tabIndex={-1} aria-busy={isBusy} onClick={press}>

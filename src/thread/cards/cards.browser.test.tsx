@@ -2,8 +2,12 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ChatMessage, Did } from '../../foundation/records';
+import { addTexts } from '../../foundation/texts/catalogs';
 import { setLocale } from '../../foundation/translate';
-import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
+import { p2pFileTexts } from '../../messaging/files/texts';
+import type { TransferProgress } from '../../messaging/files/transferProgress';
+import { type FileManifest, fileIdOf } from '../../protocol/fileOffer';
+import { encodeCardBody, encodeLocationBody, encodeP2pFileOffer } from '../../protocol/structuredBody';
 import { RED_PACKET, TRANSFER } from '../testing/everyRow';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
 
@@ -73,4 +77,35 @@ test('nobody gets money by a message, nor is told so', async () => {
   expect(nonsense).not.toContain('USDT');
   // The one of the last bubble shows how it was protected.
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
+});
+
+test('a double click on a file receives it, and then saves it once; the focus stays on the button', async () => {
+  addTexts({ p2pFile: p2pFileTexts });
+  const fileChecksum = '0'.repeat(64);
+  const manifest: FileManifest = {
+    ...{ fileId: fileIdOf(9, fileChecksum), fileName: 'plan.pdf', fileSize: 9, mimeType: '', fileChecksum },
+    ...{ chunkSize: 65_536, totalChunks: 1, encryptionKeyHex: fileChecksum },
+    ...{ senderDid: BEA, senderNickname: 'Beatrice', createdAt: NOON },
+  };
+  const { store, services, calls, record } = show(encodeP2pFileOffer(manifest));
+  const turn = (status: TransferProgress['status']) =>
+    store.set('fileTransfers', {
+      [manifest.fileId]: { fileId: manifest.fileId, status, percent: 0 } as TransferProgress,
+    });
+  const fileTransfers = {
+    startOrResumeDownload: () => turn('transferring'),
+    pauseTransfer: record('pause'),
+    save: async () => record('save')(),
+  };
+  Object.assign(services, { fileTransfers });
+  const receive = page.getByRole('button', { name: 'Receive and save' });
+  await expect.element(receive).toBeVisible();
+  await receive.dblClick();
+  await expect.element(page.getByRole('button', { name: 'Pause' })).toHaveFocus();
+  turn('assembling');
+  turn('completed');
+  const open = page.getByRole('button', { name: 'Received' });
+  await expect.element(open).toHaveFocus();
+  await open.dblClick();
+  expect(calls).toEqual([['save']]);
 });

@@ -20,6 +20,8 @@ export function useRowKeys({ scroller, press }: Options) {
       const { target, key } = event;
       if (!list || !(target instanceof HTMLElement) || !list.contains(target)) return;
       if (event.altKey || event.ctrlKey || event.metaKey) return;
+      // A key held too long is one press.
+      if (key === 'Enter' && event.repeat) return event.preventDefault();
       const row = target.closest<HTMLElement>('[data-msg-id]');
 
       const focus = (element: HTMLElement | undefined) => {

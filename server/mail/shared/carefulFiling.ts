@@ -1,0 +1,246 @@
+/**
+ * Files mail by all the rules: for boxes that fill up, and for what may have come before. The rows of all recipients are locked first, and the
+ * rules then run as on a gateway that stands alone.
+ */
+import type { Did } from '../../../src/foundation/records';
+import { fingerprint } from '../../credentials';
+import type { Query } from '../../store/store';
+import { deliveryId, type Filed, ROOM_PER_READER } from '../mailbox';
+import { type Box, createMailboxRoom, FILE_PIECE_BYTES } from '../mailboxRoom';
+import type { Filing, FilingDeps, Outcome } from './filing';
+import { createFacts } from './mailFacts';
+import { listOf } from './statements';
+
+type Person = Box & { did: Did; last: number; places: string; running: string };
+/** A letter in the mailbox of one person, before it is written. */
+type Entry = {
+  filing: Filing;
+  recipient: Did;
+  id: string;
+  n: number;
+  size: number;
+  strange: boolean;
+  wakes: boolean;
+};
+
+type Deps = FilingDeps & { nextLetterId(): number };
+
+export function createCarefulFiling(deps: Deps) {
+  const { postgres, siblings, settings, disk, allowances, sockets, now, nextLetterId } = deps;
+
+  async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
+    const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
+    const people = new Map((await lock(query, dids)).map((person) => [person.did, person]));
+    const ids = batch.map(({ letter, recipients }) =>
+      recipients.map((recipient) => fingerprint(deliveryId(letter, recipient))),
+    );
+    const accepted = await query<{ id: string; at: number }>(
+      'SELECT id, at FROM accepted WHERE id = ANY (CAST(? AS text[]))',
+      listOf(ids.flat()),
+    );
+    const known = new Map(accepted.map(({ id, at }) => [id, at]));
+    const facts = createFacts(query);
+    for (;;) {
+      const draft = decide(batch, ids, people, known, facts, isAgain);
+      // The rules asked for something that nobody had looked up yet.
+      if (await facts.lookUp()) continue;
+      await write(query, draft, people);
+      return { ...draft, people };
+    }
+  }
+
+  async function lock(query: Query, dids: Did[]): Promise<Person[]> {
+    const look = () =>
+      query<Person>(
+        `SELECT did, last, places, count, bytes, quiet, strange, (SELECT string_agg(name, ' ') FROM gateways) AS running
+         FROM people WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people`,
+        listOf(dids),
+      );
+    const people = await look();
+    if (people.length === dids.length) return people;
+    await query(
+      'INSERT INTO people (did) SELECT * FROM unnest(CAST(? AS text[])) ON CONFLICT DO NOTHING',
+      listOf(dids),
+    );
+    return look();
+  }
+
+  /** What the rules make of a batch, without a word to the database: they may run again. */
+  function decide(
+    batch: readonly Filing[],
+    ids: string[][],
+    people: Map<Did, Person>,
+    known: Map<string, number>,
+    facts: ReturnType<typeof createFacts>,
+    isAgain: boolean,
+  ) {
+    const entries = new Map<string, Entry>();
+    const removed = new Map<Did, Set<number>>();
+    const last = new Map<Did, number>();
+    const found = new Set<Did>();
+    const isLeft = (did: Did) => (row: { letter: number }) => !removed.get(did)?.has(row.letter);
+    const waiting = (did: Did, fits: (entry: Entry) => boolean) =>
+      [...entries.values()]
+        .filter((entry) => entry.recipient === did && fits(entry))
+        .map(({ n, size }) => ({ letter: n, size }));
+    const room = createMailboxRoom({
+      settings,
+      now,
+      facts: {
+        ...facts,
+        box: (did) => ({ ...people.get(did)! }),
+        isKnown: (did) => people.get(did)!.places !== '' || sockets().isOnline(did) || facts.isKnown(did),
+        expired: (did, at) => facts.expired(did, at).filter(isLeft(did)),
+        quiet: (did) =>
+          [...facts.quiet(did), ...waiting(did, ({ filing }) => filing.quiet)]
+            .filter(isLeft(did))
+            .sort((a, b) => Number(b.size > FILE_PIECE_BYTES) - Number(a.size > FILE_PIECE_BYTES)),
+        strange: (did) =>
+          [...waiting(did, ({ strange }) => strange).reverse(), ...facts.strange(did)].filter(isLeft(did)),
+      },
+      remove(did, letters) {
+        if (!letters.length) return;
+        const gone = removed.get(did) ?? new Set();
+        removed.set(did, gone);
+        for (const letter of letters) {
+          gone.add(letter);
+          const row = facts.rowOf(did, letter) ?? rowOf(did, letter);
+          if (row) room.forget(did, row);
+        }
+      },
+    });
+    function rowOf(did: Did, letter: number) {
+      for (const { recipient, n, size, strange, filing } of entries.values())
+        if (recipient === did && n === letter) return { size, quiet: Number(filing.quiet), strange: Number(strange) };
+      return undefined;
+    }
+
+    const results = batch.map((filing, i) => {
+      const { letter, sender, recipients, quiet } = filing;
+      const size = letter.envelope.length;
+      return recipients.map((recipient, j): [Did, Filed] => {
+        const id = ids[i]![j]!;
+        const takenAt = known.get(id) ?? entries.get(id)?.filing.letter.acceptedAt;
+        const place = placeOf(people.get(recipient)!);
+        const isThere = place !== 'away';
+        // Filed just before the connection to the database was lost, it is no repeat.
+        if (isAgain && takenAt === letter.acceptedAt && !entries.has(id)) {
+          found.add(recipient);
+          return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
+        }
+        if (takenAt !== undefined) return [recipient, { takenAt }];
+        const refused: Filed = { stored: false, dropped: 0, place, n: 0 };
+        if (!disk.hasRoomFor(isThere ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isThere))
+          return [recipient, refused];
+        const dropped = room.hasRoom(recipient, size) ? 0 : room.makeRoom(sender, recipient, size, quiet);
+        if (!room.hasRoom(recipient, size)) return [recipient, { ...refused, dropped }];
+        const box = room.boxOf(recipient);
+        box.count++;
+        box.bytes += size;
+        box.quiet += Number(quiet);
+        const strange = !quiet && room.isStrange(sender, recipient, size);
+        box.strange += Number(strange);
+        const n = (last.get(recipient) ?? people.get(recipient)!.last) + 1;
+        last.set(recipient, n);
+        entries.set(id, { filing, recipient, id, n, size, strange, wakes: isThere && letter.wake !== undefined });
+        return [recipient, { stored: true, dropped, place, n }];
+      });
+    });
+    return { results, entries: [...entries.values()], found, removed, last, boxOf: room.boxOf };
+  }
+
+  function placeOf({ did, places, running }: Person): 'here' | 'elsewhere' | 'away' {
+    if (sockets().isOnline(did)) return 'here';
+    return places.split(' ').some((name) => name && name !== siblings.own && running.includes(name))
+      ? 'elsewhere'
+      : 'away';
+  }
+
+  async function write(query: Query, draft: ReturnType<typeof decide>, people: Map<Did, Person>) {
+    const { removed, last, boxOf } = draft;
+    const entries = draft.entries.filter(({ recipient, n }) => !removed.get(recipient)?.has(n));
+    if (removed.size) {
+      const rows = [...removed].flatMap(([did, letters]) => [...letters].map((n) => [did, n] as const));
+      await query(
+        `DELETE FROM mail USING unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS gone (did, n)
+         WHERE mail.recipient = gone.did AND mail.n = gone.n`,
+        listOf(rows.map(([did]) => did)),
+        listOf(rows.map(([, n]) => n)),
+      );
+    }
+    const changed = [...new Set([...last.keys(), ...removed.keys()])];
+    if (!changed.length) return;
+    /** An envelope for several people lies beside their mail. */
+    const shared = new Map<Filing, number>();
+    for (const { filing } of entries)
+      if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextLetterId());
+    if (shared.size)
+      await query(
+        'INSERT INTO letters SELECT * FROM json_to_recordset(?) AS one (id BIGINT, sender TEXT, size INTEGER, x BIGINT, e TEXT)',
+        JSON.stringify(
+          [...shared].map(([{ letter, sender }, id]) => ({
+            id,
+            sender,
+            size: letter.envelope.length,
+            x: letter.expiresAt,
+            e: letter.envelope,
+          })),
+        ),
+      );
+    const boxes = changed.map(boxOf);
+    await query(
+      `WITH filed AS (
+         INSERT INTO mail SELECT * FROM json_to_recordset(?) AS one (
+           r TEXT, n BIGINT, k TEXT, f TEXT, a BIGINT, x BIGINT, s INTEGER, q SMALLINT, u SMALLINT, w TEXT, l BIGINT, e TEXT)
+       ), known AS (
+         INSERT INTO accepted SELECT * FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]))
+       )
+       UPDATE people SET last = box.last, count = box.count, bytes = box.bytes, quiet = box.quiet, strange = box.strange
+       FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[]))
+         AS box (did, last, count, bytes, quiet, strange)
+       WHERE people.did = box.did`,
+      JSON.stringify(
+        entries.map(({ filing: { letter, sender, quiet }, recipient, n, size, strange, wakes, filing }) => ({
+          r: recipient,
+          n,
+          k: letter.key,
+          f: sender,
+          a: letter.acceptedAt,
+          x: letter.expiresAt,
+          s: size,
+          q: Number(quiet),
+          u: Number(strange),
+          w: wakes ? JSON.stringify(letter.wake) : undefined,
+          l: shared.get(filing),
+          e: shared.has(filing) ? undefined : letter.envelope,
+        })),
+      ),
+      listOf(draft.entries.map(({ id }) => id)),
+      listOf(draft.entries.map(({ filing }) => filing.letter.acceptedAt)),
+      listOf(changed),
+      listOf(changed.map((did) => last.get(did) ?? people.get(did)!.last)),
+      listOf(boxes.map(({ count }) => count)),
+      listOf(boxes.map(({ bytes }) => bytes)),
+      listOf(boxes.map(({ quiet }) => quiet)),
+      listOf(boxes.map(({ strange }) => strange)),
+    );
+  }
+
+  return {
+    /** `isAgain`: some of it may have been filed a moment ago, when the answer got lost. */
+    async file(batch: readonly Filing[], isAgain: boolean): Promise<Outcome> {
+      let tries = 0;
+      const draft = await postgres.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));
+      const { results, entries, found, last, people } = draft;
+      const readers = new Map<Filing, number>();
+      for (const { filing } of entries) readers.set(filing, (readers.get(filing) ?? 0) + 1);
+      for (const [{ sender, letter }, count] of readers)
+        allowances.use(sender, letter.envelope.length + count * ROOM_PER_READER);
+      const news: Outcome['news'] = new Map();
+      for (const did of found)
+        news.set(did, { n: people.get(did)!.last, places: people.get(did)!.places, isFound: true });
+      for (const [did, n] of last) news.set(did, { n, places: people.get(did)!.places, isFound: found.has(did) });
+      return { results, news };
+    },
+  };
+}

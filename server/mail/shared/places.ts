@@ -1,0 +1,67 @@
+/** Tells the database on which gateways people are: whoever files mail for them names them there. */
+import type { Did } from '../../../src/foundation/records';
+import type { Sockets } from '../../sockets';
+import type { Postgres } from '../../store/postgres/postgresStore';
+import { createLoop, LAZILY, listOf } from './statements';
+
+type Deps = {
+  postgres: Postgres;
+  own: string;
+  sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
+  report(event: string, error: unknown): void;
+  /** The database knows of more people who are here. */
+  onPlaced(): void;
+};
+
+export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps) {
+  /** Those of whom the database knows that they are here, and those of whom that may have changed. */
+  const placed = new Set<Did>();
+  let moving = new Set<Did>();
+
+  const placeSoon = createLoop(
+    async () => {
+      const dids = [...moving].sort();
+      moving = new Set();
+      const come = dids.filter((did) => sockets().isOnline(did) && !placed.has(did));
+      const gone = dids.filter((did) => !sockets().isOnline(did) && placed.has(did));
+      if (come.length) {
+        await postgres.query(
+          `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${LAZILY}
+           ON CONFLICT (did) DO UPDATE SET places = excluded.places || (
+             SELECT coalesce(string_agg(' ' || name, ''), '') FROM gateways WHERE name <> ? AND strpos(people.places, name) > 0)`,
+          ` ${own}`,
+          listOf(come),
+          own,
+        );
+        for (const did of come) placed.add(did);
+        onPlaced();
+      }
+      if (!gone.length) return;
+      await postgres.query(
+        `UPDATE people SET places = replace(places, ?, '')
+         FROM (SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
+         WHERE people.did = one.did`,
+        ` ${own}`,
+        listOf(gone),
+      );
+      for (const did of gone) placed.delete(did);
+    },
+    (error) => report('the database could not hear who is here', error),
+  );
+  function move(did: Did) {
+    moving.add(did);
+    void placeSoon();
+  }
+
+  return {
+    has: (did: Did) => placed.has(did),
+    /** This person has come or left. */
+    move,
+    /** A crash of the database may have lost where they are. */
+    placeAnew() {
+      placed.clear();
+      for (const did of sockets().dids()) move(did);
+    },
+  };
+}
+export type Places = ReturnType<typeof createPlaces>;

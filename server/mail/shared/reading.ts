@@ -1,0 +1,91 @@
+/** Fetches mail for people who are here, for all of them together. */
+import type { Did } from '../../../src/foundation/records';
+import type { Postgres } from '../../store/postgres/postgresStore';
+import type { Letter, Mailbox } from '../mailbox';
+import { createLoop, listOf } from './statements';
+
+type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] };
+type Row = Omit<Letter, 'n' | 'readers' | 'wake'> & {
+  reader: number;
+  last: number;
+  n: number | null;
+  size: number;
+  wake: string | null;
+};
+
+/** Each page costs its reader a way there and back, and letters may be large. */
+const PAGE = 200;
+const PAGE_BYTES = 1_000_000;
+const READERS_AT_ONCE = 500;
+
+type Deps = {
+  postgres: Postgres;
+  /** Before that, what comes at the same moment would be missed. */
+  isPlaced(did: Did): boolean;
+  isSettled(did: Did, n: number): boolean;
+  report(event: string, error: unknown): void;
+};
+
+export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
+  let waiting: Reading[] = [];
+  let current: Promise<void> = Promise.resolve();
+
+  const readSoon = createLoop(
+    async () => {
+      for (;;) {
+        const ready = waiting.filter(({ did }) => isPlaced(did)).slice(0, READERS_AT_ONCE);
+        if (!ready.length) return;
+        const chosen = new Set(ready);
+        waiting = waiting.filter((one) => !chosen.has(one));
+        current = readAll(ready);
+        await current;
+      }
+    },
+    (error) => report('mail could not be read', error),
+  );
+
+  async function readAll(all: Reading[]) {
+    const rows = await postgres.query<Row>(
+      `SELECT reader, people.last, page.n, page.key, page.accepted_at AS "acceptedAt", page.expires_at AS "expiresAt", page.size,
+         page.wake, coalesce(page.envelope, letters.envelope) AS envelope
+       FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, after, reader)
+       JOIN people ON people.did = asked.did
+       LEFT JOIN LATERAL (
+         SELECT * FROM (
+           SELECT *, sum(size) OVER (ORDER BY n) - size AS bytes_before FROM (
+             SELECT * FROM mail WHERE recipient = asked.did AND n > asked.after ORDER BY n LIMIT ${PAGE}
+           ) AS first
+         ) AS summed WHERE bytes_before < ${PAGE_BYTES}
+       ) AS page ON true
+       LEFT JOIN letters ON letters.id = page.letter
+       ORDER BY reader, page.n`,
+      listOf(all.map(({ did }) => did)),
+      listOf(all.map(({ after }) => after)),
+    );
+    const found = all.map(() => ({ page: [] as Letter[], rows: 0, bytes: 0, last: 0 }));
+    for (const { reader, last, n, size, wake, ...letter } of rows) {
+      const one = found[reader - 1]!;
+      one.last = last;
+      if (n === null) continue;
+      one.rows++;
+      one.bytes += size;
+      if (!isSettled(all[reader - 1]!.did, n))
+        one.page.push({ ...letter, n, readers: 0, wake: wake ? JSON.parse(wake) : undefined });
+    }
+    all.forEach(({ take }, i) => {
+      const { page, rows: count, bytes, last } = found[i]!;
+      take(page, count < PAGE && bytes < PAGE_BYTES ? last : undefined);
+    });
+  }
+
+  return {
+    read(reading: Reading) {
+      waiting.push(reading);
+      if (isPlaced(reading.did)) void readSoon();
+    },
+    /** For those who were not placed before. */
+    readOn: () => void (waiting.length && readSoon()),
+    /** Resolves when nothing is being read that was asked for before. */
+    done: () => current.catch(() => {}),
+  };
+}

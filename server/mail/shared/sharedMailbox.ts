@@ -1,0 +1,81 @@
+/**
+ * What waits for people whom several gateways serve. Whoever files mail locks the rows of its recipients in the table `people`: so letters
+ * are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at that moment
+ * is passed over.
+ */
+import type { Did } from '../../../src/foundation/records';
+import type { Chores } from '../../chores';
+import type { Siblings } from '../../siblings';
+import type { Sockets } from '../../sockets';
+import { DAY_MS, type Mailbox, type Wake } from '../mailbox';
+import { createFiling, type FilingDeps } from './filing';
+import { createPlaces } from './places';
+import { createReading } from './reading';
+import { createSettling } from './settling';
+import { createWakes } from './wakes';
+
+export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'siblings' | 'sockets'> & {
+  siblings: Siblings;
+  chores: Chores;
+  sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
+  absent(recipient: Did, wake: Wake): Promise<void>;
+};
+
+export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
+  const { siblings, settings, sockets, now, report } = deps;
+  const { own } = siblings;
+  let onNews: (recipient: Did, n: number) => void = () => {};
+
+  const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n) });
+  const places = createPlaces({ ...deps, own, onPlaced: () => reading.readOn() });
+  const { settle, isSettled } = createSettling({ ...deps, readingDone: () => reading.done() });
+  const reading = createReading({ ...deps, isPlaced: places.has, isSettled });
+  const claimWake = createWakes({ ...deps, own });
+
+  siblings.hear('mail', (text) => {
+    const words = text.split(' ');
+    for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
+  });
+  const lookAnew = () => {
+    for (const did of sockets().dids()) onNews(did, Number.POSITIVE_INFINITY);
+  };
+  siblings.onGone(lookAnew);
+  siblings.onGap(() => {
+    places.placeAnew();
+    lookAnew();
+  });
+
+  return {
+    letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
+      n: 0,
+      key,
+      acceptedAt: now(),
+      expiresAt: now() + keepMs,
+      envelope,
+      readers: 0,
+      wake,
+    }),
+    file: (letter, sender, recipients, quiet) => file({ letter, sender, recipients: [...recipients], quiet }),
+    after(did, after, take) {
+      reading.read({ did, after, take });
+      if (!places.has(did)) places.move(did);
+    },
+    settle: (recipient, deliveries) =>
+      settle(
+        recipient,
+        deliveries.map(([, n]) => n),
+      ),
+    claimWake(recipient, n, then) {
+      claimWake(recipient, n).then(
+        (isMine) => isMine && then(),
+        (error) => report('nobody could be woken', error),
+      );
+    },
+    shared: {
+      onNews(run) {
+        onNews = run;
+      },
+      left: places.move,
+    },
+  };
+}

@@ -1,0 +1,45 @@
+/** A gateway for each test, and the people who use it, with everything real but the page. Call `testPeople` once in a test file. */
+import { afterEach, beforeEach, vi } from 'vitest';
+import { type Gateway, type GatewayOptions, startGateway } from '../../../server/gateway';
+import { stubPage } from '../../device/testing/stubPage';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { startTestUser, type TestUser } from './testUser';
+
+export type TestUserOptions = Partial<Parameters<typeof startTestUser>[0]>;
+
+export function testPeople(options: GatewayOptions = {}) {
+  keepQuiet();
+  let gateway: Gateway;
+  const users: TestUser[] = [];
+  beforeEach(async () => {
+    gateway = await startGateway({ recordFrames: true, ...options });
+    stubPage(gateway.origin);
+    vi.stubGlobal('document', new EventTarget());
+  });
+  function endAll() {
+    for (const user of users.splice(0)) user.close();
+  }
+  afterEach(async () => {
+    endAll();
+    await gateway.stop();
+    vi.unstubAllGlobals();
+  });
+
+  /** Somebody who has yet to connect. */
+  async function open(name: string, options: TestUserOptions = {}): Promise<TestUser> {
+    const user = await startTestUser({ name, origin: gateway.origin, ...options });
+    users.push(user);
+    return user;
+  }
+
+  return {
+    gateway: () => gateway,
+    open,
+    async start(name: string, options?: TestUserOptions): Promise<TestUser> {
+      const user = await open(name, options);
+      await user.connect();
+      return user;
+    },
+    endAll,
+  };
+}
