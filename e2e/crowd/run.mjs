@@ -34,7 +34,8 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
-  build: { ssr: true, outDir: folder, target: 'node20', rolldownOptions: { input } },
+  // Another run may be at it, and towns take minutes.
+  build: { ssr: true, outDir: folder, emptyOutDir: false, target: 'node20', rolldownOptions: { input } },
 });
 const vite = await createServer({
   root,
