@@ -24,6 +24,7 @@ const { values } = parseArgs({
     town: { type: 'string' },
   },
 });
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 const number = (name) => Number(values[name]);
 
 const folder = join(root, 'build', 'crowd');
