@@ -28,6 +28,7 @@ const ASKED_AT_ONCE = 50;
 const HEARD_MS = 100;
 /** After the database was away, the others first say anew who is there. */
 const SETTLING_MS = 1_000;
+const SWEEP_MS = 600_000;
 const HOUR_MS = 3_600_000;
 /** Nobody is told about a longer absence. */
 const MOST_HOURS = 72;
@@ -63,7 +64,9 @@ const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
 
 /** A gateway alone knows by itself who is here. */
 function questions(gateway: string) {
-  const isHere = gateway ? 'EXISTS (SELECT 1 FROM present WHERE present.did = p.did AND shown = 1)' : '0';
+  const isHere = gateway
+    ? 'EXISTS (SELECT 1 FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway)'
+    : '0';
   const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
   const toThoseHere = (isFriend: string) => `
     SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
@@ -380,15 +383,11 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
       if (did !== entry) narrowed.add(did);
     }
   });
-  // One of those who are left does it for all.
   siblings.onGone(async (gateway) => {
     try {
-      const rows = await query<{ did: Did }>('DELETE FROM present WHERE gateway = ? RETURNING did', gateway);
-      for (const { did } of rows) {
-        changed.add(did);
-        left.add(did);
-      }
-      if (rows.length) await settled();
+      for (const { did } of await query<{ did: Did }>('SELECT did FROM present WHERE gateway = ?', gateway))
+        heard.add(did);
+      if (heard.size) settleLater();
     } catch (error) {
       report('some who are gone still seem to be there', error);
     }
@@ -404,6 +403,19 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
       report('some do not see who is there', error);
     }
   });
+
+  /** Gateways that had ended at the last look: by now nobody needs to know any more who was there. */
+  let ended: string[] = [];
+  if (siblings.own)
+    chores.every(SWEEP_MS, async () => {
+      const hasEnded = 'gateway NOT IN (SELECT name FROM gateways)';
+      await query(
+        `DELETE FROM present WHERE gateway IN (SELECT value FROM json_each(?)) AND ${hasEnded}`,
+        JSON.stringify(ended),
+      );
+      const rows = await query<{ gateway: string }>(`SELECT DISTINCT gateway FROM present WHERE ${hasEnded}`);
+      ended = rows.map(({ gateway }) => gateway);
+    });
 
   // A gateway that is killed still knows roughly when people were last here.
   chores.every(1_000, () => {
