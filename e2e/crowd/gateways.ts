@@ -65,12 +65,16 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
     await ready;
   }
 
-  async function kill(i: number): Promise<void> {
+  /** As a crash or, with SIGTERM, as its host ends it; answers with how it ended. */
+  async function end(i: number, signal: 'SIGKILL' | 'SIGTERM' = 'SIGKILL'): Promise<string> {
     const child = running.get(i);
     running.delete(i);
-    if (!child || child.exitCode !== null) return;
-    child.kill('SIGKILL');
-    await once(child, 'exit');
+    if (!child) return 'not there';
+    if (child.exitCode === null && child.signalCode === null) {
+      child.kill(signal);
+      await once(child, 'exit');
+    }
+    return String(child.signalCode ?? child.exitCode);
   }
 
   // One after the other: the first makes the tables.
@@ -78,11 +82,17 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
   return {
     origins,
     start,
-    kill,
+    end,
+    /** It neither hears nor says anything, as a machine that is moved to another host. Then it goes on. */
+    async freeze(i: number, ms: number) {
+      running.get(i)?.kill('SIGSTOP');
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      running.get(i)?.kill('SIGCONT');
+    },
     /** Those that have ended by themselves. */
     fallen: () => [...running].filter(([, { exitCode }]) => exitCode !== null).map(([i]) => i),
     async stop() {
-      await Promise.all([...running.keys()].map(kill));
+      await Promise.all([...running.keys()].map((i) => end(i)));
       rmSync(folder, { recursive: true, force: true });
     },
   };

@@ -1,5 +1,5 @@
 // `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute. `--kill database`
-// restarts PostgreSQL instead, `--sqlite` runs the one gateway of a small host. `--runs 5 --seconds 120` for longer. `--town 10000`
+// restarts PostgreSQL instead, `--kill all` does anything that `crowd.ts` lists, `--sqlite` runs the one gateway of a small host. `--runs 5 --seconds 120` for longer. `--town 10000`
 // takes over the folder of a gateway with so many people, who then look after what is theirs.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';

@@ -15,6 +15,7 @@ const FILE_BYTES = 750_000;
 const [FILES, BACKUPS, GROUPS] = [7, 200, 100];
 const AT_ONCE = 40;
 const FRIENDS = 20;
+const MOST_PROBLEMS = 40;
 const NEWS = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
@@ -110,6 +111,7 @@ export async function visitTown(
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
+    if (problems.length > MOST_PROBLEMS) return;
     const origin = origins[i % origins.length]!;
     const other = origins[(i + 1) % origins.length]!;
     const client = await connectTestClient(origin, { identity: identityOf(i) });

@@ -25,6 +25,8 @@ const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
+/** Between two statements of a transaction, whose locks may hold up everybody. Whoever was busy for longer begins it anew. */
+const HESITATION_MS = 3_000;
 /** What is under way when everything ends may take so long. */
 const FAREWELL_MS = 3_000;
 const DEADLOCK = '40P01';
@@ -72,7 +74,7 @@ const PLANS = [
 ];
 /** Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. */
 const ENDS = [
-  `idle_in_transaction_session_timeout=${SILENCE_MS}`,
+  `idle_in_transaction_session_timeout=${HESITATION_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
   'tcp_keepalives_count=3',
