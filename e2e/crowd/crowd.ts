@@ -72,13 +72,17 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
   const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => ask<Answer>(child, command)));
 
+  /** Of the database, when nobody can help. */
+  const outages: [from: number, to: number][] = [];
   async function restartDatabase(awayMs: number) {
     // In turns as its host ends it, and as if the power had failed.
     const signal = among(['SIGINT', 'SIGQUIT'] as const);
     log(`the database ends (${signal})`);
     await postgres!.end(signal);
+    const goneAt = Date.now();
     await pause(awayMs);
     await postgres!.start();
+    outages.push([goneAt, Date.now()]);
     log('the database is back');
   }
 
@@ -158,7 +162,9 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     problems.push(...refusals.slice(0, MOST_SHOWN).map((refusal) => `refused: ${refusal}`));
     for (const [what, list] of Object.entries({ troubles, refusals }))
       if (list.length > MOST_SHOWN) problems.push(`and more: ${list.length} ${what} in all`);
-    const late = away.filter(({ ms }) => ms > MOST_AWAY_MS);
+    const helpless = (from: number, to: number) =>
+      outages.reduce((sum, outage) => sum + Math.max(0, Math.min(to, outage[1]) - Math.max(from, outage[0])), 0);
+    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MOST_AWAY_MS);
     for (const { ms, who, from, to, at } of late.slice(0, MOST_SHOWN))
       problems.push(`${who} was away for ${ms} ms, from ${nameOf(from)} to ${nameOf(to)} at ${secondsAt(at)}`);
     if (late.length > MOST_SHOWN) problems.push(`and more: ${late.length} were away for too long`);

@@ -21,12 +21,14 @@ type Options = {
   /** Where each writes what it has to say. */
   logs: string;
   databaseUrl?: string;
+  /** Of a single one, which leaves there what it keeps. */
+  dataDir?: string;
 };
 
 export type Gateways = Awaited<ReturnType<typeof startGateways>>;
 
 /** Without a database there can be only one. */
-export async function startGateways({ count, program, logs, databaseUrl }: Options) {
+export async function startGateways({ count, program, logs, databaseUrl, dataDir }: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
   const running = new Map<number, ChildProcess>();
@@ -37,12 +39,13 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
       ...process.env,
       PORT: new URL(origins[i]!).port,
       HOST: '127.0.0.1',
-      HALVEX_DATA: join(folder, String(i)),
+      HALVEX_DATA: dataDir ?? join(folder, String(i)),
       HALVEX_APP: join(folder, 'no-page'),
       HALVEX_STUN_PORT: '0',
       // All people come from one address.
       HALVEX_STRANGERS_PER_ADDRESS: '10000',
       HALVEX_LOOKUPS_PER_MINUTE: '1000000',
+      HALVEX_FRAMES_PER_SECOND: '10000',
       ...(databaseUrl && { HALVEX_DATABASE: databaseUrl }),
       ...(count > 1 && { HALVEX_PEERS: origins.filter((_, other) => other !== i).join(' ') }),
     };
@@ -77,6 +80,12 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
     return String(child.signalCode ?? child.exitCode);
   }
 
+  const endNow = () => {
+    for (const child of running.values()) child.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  };
+  // Also when somebody interrupts it.
+  process.on('exit', endNow);
   // One after the other: the first makes the tables.
   for (let i = 0; i < count; i++) await start(i);
   return {
@@ -92,6 +101,7 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
     /** Those that have ended by themselves. */
     fallen: () => [...running].filter(([, { exitCode }]) => exitCode !== null).map(([i]) => i),
     async stop() {
+      process.off('exit', endNow);
       await Promise.all([...running.keys()].map((i) => end(i)));
       rmSync(folder, { recursive: true, force: true });
     },

@@ -10,9 +10,9 @@ import { schema } from './schema';
 export type Postgres = Store & {
   /**
    * Statements that hold together. Where two get in each other's way, or after a lost connection, `work` runs again from its
-   * beginning. `lazy`: nobody waits for the disk, and what a crash of the database loses does no harm.
+   * beginning.
    */
-  transaction<T>(work: (query: Query) => Promise<T>, options?: { lazy?: boolean }): Promise<T>;
+  transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(): Promise<number>;
   close(): Promise<void>;
@@ -80,6 +80,9 @@ const ENDS = [
   'tcp_keepalives_count=3',
 ];
 
+/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
+export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
+
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,
@@ -141,14 +144,14 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     };
   const queryPool = queryOn(pool);
 
-  async function inTransaction<T>(work: (query: Query) => Promise<T>, isLazy = false): Promise<T> {
+  async function inTransaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
     const client = await pool.connect();
     // Without a listener a connection that breaks would end the process. The query at hand fails, too.
     const ignore = () => {};
     client.on('error', ignore);
     let problem: unknown;
     try {
-      await client.query(isLazy ? 'BEGIN; SET LOCAL synchronous_commit = off' : 'BEGIN');
+      await client.query('BEGIN');
       const result = await work(queryOn(client));
       await client.query('COMMIT');
       return result;
@@ -179,15 +182,18 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     const [known] = await query<{ steps: number }>('SELECT steps FROM version');
     if (!known) await query('INSERT INTO version VALUES (0)');
     const steps = known?.steps ?? 0;
-    if (steps > schema.length) throw new Error('The database belongs to a newer version of the gateway');
+    if (steps > schema.length) throw new Error('it belongs to a newer version of the gateway');
     for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
     await query('UPDATE version SET steps = ?', schema.length);
+  }).catch(async (error) => {
+    await pool.end();
+    throw new Error(`The database of HALVEX_DATABASE cannot be used: ${error.message || error.code}`);
   });
 
   return {
     query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
     alone,
-    transaction: (work, { lazy } = {}) => patiently(() => inTransaction(work, lazy)),
+    transaction: (work) => patiently(() => inTransaction(work)),
     committed: async () => {},
     async clockAheadMs() {
       const askedAt = Date.now();
