@@ -22,6 +22,7 @@ const LISTS = 500;
 /** One process plays all the clients, from one address. */
 const forLoads = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
 const ROUNDS = 3;
+const WARM_UP_SECONDS = 15;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -129,10 +130,12 @@ async function benchSharing(report: Report, folder: string) {
           { name: 'one on SQLite', origin: oneOrigin, people: itsPeople, rates: [] as number[], half: 20 },
           { name: 'four on PostgreSQL', origin: sharedOrigin, people: theirPeople, rates: [] as number[], half: 30 },
         ];
-        for (let round = 0; round < ROUNDS; round++)
+        for (let round = 0; round <= ROUNDS; round++)
           for (const { origin, people, rates } of sides) {
             await askAll(people, { do: 'relay', origin, names: true });
-            rates.push(await sumOf(people, { do: 'flow', seconds: SECONDS }));
+            // The first one does not count: each process has yet to compile what it does often.
+            const rate = await sumOf(people, { do: 'flow', seconds: round ? SECONDS : WARM_UP_SECONDS });
+            if (round) rates.push(rate);
           }
         const least = `≥ ${Math.round(median(sides[0]!.rates))}, as one on SQLite`;
         for (const [i, { name, rates }] of sides.entries())

@@ -1,5 +1,5 @@
 /** The gateway as a host runs it: the built program in a process of its own, killed without a warning. */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { projectRoot } from '../server/settings';
+import { startPostgres } from '../server/testing/postgres';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../server/testing/testClient';
 import { sharedBrowser } from './browser';
 
@@ -21,10 +22,11 @@ async function run(
   dataDir: string,
   // Started from anywhere.
   [command, args, cwd] = [process.execPath, [join(projectRoot(), 'build/server/main.js')], tmpdir()],
+  settings: Record<string, string> = {},
 ): Promise<{ child: ChildProcess; said: string; origin: string }> {
   const child = spawn(command, args, {
     cwd,
-    env: { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir },
+    env: { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings },
   });
   onTestFinished(() => void child.kill('SIGKILL'));
   let said = '';
@@ -63,6 +65,36 @@ test('mail outlives the sudden death of the process, and one data directory serv
   const path = join(dataDir, 'gateway.db');
   writeFileSync(path, readFileSync(path).fill(0, 6_000, 8_192));
   expect((await run(dataDir)).said).toMatch(/damaged.*\nPut back your last copy/);
+});
+
+test('several processes share one port; one that dies is replaced, and all end together', async ({ skip }) => {
+  const postgres = await startPostgres();
+  if (!postgres) return skip('PostgreSQL is not installed');
+  onTestFinished(postgres.stop);
+  const settings = { HALVEX_DATABASE: postgres.url, HALVEX_PROCESSES: '3' };
+  const { child, origin } = await run(temporaryFolder(), undefined, settings);
+  const said: string[] = [];
+  child.stderr!.on('data', (text) => said.push(String(text)));
+  const processes = () =>
+    execFileSync('pgrep', ['-P', String(child.pid)], { encoding: 'utf8' })
+      .trim()
+      .split('\n');
+  await expect.poll(() => processes().length).toBe(3);
+  // Connections go to each of them in turn.
+  const people = [];
+  for (let i = 0; i < 6; i++) people.push(await connectTestClient(origin));
+  for (const [i, one] of people.entries()) one.relay(testEnvelope(one.did, people[(i + 1) % 6]!.did));
+  for (const one of people) await one.next('INCOMING_MESSAGE');
+
+  const before = processes();
+  process.kill(Number(before[0]), 'SIGKILL');
+  await expect.poll(() => said.join()).toContain('another one takes its place');
+  await expect.poll(() => processes().filter((pid) => !before.includes(pid)).length).toBe(1);
+  const left = people.filter(({ socket }) => socket.readyState === 1);
+  expect(left.length).toBeLessThan(people.length);
+  child.kill('SIGTERM');
+  expect(await once(child, 'exit')).toEqual([0, null]);
+  expect(await Promise.all(left.map(({ closed }) => closed))).toEqual(left.map(() => 1001));
 });
 
 test('whoever ends npm ends the gateway, which takes its leave', async () => {

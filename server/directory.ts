@@ -65,7 +65,9 @@ export function createDirectory({ store: { query }, now }: Deps) {
       await query(
         `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (
           SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MOST_PER_PERSON}
-        ) AND quor_id NOT IN (SELECT quor_id FROM vault_copies WHERE replaced_at IS NULL)`,
+        ) AND NOT EXISTS (
+          SELECT 1 FROM vault_copies WHERE vault_copies.quor_id = handles.quor_id AND replaced_at IS NULL
+        )`,
         did,
         did,
       );

@@ -128,17 +128,24 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   };
 
-  /** To the members who are connected here. */
+  /** To the members who are connected here, and with it all before it that was missed. */
   async function pass(groupId: GroupId, seq: number) {
-    if (seq <= (passed.get(groupId) ?? 0)) return;
+    const last = passed.get(groupId) ?? seq - 1;
+    if (seq <= last) return;
     const log = await logOf(groupId);
-    const audience = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => lastFor(log, did) >= seq);
-    if (audience.some((did) => sockets().isOnline(did))) {
-      const row = await one(
-        store.query<CommitRow>('SELECT * FROM commits WHERE group_id = ? AND seq = ?', groupId, seq),
-      );
-      const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row!) }));
-      for (const did of audience) for (const connection of sockets().of(did)) connection.sendText(text);
+    const readers = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => sockets().isOnline(did));
+    const rows = readers.length
+      ? await store.query<CommitRow>(
+          'SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq',
+          groupId,
+          last,
+          seq,
+        )
+      : [];
+    for (const row of rows) {
+      const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) }));
+      for (const did of readers)
+        if (lastFor(log, did) >= row.seq) for (const connection of sockets().of(did)) connection.sendText(text);
     }
     keep(passed, groupId, seq);
   }

@@ -267,14 +267,17 @@ test('settings come from the environment, and a wrong one stops the start', () =
 });
 
 test('what the gateway tells about itself', async () => {
-  const gateway = await runGateway({ turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' });
+  const [own, other] = ['https://one.example.org', 'https://two.example.org'];
+  const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
+  // A host may give all of them the same list.
+  const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
   const get = async (path: string) => (await fetch(gateway.origin + path)).json();
   expect(await get('/health')).toEqual({
     status: 'healthy',
     gateway_did: gateway.did,
     node_version: '1.0.0',
-    federation_active: false,
-    federation_peers: 0,
+    federation_active: true,
+    federation_peers: 1,
     ice_configured: true,
   });
   const { iceServers } = await get('/ice');
@@ -283,7 +286,6 @@ test('what the gateway tells about itself', async () => {
   ]);
   expect(await get('/api/features')).toEqual({ maintenance_mode: false, maintenance_notice: '' });
   gateway.switches.maintenanceNotice = 'Back at noon';
-  gateway.switches.peerGateways.push('https://other.example.org');
   expect(await get('/api/features')).toEqual({ maintenance_mode: true, maintenance_notice: 'Back at noon' });
-  expect(await get('/federation/nodes')).toEqual({ peer_gateways: ['https://other.example.org'] });
+  expect(await get('/federation/nodes')).toEqual({ peer_gateways: [other] });
 });

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, inject, test } from 'vitest';
 import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
-import { asIfKilled, runGateway, temporaryFolder } from './testing/runGateway';
+import { asIfKilled, runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 
 const show = (client: TestClient, mode: PresenceMode, allow: Did[]) =>
@@ -60,7 +60,8 @@ test('only those see a person whom that person allows, in the way the mode says'
 });
 
 test('what everybody sees and hears stays right whatever the others do', async () => {
-  const gateway = await runGateway();
+  // On several gateways, where there can be several.
+  const gateways = inject('postgresUrl') ? await runSiblings(3) : [await runGateway()];
   const seed = Math.floor(Math.random() * 1e9);
   let state = seed;
   const random = (below: number) => {
@@ -93,9 +94,9 @@ test('what everybody sees and hears stays right whatever the others do', async (
     const act = random(5);
     const what = `seed ${seed}, step ${step}, act ${act}`;
     if (!one.client) {
-      one.client = await connectTestClient(gateway.origin, { identity: one.identity });
+      one.client = await connectTestClient(gateways[random(gateways.length)]!.origin, { identity: one.identity });
     } else if (act === 0) {
-      gateway.cut(one.identity.did);
+      for (const gateway of gateways) gateway.cut(one.identity.did);
       await one.client.closed;
       Object.assign(one, { client: undefined, isShown: false, heard: 0 });
     } else {

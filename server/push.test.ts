@@ -48,7 +48,7 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
   ann.relay(envelope);
   await asked;
   await bob.receipt();
-  gateway.advance(11_000);
+  await gateway.advance(11_000);
   await bob.close();
   ann.relay(envelope);
   ann.relay(testEnvelope(ann.did, bob.did, { notify: false }));
@@ -109,12 +109,12 @@ test('a connection that does not answer for ten seconds counts as away', async (
   ann.relay(testEnvelope(ann.did, bob.did));
   ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'invite' }));
   await ann.receipt();
-  gateway.advance(9_000);
+  await gateway.advance(9_000);
   expect(await pushedTo('bob')).toEqual([]);
   // Given up before the silence was noticed: it must not ring now.
   ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'cancel', notify: false }));
   await ann.receipt();
-  gateway.advance(1_500);
+  await gateway.advance(1_500);
   expect(await pushedTo('bob')).toEqual([{ w: expect.any(String), p: 0 }]);
   await ann.next('OFFLINE_QUEUED', ({ recipient_did }) => recipient_did === bob.did);
 });
@@ -128,7 +128,7 @@ test('a page that is closed or frozen before it saved a message counts as away, 
     return bob.next('INCOMING_MESSAGE');
   };
   const later = async (ms: number) => {
-    gateway.advance(ms);
+    await gateway.advance(ms);
     return pushedTo('bob');
   };
   const { data } = await send();

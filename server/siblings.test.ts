@@ -1,10 +1,13 @@
 /** Several gateways on one database: people notice nothing of where they and their friends are. */
-import { expect, inject, test } from 'vitest';
+import { expect, inject, onTestFinished, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
+import type { Gateway } from './gateway';
 import { commit, founding } from './testing/groupCommits';
+import { createDatabase, startPostgres } from './testing/postgres';
 import { runSiblings } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
+import { runPushService } from './testing/runPushService';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
 
 /** Without PostgreSQL they are left out; `preparePostgres` says so. */
 const together = test.runIf(inject('postgresUrl'));
@@ -102,6 +105,33 @@ together('friends see each other come and go on any gateway, also when that one 
   expect(await list(eve)).toEqual([]);
 });
 
+together('a crash of the database hides no friend, and each change of a group comes once all the same', async () => {
+  const postgres = (await startPostgres())!;
+  onTestFinished(postgres.stop);
+  const gateways = await runSiblings(2, { databaseUrl: await createDatabase(postgres.url) });
+  const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
+  const dids = people.map(({ did }) => did);
+  const ferns = groupIdOf(dids[0]!, 'r');
+  await commit(people[0]!, ferns, founding(dids));
+  for (const one of people) show(one, dids);
+  for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
+
+  await postgres.end('SIGQUIT');
+  for (const one of people) await commit(one, ferns, { kind: 'rename', name: one.did });
+  expect(await Promise.all(people.map(list))).toEqual([[dids[1]], [dids[0]]]);
+  await postgres.start();
+  for (const one of people) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
+  // Who comes now is seen by those who were there before.
+  const late = await connectTestClient(gateways[1]!.origin);
+  show(late, dids);
+  for (const one of people) show(one, [...dids, late.did]);
+  for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(2);
+  for (const { events } of people) {
+    expect(events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data.seq] : []))).toEqual([1, 2, 3]);
+    expect(events.some(({ event }) => event === 'PEER_OFFLINE')).toBe(false);
+  }
+});
+
 together('who guesses a password has no more tries for having more gateways', async () => {
   const gateways = await runSiblings(2);
   const ann = await connectTestClient(gateways[0]!.origin);
@@ -114,4 +144,81 @@ together('who guesses a password has no more tries for having more gateways', as
   expect(await open(1, 'right')).toBe(200);
   for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
   await expect.poll(() => open(1, 'right')).toBe(429);
+});
+
+const textsOf = (client: TestClient) => client.mail().map(({ envelope }) => (envelope as { text?: string }).text);
+const write = (from: TestClient, to: Did, text: string, fields = {}) => {
+  const envelope = testEnvelope(from.did, to, { text, ...fields });
+  from.relay(envelope);
+  return envelope;
+};
+
+together('letters come once and in order, also from a sender who moves on with a queue', async () => {
+  const gateways = await runSiblings(3);
+  const ann = await connectTestClient(gateways[0]!.origin);
+  const bob = await connectTestClient(gateways[2]!.origin);
+  const queue = Array.from({ length: 60 }, (_, i) => write(ann, bob.did, String(i)));
+  // Nobody knows how much of it was heard.
+  await bob.next('INCOMING_MESSAGE');
+  gateways[0]!.cut(ann.did);
+  const moved = await connectTestClient(gateways[1]!.origin, { identity: ann.identity });
+  for (const envelope of queue) moved.relay(envelope);
+  write(moved, bob.did, 'last');
+  expect(await moved.receipt()).toBeUndefined();
+  await bob.next('INCOMING_MESSAGE', () => textsOf(bob).at(-1) === 'last');
+  expect(textsOf(bob)).toEqual([...queue.keys()].map(String).concat('last'));
+
+  // What was saved at one place is not sent again at the other.
+  await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
+  await expect
+    .poll(async () => {
+      const reader = await connectTestClient(gateways[1]!.origin, { identity: bob.identity });
+      await reader.receipt([]);
+      await reader.close();
+      return textsOf(reader);
+    })
+    .toEqual([]);
+});
+
+together('somebody is woken once, wherever their letter was when its gateway ended, and a call rings on', async () => {
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  const gateways = await runSiblings(3, { pushToLoopback: true });
+  const [first, second, third] = gateways as [Gateway, Gateway, Gateway];
+  const ann = await connectTestClient(second.origin);
+  const bob = await connectTestClient(first.origin, { autoPong: false });
+  await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
+  write(ann, bob.did, 'unread');
+  await bob.next('INCOMING_MESSAGE');
+  await first.stop();
+  await Promise.all([second.advance(21_000), third.advance(21_000)]);
+  await expect.poll(() => service.pushes.length).toBe(1);
+  const { body } = service.pushes[0]!;
+  expect(await (await fetch(`${third.origin}/wake/${body.w}`)).json()).toMatchObject({ sender_did: ann.did });
+
+  const call = { kind: 'call', call_id: 'c1', mode: 'audio' };
+  write(ann, bob.did, '', { ...call, call_action: 'invite' });
+  await ann.receipt();
+  const rings = () => service.pushes.flatMap(({ body }) => (body.c ? [body.p] : []));
+  await expect.poll(rings).toEqual([0]);
+  await second.stop();
+  await third.advance(6_000);
+  await expect.poll(rings).toEqual([0, 1]);
+  const again = await connectTestClient(third.origin, { identity: ann.identity });
+  write(again, bob.did, '', { ...call, call_action: 'cancel', notify: false });
+  await again.receipt();
+  await third.advance(6_000);
+  write(again, bob.did, 'one more push');
+  await expect.poll(() => service.pushes.at(-1)!.body.c).toBeUndefined();
+  expect(rings()).toEqual([0, 1]);
+});
+
+together('a sender hears from another gateway that somebody is away', async () => {
+  const [first, second] = (await runSiblings(2)) as [Gateway, Gateway];
+  const ann = await connectTestClient(first.origin);
+  const bob = await connectTestClient(second.origin, { autoPong: false });
+  write(ann, bob.did, 'are you there?');
+  await bob.next('INCOMING_MESSAGE');
+  await second.advance(11_000);
+  expect((await ann.next('OFFLINE_QUEUED')).recipient_did).toBe(bob.did);
 });

@@ -14,7 +14,7 @@ export type Siblings = {
   hear(topic: string, run: (text: string, from: string) => void): void;
   /** Words may have been missed since then: whoever keeps a picture of what the others do looks anew. */
   onGap(run: (since: number) => void): void;
-  /** One of the others has ended or fallen silent. All that are left hear it. */
+  /** One of the others has ended or fallen silent, or is back after that. All that are left hear it. */
   onGone(run: (name: string) => void): void;
 };
 

@@ -200,33 +200,36 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let lastAsked: Buffer | undefined;
     let controls = 0;
     let pause: ReturnType<typeof setTimeout> | undefined;
+    /** Frames that the database still works on, and how many there have been. */
     let undone = 0;
-    let allDone: Promise<void> | undefined;
+    let lastFrame = 0;
+    /** Each waits for so many of the frames up to its own place. */
+    let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
     function read() {
       if (pause || line.waits() || undone >= MOST_UNDONE) socket.pause();
       else socket.resume();
     }
 
-    async function follow(answer: Promise<void>, bytes: number) {
+    function finishLater(answer: Promise<void>, bytes: number) {
       const part = deps.intake.open(address, cut);
       part.add(bytes);
+      const frame = ++lastFrame;
       if (++undone === MOST_UNDONE) read();
-      try {
-        await answer;
-      } catch (error) {
+      const end = () => {
+        part.end();
+        if (undone-- === MOST_UNDONE) read();
+        if (!waiting.length) return;
+        for (const one of waiting) if (frame <= one.upTo) one.frames--;
+        const ready = waiting.filter(({ frames }) => !frames);
+        waiting = waiting.filter(({ frames }) => frames);
+        for (const { run } of ready) run();
+      };
+      answer.then(end, (error) => {
         deps.report('frame failed', error);
         cut();
-      }
-      part.end();
-      if (undone-- === MOST_UNDONE) read();
-    }
-
-    function finishLater(answer: Promise<void>, bytes: number) {
-      const all = Promise.all([allDone, follow(answer, bytes)]).then(() => {
-        if (allDone === all) allDone = undefined;
+        end();
       });
-      allDone = all;
     }
 
     const sendText = (text: string | Buffer) => {
@@ -251,7 +254,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         spend,
         next: (piece) => line.next(guard(piece)),
         giveBack: pace.giveBack,
-        whenDone: (then) => void (allDone ? allDone.then(guard(then)) : then()),
+        whenDone(then) {
+          if (undone) waiting.push({ upTo: lastFrame, frames: undone, run: guard(then) });
+          else then();
+        },
         backlog: () => socket.bufferedAmount,
         silentMs: () => (state.missedPongs > MOST_MISSED_PONGS ? now() - state.heardAt : undefined),
         cut,

@@ -9,6 +9,13 @@ import { startPostgres } from '../../server/testing/postgres';
 import { startGateways } from './gateways';
 import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
+/**
+ * "gateways" are killed, "stop" as their hosts do it, "freeze" for longer than others believe in them. "away": the database is gone
+ * for so long that apps give up their connections.
+ */
+const failures = ['gateways', 'stop', 'freeze', 'database', 'away'] as const;
+type Failure = (typeof failures)[number];
+
 export type CrowdOptions = {
   seed: number;
   people: number;
@@ -17,7 +24,7 @@ export type CrowdOptions = {
   /** One gateway on its own files, which is started anew at once. */
   sqlite: boolean;
   /** What ends, and how often. */
-  kill: 'gateways' | 'database' | 'both' | 'nothing';
+  kill: Failure | 'all' | 'nothing';
   everyMs: number;
   forMs: number;
   pauseMs: number;
@@ -31,6 +38,8 @@ export type CrowdOptions = {
 /** People on a gateway that is gone are back on another one within this time. */
 const MOST_AWAY_MS = 15_000;
 const MOST_SHOWN = 12;
+const FROZEN_MS = 25_000;
+const AWAY_MS = 40_000;
 
 async function ask<Answer>(child: ChildProcess, command: Command): Promise<Answer> {
   child.send(command);
@@ -49,6 +58,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const startedAt = Date.now();
   const secondsAt = (time: number) => `${((time - startedAt) / 1_000).toFixed(2)} s`;
   const log = (line: string) => options.log(`${secondsAt(Date.now()).padStart(9)} ${line}`);
+  const problems: string[] = [];
   const postgres = sqlite ? undefined : await startPostgres({ durable: true });
   if (!sqlite && !postgres) throw new Error('PostgreSQL is not installed (Debian: apt-get install postgresql)');
   const gateways = await startGateways({
@@ -62,36 +72,55 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
   const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => ask<Answer>(child, command)));
 
-  async function restartDatabase() {
+  /** Of the database, when nobody can help. */
+  const outages: [from: number, to: number][] = [];
+  async function restartDatabase(awayMs: number) {
     // In turns as its host ends it, and as if the power had failed.
     const signal = among(['SIGINT', 'SIGQUIT'] as const);
     log(`the database ends (${signal})`);
     await postgres!.end(signal);
+    const goneAt = Date.now();
+    await pause(awayMs);
     await postgres!.start();
+    outages.push([goneAt, Date.now()]);
     log('the database is back');
   }
 
-  /** Killed last, and still away. */
-  let away: number | undefined;
-  async function nextGateway() {
-    const next = among([...origins.keys()].filter((i) => i !== away));
-    const last = sqlite ? next : away;
-    away = sqlite ? undefined : next;
-    await gateways.kill(next);
-    log(`gateway ${next + 1} is killed`);
+  /** The gateway that ended last, and is still away. */
+  let down: number | undefined;
+  async function nextGateway(signal: 'SIGKILL' | 'SIGTERM') {
+    const next = among([...origins.keys()].filter((i) => i !== down));
+    const last = sqlite ? next : down;
+    down = sqlite ? undefined : next;
+    log(`gateway ${next + 1} ends (${signal})`);
+    const how = await gateways.end(next, signal);
+    if (signal === 'SIGTERM' && how !== '0')
+      problems.push(`gateway ${next + 1} was asked to end, and ended with ${how}`);
     if (last === undefined) return;
     await gateways.start(last);
     log(`gateway ${last + 1} is started anew`);
   }
 
+  async function freezeGateway() {
+    const next = among([...origins.keys()].filter((i) => i !== down));
+    log(`gateway ${next + 1} freezes`);
+    await gateways.freeze(next, FROZEN_MS);
+    log(`gateway ${next + 1} goes on`);
+  }
+
+  const run: Record<Failure, () => Promise<void>> = {
+    gateways: () => nextGateway('SIGKILL'),
+    stop: () => nextGateway('SIGTERM'),
+    freeze: freezeGateway,
+    database: () => restartDatabase(0),
+    away: () => restartDatabase(AWAY_MS),
+  };
   async function fail() {
     const end = Date.now() + forMs;
     for (;;) {
       await pause(Math.min(everyMs, end - Date.now()));
       if (Date.now() >= end) return;
-      const what = options.kill === 'both' ? among(['gateways', 'database'] as const) : options.kill;
-      if (what === 'database' && postgres) await restartDatabase();
-      else if (what !== 'nothing') await nextGateway();
+      if (options.kill !== 'nothing') await run[options.kill === 'all' ? among(failures) : options.kill]();
     }
   }
 
@@ -117,7 +146,8 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     const all = await askAll<Findings>({ do: 'read', written });
     const inOrder = (lists: number[][]) => lists.flat().sort((a, b) => a - b);
     const took = inOrder(all.map((one) => one.took));
-    const gone = inOrder(all.map((one) => one.away));
+    const away = all.flatMap((one) => one.away).sort((a, b) => b.ms - a.ms);
+    const gone = inOrder([away.map(({ ms }) => ms)]);
     const texts = written.reduce((sum, [, count]) => sum + count, 0);
     const repeats = all.reduce((sum, one) => sum + one.repeats, 0);
     log(`${texts} texts, ${took.length} deliveries (${Math.round(took.length / seconds)}/s), ${repeats} repeats`);
@@ -128,14 +158,16 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
 
     const troubles = all.flatMap((one) => one.troubles);
     const refusals = all.flatMap((one) => one.refusals);
-    const problems: string[] = [];
     for (const trouble of troubles.slice(0, MOST_SHOWN)) problems.push(await describe(trouble));
     problems.push(...refusals.slice(0, MOST_SHOWN).map((refusal) => `refused: ${refusal}`));
     for (const [what, list] of Object.entries({ troubles, refusals }))
       if (list.length > MOST_SHOWN) problems.push(`and more: ${list.length} ${what} in all`);
-    const late = gone.filter((ms) => ms > MOST_AWAY_MS);
-    if (late.length)
-      problems.push(`${late.length} times somebody was away for more than 15 s, up to ${share(late, 1)} ms`);
+    const helpless = (from: number, to: number) =>
+      outages.reduce((sum, outage) => sum + Math.max(0, Math.min(to, outage[1]) - Math.max(from, outage[0])), 0);
+    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MOST_AWAY_MS);
+    for (const { ms, who, from, to, at } of late.slice(0, MOST_SHOWN))
+      problems.push(`${who} was away for ${ms} ms, from ${nameOf(from)} to ${nameOf(to)} at ${secondsAt(at)}`);
+    if (late.length > MOST_SHOWN) problems.push(`and more: ${late.length} were away for too long`);
     for (const i of gateways.fallen()) problems.push(`gateway ${i + 1} ended by itself`);
     return problems;
   } finally {

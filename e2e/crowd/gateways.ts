@@ -21,12 +21,14 @@ type Options = {
   /** Where each writes what it has to say. */
   logs: string;
   databaseUrl?: string;
+  /** Of a single one, which leaves there what it keeps. */
+  dataDir?: string;
 };
 
 export type Gateways = Awaited<ReturnType<typeof startGateways>>;
 
 /** Without a database there can be only one. */
-export async function startGateways({ count, program, logs, databaseUrl }: Options) {
+export async function startGateways({ count, program, logs, databaseUrl, dataDir }: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
   const running = new Map<number, ChildProcess>();
@@ -37,12 +39,13 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
       ...process.env,
       PORT: new URL(origins[i]!).port,
       HOST: '127.0.0.1',
-      HALVEX_DATA: join(folder, String(i)),
+      HALVEX_DATA: dataDir ?? join(folder, String(i)),
       HALVEX_APP: join(folder, 'no-page'),
       HALVEX_STUN_PORT: '0',
       // All people come from one address.
       HALVEX_STRANGERS_PER_ADDRESS: '10000',
       HALVEX_LOOKUPS_PER_MINUTE: '1000000',
+      HALVEX_FRAMES_PER_SECOND: '10000',
       ...(databaseUrl && { HALVEX_DATABASE: databaseUrl }),
       ...(count > 1 && { HALVEX_PEERS: origins.filter((_, other) => other !== i).join(' ') }),
     };
@@ -65,24 +68,41 @@ export async function startGateways({ count, program, logs, databaseUrl }: Optio
     await ready;
   }
 
-  async function kill(i: number): Promise<void> {
+  /** As a crash or, with SIGTERM, as its host ends it; answers with how it ended. */
+  async function end(i: number, signal: 'SIGKILL' | 'SIGTERM' = 'SIGKILL'): Promise<string> {
     const child = running.get(i);
     running.delete(i);
-    if (!child || child.exitCode !== null) return;
-    child.kill('SIGKILL');
-    await once(child, 'exit');
+    if (!child) return 'not there';
+    if (child.exitCode === null && child.signalCode === null) {
+      child.kill(signal);
+      await once(child, 'exit');
+    }
+    return String(child.signalCode ?? child.exitCode);
   }
 
+  const endNow = () => {
+    for (const child of running.values()) child.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  };
+  // Also when somebody interrupts it.
+  process.on('exit', endNow);
   // One after the other: the first makes the tables.
   for (let i = 0; i < count; i++) await start(i);
   return {
     origins,
     start,
-    kill,
+    end,
+    /** It neither hears nor says anything, as a machine that is moved to another host. Then it goes on. */
+    async freeze(i: number, ms: number) {
+      running.get(i)?.kill('SIGSTOP');
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      running.get(i)?.kill('SIGCONT');
+    },
     /** Those that have ended by themselves. */
     fallen: () => [...running].filter(([, { exitCode }]) => exitCode !== null).map(([i]) => i),
     async stop() {
-      await Promise.all([...running.keys()].map(kill));
+      process.off('exit', endNow);
+      await Promise.all([...running.keys()].map((i) => end(i)));
       rmSync(folder, { recursive: true, force: true });
     },
   };

@@ -38,8 +38,8 @@ export type Trouble = { what: string; reader: number; thread: Thread; n: number;
 export type Findings = {
   troubles: Trouble[];
   refusals: string[];
-  /** Milliseconds without a connection, each time that one was lost. */
-  away: number[];
+  /** Each time that somebody lost their connection, for how long. */
+  away: { ms: number; who: number; from: string; to: string; at: number }[];
   /** Milliseconds from a writer's hand to each reader. */
   took: number[];
   repeats: number;
@@ -72,9 +72,10 @@ const readersOf = (thread: Thread): number[] => {
   return thread.endsWith('pair') ? [partnerOf(i)] : groupOf(i);
 };
 
-/** A gateway says it inside of another answer, or as a word of its own. */
-function listenForRefusals(socket: WebSocket, i: number) {
+/** A gateway refuses inside of another answer, or by a word of its own. */
+function listen(socket: WebSocket, i: number, onHeard: () => void) {
   socket.on('message', (data: Buffer) => {
+    onHeard();
     const start = data.subarray(0, 30).toString('latin1');
     const isRefusal =
       /AUTH_FAIL|MAILBOX_FULL|REJECTED|LIMITED/.test(start) ||
@@ -87,8 +88,11 @@ function live(i: number) {
   const me = everybody[i]!;
   let lostAt: number | undefined;
   let isIn = false;
+  /** All the time there is something to hear, so whoever hears nothing is away. */
+  let heardAt = 0;
+  let lastOn = '';
   const lose = () => {
-    if (isIn) lostAt ??= Date.now();
+    if (isIn) lostAt ??= heardAt;
     isIn = false;
   };
   const ports = nodePorts({
@@ -101,7 +105,9 @@ function live(i: number) {
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());
-    listenForRefusals(socket, i);
+    listen(socket, i, () => {
+      heardAt = Date.now();
+    });
     return socket as unknown as ReturnType<typeof openSocket>;
   };
   const client = new GatewayClient(toGatewayWsUrl(plan.origins[i % plan.origins.length]!), 'direct', ports);
@@ -159,8 +165,10 @@ function live(i: number) {
   const loggedIn = () => (client.isReady() ? pause(1_000) : new Promise<void>((resolve) => void waiting.push(resolve)));
   client.onAuthOk(() => {
     isIn = true;
-    if (lostAt) found.away.push(Date.now() - lostAt);
+    const [at, to] = [Date.now(), portOf(client.url)];
+    if (lostAt) found.away.push({ ms: at - lostAt, who: i, from: lastOn, to, at });
     lostAt = undefined;
+    lastOn = to;
     for (const tell of waiting.splice(0)) tell();
   });
 

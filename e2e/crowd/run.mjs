@@ -1,6 +1,7 @@
-// `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute. `--kill database`
-// restarts PostgreSQL instead, `--sqlite` runs the one gateway of a small host. `--runs 5 --seconds 120` for longer. `--town 10000`
-// takes over the folder of a gateway with so many people, who then look after what is theirs.
+// `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute.
+// `--runs 5 --seconds 120` for longer, `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists what else can end.
+// `--sqlite` runs the one gateway of a small host. `--town 10000` takes over the folder of such a gateway with so many people, who then
+// look after what is theirs.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -23,6 +24,7 @@ const { values } = parseArgs({
     town: { type: 'string' },
   },
 });
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 const number = (name) => Number(values[name]);
 
 const folder = join(root, 'build', 'crowd');
@@ -33,7 +35,8 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
-  build: { ssr: true, outDir: folder, target: 'node20', rolldownOptions: { input } },
+  // Another run may be at it, and towns take minutes.
+  build: { ssr: true, outDir: folder, emptyOutDir: false, target: 'node20', rolldownOptions: { input } },
 });
 const vite = await createServer({
   root,

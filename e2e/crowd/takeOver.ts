@@ -13,10 +13,14 @@ export async function takeOverTown({ people, gateways: count, folder, log: write
   const startedAt = Date.now();
   const log = (line: string) => write(`${((Date.now() - startedAt) / 1_000).toFixed(1).padStart(7)} s ${line}`);
   const program = join(folder, 'gateway.js');
+  const logs = join(folder, 'logs-town');
   const dataDir = join(folder, `town-${people}`);
   if (!existsSync(dataDir)) {
     rmSync(`${dataDir}.unfinished`, { recursive: true, force: true });
-    await fillTown(`${dataDir}.unfinished`, people, log);
+    const alone = await startGateways({ count: 1, program, logs, dataDir: `${dataDir}.unfinished` });
+    await fillTown(alone.origins[0]!, people, log);
+    await alone.end(0, 'SIGTERM');
+    await alone.stop();
     renameSync(`${dataDir}.unfinished`, dataDir);
   }
   const postgres = await startPostgres({ durable: true });

@@ -1,9 +1,7 @@
 /**
- * A gateway as it stands after years: ten thousand people with all that they leave there. `fillTown` makes its folder through the
- * gateway itself, and `visitTown` looks whether everybody finds what is theirs, wherever that lies by now.
+ * A gateway as it stands after years: ten thousand people with all that they leave there. `fillTown` has them leave it, and `visitTown` looks whether everybody finds what is theirs, wherever that lies by now.
  */
 import { createCipheriv, createHash, hash } from 'node:crypto';
-import { startGateway } from '../../server/gateway';
 import { commit, founding } from '../../server/testing/groupCommits';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import { groupIdOf } from '../../src/protocol/groups/groupId';
@@ -11,10 +9,11 @@ import { groupIdOf } from '../../src/protocol/groups/groupId';
 /** For each of them. */
 const LETTERS = 10;
 const FILE_BYTES = 750_000;
-/** One in so many has left a file, a backup, a group. */
-const [FILES, BACKUPS, GROUPS] = [7, 200, 100];
+/** One in so many has left a copy of the account, a file, a backup, a group. */
+const [COPIES, FILES, BACKUPS, GROUPS] = [5, 7, 200, 100];
 const AT_ONCE = 40;
 const FRIENDS = 20;
+const MOST_PROBLEMS = 40;
 const NEWS = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
@@ -52,6 +51,12 @@ async function expectOk(answer: Promise<Response>, what: string) {
   if (status !== 200) throw new Error(`${what}: ${status}`);
 }
 
+async function copyAccount({ did, post }: TestClient, i: number) {
+  const copy = { quor_id: handleOf(i), did, nickname: '', auth_token: `password ${i}`, encrypted_blob: vaultOf(i) };
+  await expectOk(post('/quorid/vault/put', copy), 'vault');
+  await expectOk(post('/quorid/vault/people', { base: 0, sealed: vaultOf(i) }), 'people');
+}
+
 async function moveIn(origin: string, i: number, dids: readonly string[]) {
   const client = await connectTestClient(origin, { identity: identityOf(i) });
   const { did } = client;
@@ -61,9 +66,7 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids) } });
   const quor_id = handleOf(i);
   await expectOk(client.post('/quorid/register', { quor_id, did, nickname: `Nick ${i}`, avatar: '🦊' }), 'handle');
-  const copy = { quor_id, did, nickname: `Nick ${i}`, auth_token: `password ${i}`, encrypted_blob: vaultOf(i) };
-  await expectOk(client.post('/quorid/vault/put', copy), 'vault');
-  await expectOk(client.post('/quorid/vault/people', { base: 0, sealed: vaultOf(i) }), 'people');
+  if (i % COPIES === 0) await copyAccount(client, i);
   if (i % FILES === 0) {
     client.send({ action: 'PutBlob', data: { data_b64: fileOf(i).toString('base64') } });
     await client.next('BLOB_STORED');
@@ -89,15 +92,13 @@ async function writeLetters(origin: string, dids: readonly string[]) {
   }
 }
 
-export async function fillTown(dataDir: string, people: number, log: (line: string) => void): Promise<void> {
-  const generous = { strangersPerAddress: 1_000, lookupsPerMinute: 1_000_000, framesPerSecond: 1_000_000 };
-  const gateway = await startGateway({ dataDir, ...generous, log });
+/** Through the one gateway at this origin. */
+export async function fillTown(origin: string, people: number, log: (line: string) => void): Promise<void> {
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
-  await each(people, (i) => moveIn(gateway.origin, i, dids));
+  await each(people, (i) => moveIn(origin, i, dids));
   log(`${people} people have moved in`);
-  await writeLetters(gateway.origin, dids);
+  await writeLetters(origin, dids);
   log(`${people * LETTERS} letters wait`);
-  await gateway.stop();
 }
 
 /** Logs everybody in, each at one of these gateways, and answers in words what they miss. */
@@ -110,6 +111,7 @@ export async function visitTown(
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
+    if (problems.length > MOST_PROBLEMS) return;
     const origin = origins[i % origins.length]!;
     const other = origins[(i + 1) % origins.length]!;
     const client = await connectTestClient(origin, { identity: identityOf(i) });
@@ -136,9 +138,11 @@ export async function visitTown(
 
     check('keys', await ask(`/prekeys/${did}`), bundleOf(i, client));
     check('handle', ((await ask(`/quorid/${handleOf(i)}`)) as { did?: string }).did, did);
-    check('people', await ask('/quorid/vault/people'), { rev: 1, sealed: vaultOf(i) });
-    const copy = await client.post('/quorid/vault/fetch', { quor_id: handleOf(i), auth_token: `password ${i}` });
-    check('vault', ((await copy.json()) as { encrypted_blob?: string }).encrypted_blob, vaultOf(i));
+    if (i % COPIES === 0) {
+      check('people', await ask('/quorid/vault/people'), { rev: 1, sealed: vaultOf(i) });
+      const copy = await client.post('/quorid/vault/fetch', { quor_id: handleOf(i), auth_token: `password ${i}` });
+      check('vault', ((await copy.json()) as { encrypted_blob?: string }).encrypted_blob, vaultOf(i));
+    }
     if (i % FILES === 0) {
       const file = await fetch(`${other}/blobs/${hash('sha256', fileOf(i))}`);
       check('file', hash('sha256', Buffer.from(await file.arrayBuffer())), hash('sha256', fileOf(i)));

@@ -180,7 +180,12 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
     }
   });
 
+  async function wakeFor(recipient: Did, n: number, wake: Wake, isConnected: boolean) {
+    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, wake, isConnected);
+  }
+
   chores.every(1_000, () => {
+    const woken: Promise<void>[] = [];
     for (const [did, watched] of watches) {
       const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
       // Who is still busy with older mail is there all the same.
@@ -194,10 +199,11 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
         watched.delete(n);
         // The line works, but nobody behind it takes anything.
         const isConnected = theirs.some((flow) => flow.answeredAt > watch.at);
-        mailbox.claimWake(did, n, () => void alerts.absent(did, watch.wake, isConnected));
+        woken.push(wakeFor(did, n, watch.wake, isConnected));
       }
       if (!watched.size) watches.delete(did);
     }
+    return woken.length ? Promise.all(woken) : undefined;
   });
 
   return {

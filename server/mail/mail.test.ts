@@ -19,7 +19,7 @@ test('mail for somebody who is away survives a kill and a restart, and comes onc
 
   const second = await runGateway({ dataDir: asIfKilled(dataDir) });
   expect(second.did).toBe(first.did);
-  second.advance(60_000);
+  await second.advance(60_000);
   const client = await connectTestClient(second.origin, { identity: bob });
   const { data } = await client.next('INCOMING_MESSAGE');
   expect(data.relayed_at).toBeGreaterThanOrEqual(before);
@@ -67,10 +67,11 @@ test('a repeat is dropped for a day, also after a restart; a copy for somebody e
   await reader.receipt();
   await reader.receipt();
   expect(texts(reader)).toEqual(['id', 'no id']);
+  await reader.close();
 
   gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
   ann = await connectTestClient(gateway.origin, { identity: ann.identity });
-  gateway.advance(3_600_000);
+  await gateway.advance(3_600_000);
   await sendBoth();
   // Its sender shows it where its reader does.
   const taken = ann.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
@@ -83,7 +84,7 @@ test('a repeat is dropped for a day, also after a restart; a copy for somebody e
   await bobAgain.receipt();
   expect(texts(bobAgain)).toEqual([]);
   await bobAgain.close();
-  gateway.advance(25 * 3_600_000);
+  await gateway.advance(25 * 3_600_000);
   ann = await connectTestClient(gateway.origin, { identity: ann.identity });
   await sendBoth();
   const nextDay = await connectTestClient(gateway.origin, { identity: bob });
@@ -178,7 +179,7 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   expect(full).toMatchObject({ recipient_did: bob.did, stored: true });
   expect(full.dropped).toBeGreaterThan(0);
   await send(numbered(ann.did, bob.did, 30, { text: 'late' }));
-  gateway.advance(61_000);
+  await gateway.advance(61_000);
   await send([testEnvelope(ann.did, bob.did, { text: 'too late' })]);
   expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
 
@@ -221,7 +222,7 @@ test('what has expired leaves its room at once, and somebody who never was here 
   expect(await eve.receipt()).toHaveLength(10);
   ann.relay(testEnvelope(ann.did, bob.did));
   expect(await ann.receipt()).toHaveLength(1);
-  gateway.advance(61_000);
+  await gateway.advance(61_000);
   ann.relay(testEnvelope(ann.did, bob.did));
   expect(await ann.receipt()).toBeUndefined();
 
@@ -267,7 +268,7 @@ test('signals of a call are soon worthless, its invitation is a missed call', as
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'hello' }));
   await ann.receipt();
   const readAfter = async (ms: number) => {
-    gateway.advance(ms);
+    await gateway.advance(ms);
     const client = await connectTestClient(gateway.origin, { identity: bob });
     await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'hello');
     await client.close();
@@ -290,11 +291,11 @@ test('somebody who still fetches older mail is not away', async () => {
   await ann.receipt();
   for (const page of [1, 2]) {
     await expect.poll(() => bob.mail().length).toBe(10 * page);
-    gateway.advance(6_000);
+    await gateway.advance(6_000);
     bob.socket.pong(String(page));
   }
   await expect.poll(() => bob.mail().length).toBe(30);
-  gateway.advance(6_000);
+  await gateway.advance(6_000);
   await ann.receipt();
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
 });
@@ -314,7 +315,7 @@ test('the sender hears once that somebody is away, until they were there', async
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
   // As long as a phone may find the push about it.
-  gateway.advance(29 * 86_400_000);
+  await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 
   const client = await connectTestClient(gateway.origin, { identity: bob });

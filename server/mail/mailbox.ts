@@ -63,8 +63,8 @@ export type Mailbox = {
   after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void): void;
   /** The recipient has them, or they are too old to matter. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
-  /** `then` runs unless somebody else wakes the recipient for it. */
-  claimWake(recipient: Did, n: number, then: () => void): void;
+  /** Whether nobody else wakes the recipient for it. */
+  claimWake(recipient: Did, n: number): Promise<boolean>;
   /** Set where other gateways file mail, too: each letter has the next number, so that none is passed over. */
   shared?: {
     /** Up to this number there is something to read. */
@@ -275,7 +275,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
       remove(recipient, written);
     },
 
-    claimWake: (_recipient, _n, then) => then(),
+    claimWake: async () => true,
 
     reload() {
       repeats.undo();

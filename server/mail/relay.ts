@@ -160,7 +160,10 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       return fail(error);
     }
     if (!('then' in results)) return void finish(results);
-    return results.then(async (later) => void (await Promise.all(finish(later))), fail);
+    return results.then((later) => {
+      const absences = finish(later);
+      return absences.length ? Promise.all(absences).then(() => {}) : undefined;
+    }, fail);
   }
 
   return {

@@ -93,6 +93,12 @@ export async function startPostgres({ durable = false, settings = {} as Record<s
     server.kill(signal);
     await once(server, 'exit');
   }
+  // Also when the process that tests is interrupted.
+  const endNow = () => {
+    server.kill('SIGQUIT');
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
+  process.on('exit', endNow);
   await start();
 
   return {
@@ -100,6 +106,7 @@ export async function startPostgres({ durable = false, settings = {} as Record<s
     start,
     end,
     async stop() {
+      process.off('exit', endNow);
       await end();
       rmSync(folder, { recursive: true, force: true });
     },

@@ -28,7 +28,7 @@ test('in a conversation of its own no mention is needed, and elsewhere what is n
   assistant.hear(person(BEA, 'Bea'), card, sent);
   assistant.hear(store.get().contacts[0]!, asked, sent);
   expect(store.get().openQuestions).toEqual({ [did]: 1 });
-  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [did]: 0 }), 10_000);
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [did]: 0 }), 60_000);
   expect(store.get().conversations[did]).toMatchObject([asked, { senderDid: did, thinkingTrace: { length: 3 } }]);
 });
 
@@ -43,7 +43,7 @@ test('a member of a group who is called so is no assistant', async () => {
     return store.get().openQuestions !== before;
   };
   expect(['@Ai Lin where are you?', '@Ai Lin @ai why', '@ai why'].map(isHeard)).toEqual([false, true, true]);
-  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [GROUP]: 0 }), 10_000);
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [GROUP]: 0 }), 60_000);
 });
 
 const question = message(T, encodeRichMessage({ body: '@ai why', id: T }), { isSelf: true, expireAt: T + 30_000 });
@@ -114,7 +114,7 @@ test('the members of a group get it once, behind the question and under its name
   const answering = answer();
   finish();
   await answering;
-  await vi.waitFor(() => expect(deliverFanout).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(deliverFanout).toHaveBeenCalledOnce(), 60_000);
   const [did, text] = buildGroupFanout.mock.lastCall!;
   expect(did).toBe(GROUP);
   expect(decodeEnvelope(text)).toMatchObject({

@@ -2,6 +2,7 @@
  * What happened to the account's security, for this device's user alone. Other tabs write as well, so each change begins with what
  * is stored, and nothing stays in memory.
  */
+import { editLocalJson } from '../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { randomHex } from './bytes';
@@ -39,15 +40,19 @@ function readEvent(value: unknown): AuditEvent | null {
   };
 }
 
+const readEvents = (stored: unknown) => readList(stored, AUDIT_EVENTS_CAP, readEvent) ?? [];
+
 export function createSecurityAuditLog({ now }: { now(): number }) {
-  const load = () => readList(readLocalJson(AUDIT_EVENTS_KEY), AUDIT_EVENTS_CAP, readEvent) ?? [];
-  const store = (events: readonly AuditEvent[]) => void writeLocalJson(AUDIT_EVENTS_KEY, events);
+  const load = () => readEvents(readLocalJson(AUDIT_EVENTS_KEY));
 
   return {
     record(type: string, summary: string, detail: string, extra: Pick<AuditEvent, 'ip' | 'deviceId'> = {}): AuditEvent {
       const timestamp = now();
       const event = { id: `evt_${timestamp}_${randomHex(4)}`, type, timestamp, summary, detail, ...extra };
-      store([event, ...load()].slice(0, AUDIT_EVENTS_CAP));
+      editLocalJson(AUDIT_EVENTS_KEY, (stored) => {
+        const events = readEvents(stored);
+        return events.some(({ id }) => id === event.id) ? stored : [event, ...events].slice(0, AUDIT_EVENTS_CAP);
+      });
       return event;
     },
 
@@ -59,7 +64,7 @@ export function createSecurityAuditLog({ now }: { now(): number }) {
         .slice(0, limit || DEFAULT_LIMIT);
     },
 
-    clear: () => store([]),
+    clear: () => void writeLocalJson(AUDIT_EVENTS_KEY, []),
     count: () => load().length,
   };
 }

@@ -152,11 +152,11 @@ describe('roaming', () => {
     expect(visited).toEqual([a, HOME, a, HOME, a, HOME, null, null]);
   });
 
-  test('whoever was hopeless gets another chance later', () => {
+  test('whoever failed is as good as any other ten seconds later', () => {
     const { pool, clock, fail } = setUp({ stored: ['https://a.example'] });
     fail(a, 6);
     expect(pool.selectRoamingTarget()).toBeNull();
-    clock.now += 15_001;
+    clock.now += 10_000;
     expect(pool.selectRoamingTarget()).toBe(a);
   });
 

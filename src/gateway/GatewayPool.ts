@@ -5,8 +5,8 @@ import type { GatewayPorts } from './gatewayPorts';
 
 export const GATEWAY_DEAD_AFTER_FAILS = 3;
 const HOPELESS_AFTER_FAILS = 2 * GATEWAY_DEAD_AFTER_FAILS;
-/** Whoever was hopeless may have been started anew since. */
-const HOPE_AGAIN_MS = 15_000;
+/** Whoever failed before that may have been started anew since. */
+const LATELY_MS = 10_000;
 const FEDERATION_LIMIT_MS = 4_000;
 const MOST_AT_ONCE = 100;
 
@@ -79,6 +79,9 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
     return true;
   }
 
+  const failsOf = ({ consecutiveFails, lastCheckedAt }: GatewayNode) =>
+    Math.abs(ports.now() - lastCheckedAt) < LATELY_MS ? consecutiveFails : 0;
+
   function addAll(list: unknown) {
     readList(list, MOST_AT_ONCE, (entry) => typeof entry === 'string' && addCandidate(entry, false));
   }
@@ -123,8 +126,11 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       }
     },
 
-    /** Since its last success. */
-    failuresOf: (wsUrl: string): number => nodes.get(wsUrl)?.consecutiveFails ?? 0,
+    /** Lately, and since its last success. */
+    failuresOf(wsUrl: string): number {
+      const node = nodes.get(wsUrl);
+      return node ? failsOf(node) : 0;
+    },
     hasOthers: (): boolean => nodes.size > 1 && !ports.customOrigin(),
 
     /**
@@ -137,13 +143,11 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       const others = [...nodes.values()].filter(
         ({ wsUrl }) => wsUrl !== activeWsUrl && (!secureOnly || wsUrl.startsWith('wss:')),
       );
-      const isHopeful = ({ isAlive, consecutiveFails, lastCheckedAt }: GatewayNode) =>
-        isAlive || consecutiveFails < HOPELESS_AFTER_FAILS || ports.now() - lastCheckedAt > HOPE_AGAIN_MS;
       const [first, ...rest] = others
-        .filter(isHopeful)
-        .sort((a, b) => Number(b.isAlive) - Number(a.isAlive) || a.consecutiveFails - b.consecutiveFails);
+        .filter((node) => failsOf(node) < HOPELESS_AFTER_FAILS)
+        .sort((a, b) => failsOf(a) - failsOf(b));
       // Not everybody to the same one.
-      const equals = first && [first, ...rest.filter((node) => node.consecutiveFails === first.consecutiveFails)];
+      const equals = first && [first, ...rest.filter((node) => failsOf(node) === failsOf(first))];
       const best = equals?.[ports.randomBelow(equals.length)] ?? others.find((node) => node.wsUrl === homeWsUrl);
       if (!best) return null;
       console.warn('[GatewayPool] Roaming failover: switching gateway from', activeWsUrl, '->', best.wsUrl);

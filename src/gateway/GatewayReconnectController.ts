@@ -20,8 +20,8 @@ export type ReconnectHost = {
   isOpenAndAuthed(): boolean;
   sendHeartbeat(): void;
   requestOnlinePeers(): void;
-  /** Drop the socket and connect at once. */
-  onReconnectRequired(): void;
+  /** Drop the socket and connect at once, to another gateway if this one was asked again and again and `wasSilent`. */
+  onReconnectRequired(wasSilent?: boolean): void;
   onRoamingCandidateRequired(): void;
 };
 
@@ -88,7 +88,7 @@ export function createGatewayReconnectController(
       if (!host.isOpenAndAuthed()) return;
       if (!isDead(PONG_TIMEOUT_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
-      host.onReconnectRequired();
+      host.onReconnectRequired(true);
     });
   }
 

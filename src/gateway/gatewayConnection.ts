@@ -79,7 +79,12 @@ export function createGatewayConnection(
       isOpenAndAuthed: isReady,
       sendHeartbeat,
       requestOnlinePeers,
-      onReconnectRequired: forceReconnect,
+      onReconnectRequired(wasSilent) {
+        if (wasSilent) recordFailure();
+        const target = wasSilent && ports.isOnline() ? pool.selectRoamingTarget() : null;
+        if (target) roamToGateway(target);
+        else forceReconnect();
+      },
       onRoamingCandidateRequired() {
         const target = pool.selectRoamingTarget();
         // One that failed before gets its turn after the pause: else all would be tried within a moment, and then none for long.

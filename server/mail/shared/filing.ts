@@ -9,11 +9,11 @@ import type { Disk } from '../../disk';
 import type { Settings } from '../../settings';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
-import type { Postgres } from '../../store/postgres/postgresStore';
+import { isAway, type Postgres } from '../../store/postgres/postgresStore';
 import { deliveryId, type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling } from './carefulFiling';
-import { createLoop, listOf } from './statements';
+import { createLoop, createPieces, listOf, NO_PIECE, pieceOf } from './statements';
 
 export type Filing = {
   letter: Letter;
@@ -31,7 +31,56 @@ export type Outcome = {
 
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
+/** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
+const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
+
+type Piece = { from: number; length: number };
+/** `place` counts the letters that one person gets at once. */
+type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
+
+/** Whose box is not nearly empty is passed over, and not in the answer. */
+const FILE = `
+  WITH others AS MATERIALIZED (
+    SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
+  ), box AS (
+    INSERT INTO people AS p (did, last, count, bytes, quiet)
+    SELECT did, count, count, bytes, quiet
+    FROM unnest(CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[])) AS given (did, count, bytes, quiet)
+    ON CONFLICT (did) DO UPDATE
+    SET last = p.last + excluded.last, count = p.count + excluded.count, bytes = p.bytes + excluded.bytes,
+      quiet = p.quiet + excluded.quiet
+    WHERE p.count + excluded.count <= CASE WHEN p.places <> '' THEN CAST(? AS int) ELSE CAST(? AS int) END
+      AND p.bytes + excluded.bytes <= ?
+    RETURNING did, last, places, coalesce(places ~ (SELECT names FROM others), false) AS is_elsewhere
+  ), numbered AS MATERIALIZED (
+    SELECT jsonb_object_agg(did, last - CAST(CAST(? AS jsonb) ->> did AS BIGINT)) AS before,
+      jsonb_object_agg(did, is_elsewhere OR CAST(? AS jsonb) ->> did IS NOT NULL) AS is_there
+    FROM box
+  ), filed AS (
+    INSERT INTO mail (recipient, n, key, sender, accepted_at, expires_at, size, quiet, strange, letter, envelope, wake)
+    SELECT reader, CAST(before ->> reader AS BIGINT) + place, key, sender, accepted_at, expires_at, size, quiet, 0,
+      nullif(letter, 0), ${pieceOf('bytes', 'text_from', 'text_length')},
+      CASE WHEN is_there ->> reader = 'true' THEN ${pieceOf('bytes', 'wake_from', 'wake_length')} END
+    FROM numbered, (SELECT CAST(? AS bytea) AS bytes) AS texts, unnest(
+      CAST(? AS text[]), CAST(? AS int[]), CAST(? AS text[]), CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS bigint[]),
+      CAST(? AS int[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[]), CAST(? AS int[]), CAST(? AS int[])
+    ) AS one (
+      reader, place, key, sender, accepted_at, expires_at, size, quiet, letter, text_from, text_length, wake_from, wake_length
+    )
+    WHERE before ->> reader IS NOT NULL
+  ), apart AS (
+    INSERT INTO letters (id, sender, size, expires_at, envelope)
+    SELECT id, sender, size, expires_at, ${pieceOf('bytes', 'text_from', 'text_length')}
+    FROM (SELECT CAST(? AS bytea) AS bytes) AS texts, unnest(
+      CAST(? AS bigint[]), CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[])
+    ) AS one (id, sender, size, expires_at, text_from, text_length)
+  ), known AS (
+    INSERT INTO accepted (id, at)
+    SELECT id, at FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS text[])) AS one (id, at, reader)
+    WHERE (SELECT before FROM numbered) ->> reader IS NOT NULL
+  )
+  SELECT * FROM box`;
 
 export type FilingDeps = {
   postgres: Postgres;
@@ -78,6 +127,8 @@ export async function createFiling(deps: FilingDeps) {
       tellOthers(news);
       batch.forEach((filing, i) => void filing.resolve(results[i]!));
     } catch (error) {
+      // Nobody is refused because of that.
+      if (isAway(error)) return fileAll(batch);
       // One of them may be what the database cannot take.
       if (batch.length === 1) batch[0]!.reject(error);
       else for (const filing of batch) await fileAll([filing]);
@@ -112,21 +163,25 @@ export async function createFiling(deps: FilingDeps) {
   /** Undefined when the rules have to be asked. It is all filed or, for those who are not named in `news`, nothing. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome | undefined> {
     const most = Math.floor(Math.min(MOST_FOR_UNKNOWN, settings.mailboxCount * STRANGE_SHARE)) - 1;
+    const mostThere = Math.floor(settings.mailboxCount * SHARE_OF_READERS);
     const mostBytes = Math.floor(settings.mailboxBytes * STRANGE_SHARE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number }>();
-    const [ids, times, readers]: [string[], number[], Did[]] = [[], [], []];
-    const letters: object[] = [];
-    const mail: { r: Did; b: number }[] = [];
-    for (const { letter, sender, recipients, quiet } of batch) {
+    const mail: Row[] = [];
+    const apart: { id: number; filing: Filing; text: Piece }[] = [];
+    const [texts, textsApart] = [createPieces(), createPieces()];
+    for (const filing of batch) {
+      const { letter, sender, recipients, quiet } = filing;
       const size = letter.envelope.length;
       const isThere = recipients.length === 1 && sockets().isOnline(recipients[0]!);
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, size, isThere)) return undefined;
-      let id: number | undefined;
-      if (recipients.length > 1) {
+      let id = 0;
+      let text = NO_PIECE;
+      if (recipients.length === 1) text = texts.add(letter.envelope);
+      else if (recipients.length) {
         id = nextLetterId();
-        letters.push({ id, f: sender, s: size, x: letter.expiresAt, e: letter.envelope });
+        apart.push({ id, filing, text: textsApart.add(letter.envelope) });
       }
-      const wake = letter.wake && JSON.stringify(letter.wake);
+      const wake = letter.wake ? texts.add(JSON.stringify(letter.wake)) : NO_PIECE;
       for (const recipient of recipients) {
         const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0 };
         boxes.set(recipient, box);
@@ -134,83 +189,64 @@ export async function createFiling(deps: FilingDeps) {
         box.bytes += size;
         box.quiet += Number(quiet);
         if (box.count > most || box.bytes > mostBytes) return undefined;
-        ids.push(fingerprint(deliveryId(letter, recipient)));
-        times.push(letter.acceptedAt);
-        readers.push(recipient);
-        const row = {
-          r: recipient,
-          b: box.count,
-          k: letter.key,
-          f: sender,
-          a: letter.acceptedAt,
-          x: letter.expiresAt,
-          s: size,
-          q: Number(quiet),
-          w: wake,
-          l: id,
-          e: id ? undefined : letter.envelope,
-        };
-        mail.push(row);
+        mail.push({ filing, recipient, place: box.count, id, text, wake });
       }
     }
     if (!boxes.size) return { results: batch.map(() => []), news: new Map() };
     const people = [...boxes.keys()].sort();
-    const column = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
-    const rows = await postgres.query<{ did: Did; last: number; places: string; others: number }>(
-      `WITH box AS (
-         INSERT INTO people AS p (did, last, count, bytes, quiet)
-         SELECT did, count, count, bytes, quiet
-         FROM unnest(CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[])) AS given (did, count, bytes, quiet)
-         ON CONFLICT (did) DO UPDATE
-         SET last = p.last + excluded.last, count = p.count + excluded.count, bytes = p.bytes + excluded.bytes,
-           quiet = p.quiet + excluded.quiet
-         WHERE p.count + excluded.count <= ? AND p.bytes + excluded.bytes <= ?
-         RETURNING did, last, places, (SELECT count(*) FROM gateways WHERE strpos(places, name) > 0 AND name <> ?) AS others
-       ), numbered AS MATERIALIZED (
-         SELECT jsonb_object_agg(did, last - CAST(CAST(? AS jsonb) ->> did AS BIGINT)) AS before,
-           jsonb_object_agg(did, others > 0 OR CAST(? AS jsonb) ->> did IS NOT NULL) AS is_there
-         FROM box
-       ), filed AS (
-         INSERT INTO mail (recipient, n, key, sender, accepted_at, expires_at, size, quiet, strange, wake, letter, envelope)
-         SELECT r, CAST(before ->> r AS BIGINT) + b, k, f, a, x, s, q, 0, CASE WHEN is_there ->> r = 'true' THEN w END, l, e
-         FROM json_to_recordset(?) AS one (
-           r TEXT, b INTEGER, k TEXT, f TEXT, a BIGINT, x BIGINT, s INTEGER, q SMALLINT, w TEXT, l BIGINT, e TEXT
-         ), numbered
-         WHERE before ->> r IS NOT NULL
-       ), apart AS (
-         INSERT INTO letters (id, sender, size, expires_at, envelope)
-         SELECT * FROM json_to_recordset(?) AS one (id BIGINT, f TEXT, s INTEGER, x BIGINT, e TEXT)
-       ), known AS (
-         INSERT INTO accepted SELECT id, at FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS text[])) AS one (id, at, reader)
-         WHERE (SELECT before FROM numbered) ->> reader IS NOT NULL
-       )
-       SELECT * FROM box`,
+    const box = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
+    const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
+    const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
+    const readers = column(({ recipient }) => recipient);
+    const times = column(({ filing }) => filing.letter.acceptedAt);
+    const rows = await postgres.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
+      FILE,
+      own,
       listOf(people),
-      column('count'),
-      column('bytes'),
-      column('quiet'),
+      box('count'),
+      box('bytes'),
+      box('quiet'),
+      mostThere,
       most,
       mostBytes,
-      own,
       JSON.stringify(Object.fromEntries(people.map((did) => [did, boxes.get(did)!.count]))),
       JSON.stringify(Object.fromEntries(people.flatMap((did) => (sockets().isOnline(did) ? [[did, 1]] : [])))),
-      JSON.stringify(mail),
-      JSON.stringify(letters),
-      listOf(ids),
-      listOf(times),
-      listOf(readers),
+      texts.all(),
+      readers,
+      column(({ place }) => place),
+      column(({ filing }) => filing.letter.key),
+      column(({ filing }) => filing.sender),
+      times,
+      column(({ filing }) => filing.letter.expiresAt),
+      column(({ filing }) => filing.letter.envelope.length),
+      column(({ filing }) => Number(filing.quiet)),
+      column(({ id }) => id),
+      column(({ text }) => text.from),
+      column(({ text }) => text.length),
+      column(({ wake }) => wake.from),
+      column(({ wake }) => wake.length),
+      textsApart.all(),
+      columnApart(({ id }) => id),
+      columnApart(({ filing }) => filing.sender),
+      columnApart(({ filing }) => filing.letter.envelope.length),
+      columnApart(({ filing }) => filing.letter.expiresAt),
+      columnApart(({ text }) => text.from),
+      columnApart(({ text }) => text.length),
+      column(({ filing: { letter }, recipient }) => fingerprint(deliveryId(letter, recipient))),
+      times,
+      readers,
     );
     const filed = new Map(rows.map((row) => [row.did, row]));
     let at = 0;
     const results = batch.map(({ letter, sender, recipients }) => {
       const ours: [Did, Filed][] = [];
       for (const recipient of recipients) {
-        const { b } = mail[at++]!;
+        const { place } = mail[at++]!;
         const box = filed.get(recipient);
         if (!box) continue;
-        const place = sockets().isOnline(recipient) ? 'here' : box.others ? 'elsewhere' : 'away';
-        const n = box.last - boxes.get(recipient)!.count + b;
-        ours.push([recipient, { stored: true, dropped: 0, place, n }]);
+        const n = box.last - boxes.get(recipient)!.count + place;
+        const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
+        ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
       if (ours.length) allowances.use(sender, letter.envelope.length + ours.length * ROOM_PER_READER);
       return ours;

@@ -22,21 +22,45 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     async () => {
       const dids = [...moving].sort();
       moving = new Set();
-      const come = dids.filter((did) => sockets().isOnline(did) && !placed.has(did));
-      const gone = dids.filter((did) => !sockets().isOnline(did) && placed.has(did));
-      if (come.length) {
-        await postgres.query(
-          `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${LAZILY}
+      try {
+        await place(dids);
+      } catch (error) {
+        for (const did of dids) moving.add(did);
+        throw error;
+      }
+    },
+    (error) => report('the database could not hear who is here', error),
+  );
+
+  /** The database may name people here who have left. */
+  let isUnsure = false;
+  async function place(dids: Did[]) {
+    if (isUnsure) {
+      await postgres.query(
+        `UPDATE people SET places = replace(places, ?, '') WHERE strpos(places, ?) > 0`,
+        ` ${own}`,
+        own,
+      );
+      isUnsure = false;
+    }
+    const come = dids.filter((did) => sockets().isOnline(did) && !placed.has(did));
+    const gone = dids.filter((did) => !sockets().isOnline(did) && placed.has(did));
+    if (come.length) {
+      await postgres.query(
+        `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${LAZILY}
            ON CONFLICT (did) DO UPDATE SET places = excluded.places || (
              SELECT coalesce(string_agg(' ' || name, ''), '') FROM gateways WHERE name <> ? AND strpos(people.places, name) > 0)`,
-          ` ${own}`,
-          listOf(come),
-          own,
-        );
-        for (const did of come) placed.add(did);
-        onPlaced();
-      }
-      if (!gone.length) return;
+        ` ${own}`,
+        listOf(come),
+        own,
+      );
+      for (const did of come) placed.add(did);
+      onPlaced();
+    }
+    if (!gone.length) return;
+    // Before the database knows: whoever comes back meanwhile has to be named there again.
+    for (const did of gone) placed.delete(did);
+    try {
       await postgres.query(
         `UPDATE people SET places = replace(places, ?, '')
          FROM (SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
@@ -44,10 +68,12 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         ` ${own}`,
         listOf(gone),
       );
-      for (const did of gone) placed.delete(did);
-    },
-    (error) => report('the database could not hear who is here', error),
-  );
+    } catch (error) {
+      for (const did of gone) placed.add(did);
+      throw error;
+    }
+  }
+
   function move(did: Did) {
     moving.add(did);
     void placeSoon();
@@ -60,7 +86,9 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     /** A crash of the database may have lost where they are. */
     placeAnew() {
       placed.clear();
-      for (const did of sockets().dids()) move(did);
+      isUnsure = true;
+      for (const did of sockets().dids()) moving.add(did);
+      void placeSoon();
     },
   };
 }

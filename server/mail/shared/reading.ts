@@ -38,7 +38,12 @@ export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
         const chosen = new Set(ready);
         waiting = waiting.filter((one) => !chosen.has(one));
         current = readAll(ready);
-        await current;
+        try {
+          await current;
+        } catch (error) {
+          waiting.push(...ready);
+          throw error;
+        }
       }
     },
     (error) => report('mail could not be read', error),
@@ -63,14 +68,15 @@ export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
       listOf(all.map(({ after }) => after)),
     );
     const found = all.map(() => ({ page: [] as Letter[], rows: 0, bytes: 0, last: 0 }));
-    for (const { reader, last, n, size, wake, ...letter } of rows) {
+    for (const { reader, last, n, size, wake, key, acceptedAt, expiresAt, envelope } of rows) {
       const one = found[reader - 1]!;
       one.last = last;
       if (n === null) continue;
       one.rows++;
       one.bytes += size;
-      if (!isSettled(all[reader - 1]!.did, n))
-        one.page.push({ ...letter, n, readers: 0, wake: wake ? JSON.parse(wake) : undefined });
+      if (isSettled(all[reader - 1]!.did, n)) continue;
+      // Written out, since there are many.
+      one.page.push({ n, key, acceptedAt, expiresAt, envelope, readers: 0, wake: wake ? JSON.parse(wake) : undefined });
     }
     all.forEach(({ take }, i) => {
       const { page, rows: count, bytes, last } = found[i]!;

@@ -7,6 +7,9 @@ import { DAY_MS, ROOM_PER_READER } from '../mailbox';
 import { createLoop, LAZILY, listOf } from './statements';
 
 const PAUSE_MS = 50;
+const SWEEP_MS = 10_000;
+/** The place of so many letters is offered to new ones. The database itself does so once a minute, and would have to grow meanwhile. */
+const FREE_AFTER = 2_000;
 
 type Deps = {
   postgres: Postgres;
@@ -79,10 +82,18 @@ export function createSettling({ postgres, allowances, chores, now, report, read
       listOf(rows.map(([, n]) => n)),
     );
     for (const { sender, bytes } of removed) allowances.use(sender, -bytes);
+    left += rows.length;
     const shared = [...new Set(removed.flatMap(({ letters }) => letters ?? []))];
     // Whoever removes the last reader sees that there is no other.
     if (shared.length) await clearLetters('id = ANY (CAST(? AS bigint[]))', listOf(shared));
   }
+
+  let left = 0;
+  chores.every(1_000, async () => {
+    if (left < FREE_AFTER) return;
+    left = 0;
+    await query('VACUUM (SKIP_LOCKED, INDEX_CLEANUP off, TRUNCATE off) mail, letters');
+  });
 
   async function clearLetters(which: string, value: string | number) {
     const rows = await query<{ sender: Did; size: number }>(
@@ -96,10 +107,10 @@ export function createSettling({ postgres, allowances, chores, now, report, read
   chores.every(60_000, () => clearLetters('expires_at <= ?', now()));
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', now() - DAY_MS));
   let swept = { recipient: '', n: 0 };
-  // Round and round in small helpings.
-  chores.every(500, async () => {
+  // Round and round in small helpings. Whoever reads a letter that is too old passes it over.
+  chores.every(SWEEP_MS, async () => {
     const rows = await query<{ recipient: Did; n: number; expires_at: number }>(
-      'SELECT recipient, n, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 500',
+      'SELECT recipient, n, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',
       swept.recipient,
       swept.n,
     );

@@ -22,7 +22,7 @@ export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'siblings' | 'socket
 };
 
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
-  const { siblings, settings, sockets, now, report } = deps;
+  const { siblings, settings, sockets, now } = deps;
   const { own } = siblings;
   let onNews: (recipient: Did, n: number) => void = () => {};
 
@@ -65,12 +65,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
         recipient,
         deliveries.map(([, n]) => n),
       ),
-    claimWake(recipient, n, then) {
-      claimWake(recipient, n).then(
-        (isMine) => isMine && then(),
-        (error) => report('nobody could be woken', error),
-      );
-    },
+    claimWake,
     shared: {
       onNews(run) {
         onNews = run;

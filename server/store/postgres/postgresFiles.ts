@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
+import { LAZILY } from './postgresStore';
 
 /** The largest upload is one. */
 export const PIECE_BYTES = 1024 * 1024;
@@ -50,25 +51,44 @@ export function createPostgresFiles({ store: { query, alone }, now }: Deps): Fil
     sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', now() - UNFINISHED_MS),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
-      let name: string | undefined;
-      await query('INSERT INTO contents (id, begun_at) VALUES (?, ?) ON CONFLICT DO NOTHING', id, now());
+      let isKept = false;
+      // All of it is on disk once it has its name.
+      await query(
+        `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${LAZILY} ON CONFLICT DO NOTHING`,
+        id,
+        now(),
+      );
       try {
         let size = 0;
         let n = 0;
         for await (const piece of inPieces(chunks)) {
-          await query('INSERT INTO pieces (content, n, bytes) VALUES (?, ?, ?) ON CONFLICT DO NOTHING', id, n++, piece);
+          await query(
+            `INSERT INTO pieces (content, n, bytes) SELECT ?, CAST(? AS BIGINT), CAST(? AS BYTEA) FROM ${LAZILY}
+            ON CONFLICT DO NOTHING`,
+            id,
+            n++,
+            piece,
+          );
           size += piece.length;
         }
         const target = place();
         if (!target) return false;
         await alone(`file ${target}`, async (query) => {
           await query('DELETE FROM contents WHERE name = ? AND id <> ?', target, id);
-          await query('UPDATE contents SET name = ?, size = ? WHERE id = ?', target, size, id);
+          const whole = await query(
+            `UPDATE contents SET name = ?, size = ?
+            WHERE id = ? AND (SELECT count(*) FROM pieces WHERE content = id) = ? RETURNING id`,
+            target,
+            size,
+            id,
+            n,
+          );
+          if (!whole.length) throw new Error('the database lost a part of the file in a crash');
         });
-        name = target;
+        isKept = true;
         return true;
       } finally {
-        if (!name) await query('DELETE FROM contents WHERE id = ? AND name IS NULL', id);
+        if (!isKept) await query('DELETE FROM contents WHERE id = ? AND name IS NULL', id);
       }
     },
 

@@ -4,6 +4,7 @@ import pg from 'pg';
 import type { Chores } from '../../chores';
 import type { Siblings } from '../../siblings';
 import type { Query } from '../store';
+import { LAZILY } from './postgresStore';
 
 type Word = [topic: string, text: string];
 type Deps = { url: string; query: Query; chores: Chores; now(): number; report(event: string, error: unknown): void };
@@ -77,7 +78,7 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
       await query(
         // Commits that notify wait for one another, so they must not wait for the disk, too.
         `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
-         FROM (SELECT set_config('synchronous_commit', 'off', true)) AS lazy, json_each(?)`,
+         FROM ${LAZILY}, json_each(?)`,
         JSON.stringify(payloads),
       ).catch((error) => report('the other gateways could not be told', error));
     }
@@ -150,8 +151,11 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
     const seen = await query(`UPDATE gateways SET seen_at = ${SEEN_NOW} WHERE name = ? RETURNING name`, own);
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${SEEN_NOW})`, own);
-      // The others took this one for gone.
-      if (isKnown) lookAnew();
+      if (isKnown) {
+        // The others took this one for gone.
+        siblings.tell('gone', own);
+        lookAnew();
+      }
       isKnown = true;
     }
     // While the database was away nobody could be seen: all of them get their time again.

@@ -10,9 +10,9 @@ import { schema } from './schema';
 export type Postgres = Store & {
   /**
    * Statements that hold together. Where two get in each other's way, or after a lost connection, `work` runs again from its
-   * beginning. `lazy`: nobody waits for the disk, and what a crash of the database loses does no harm.
+   * beginning.
    */
-  transaction<T>(work: (query: Query) => Promise<T>, options?: { lazy?: boolean }): Promise<T>;
+  transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(): Promise<number>;
   close(): Promise<void>;
@@ -25,6 +25,8 @@ const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
+/** Between two statements of a transaction, whose locks may hold up everybody. Whoever was busy for longer begins it anew. */
+const HESITATION_MS = 3_000;
 /** What is under way when everything ends may take so long. */
 const FAREWELL_MS = 3_000;
 const DEADLOCK = '40P01';
@@ -72,11 +74,14 @@ const PLANS = [
 ];
 /** Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. */
 const ENDS = [
-  `idle_in_transaction_session_timeout=${SILENCE_MS}`,
+  `idle_in_transaction_session_timeout=${HESITATION_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
   'tcp_keepalives_count=3',
 ];
+
+/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
+export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
 export function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
@@ -139,14 +144,14 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     };
   const queryPool = queryOn(pool);
 
-  async function inTransaction<T>(work: (query: Query) => Promise<T>, isLazy = false): Promise<T> {
+  async function inTransaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
     const client = await pool.connect();
     // Without a listener a connection that breaks would end the process. The query at hand fails, too.
     const ignore = () => {};
     client.on('error', ignore);
     let problem: unknown;
     try {
-      await client.query(isLazy ? 'BEGIN; SET LOCAL synchronous_commit = off' : 'BEGIN');
+      await client.query('BEGIN');
       const result = await work(queryOn(client));
       await client.query('COMMIT');
       return result;
@@ -177,15 +182,18 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     const [known] = await query<{ steps: number }>('SELECT steps FROM version');
     if (!known) await query('INSERT INTO version VALUES (0)');
     const steps = known?.steps ?? 0;
-    if (steps > schema.length) throw new Error('The database belongs to a newer version of the gateway');
+    if (steps > schema.length) throw new Error('it belongs to a newer version of the gateway');
     for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
     await query('UPDATE version SET steps = ?', schema.length);
+  }).catch(async (error) => {
+    await pool.end();
+    throw new Error(`The database of HALVEX_DATABASE cannot be used: ${error.message || error.code}`);
   });
 
   return {
     query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
     alone,
-    transaction: (work, { lazy } = {}) => patiently(() => inTransaction(work, lazy)),
+    transaction: (work) => patiently(() => inTransaction(work)),
     committed: async () => {},
     async clockAheadMs() {
       const askedAt = Date.now();

@@ -1,4 +1,7 @@
-/** The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen. */
+/**
+ * The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen.
+ * Gateways of the version before work on beside the first new one, so a change may add what they do not know, and take nothing.
+ */
 export const schema: readonly string[] = [
   `
   -- The gateways that run now, by the names that they took at their start.

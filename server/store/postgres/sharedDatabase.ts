@@ -11,7 +11,9 @@ const SWEEP_MS = 600_000;
 type Deps = DatabaseDeps & { url: string };
 
 export async function joinSharedDatabase({ url, chores, now, report }: Deps): Promise<Database> {
-  const store = await openPostgres({ url, report });
+  const store = await openPostgres({ url, report }).catch(({ code, message }) => {
+    throw new Error(code ? `HALVEX_DATABASE cannot be used: ${message || code}` : message);
+  });
   const siblings = await joinSiblings({ url, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, now });
   chores.every(SWEEP_MS, files.sweep);

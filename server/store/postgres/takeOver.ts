@@ -1,6 +1,6 @@
 /**
- * Carries what a gateway kept alone over into a new PostgreSQL, in one transaction: all of it or nothing. The folder stays
- * as it is.
+ * Carries what a gateway kept alone over into a new PostgreSQL, in one transaction: all of it or nothing. The folder
+ * stays.
  */
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -29,7 +29,7 @@ const TABLES = [
   'text_usage',
 ];
 /** At once. */
-const MOST_BYTES = 4 * 1024 * 1024;
+const MOST_BYTES = 1024 * 1024;
 const MOST_ROWS = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
@@ -85,9 +85,13 @@ const namesIn = (folder: string): Promise<string[]> =>
 async function copyAll(query: Query, db: Database, folder: string): Promise<TakenOver> {
   if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
     throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
+  // A slow disk here must not look like a gateway that has died.
+  await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
+  // Files are written without waiting for the disk.
+  await query('SET LOCAL synchronous_commit = on');
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
   const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));
   return { accounts: accounts!.count, letters: letters!.count, files, bytes };

@@ -6,6 +6,8 @@ import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendReque
 import { confirmContact } from './isConfirmedPeer';
 import { joinPeople, readPeople } from './people';
 
+const SAME_MOMENT_MS = 60_000;
+
 type Deps = {
   store: Store;
   services: Pick<Services, 'contactStore' | 'stateSaver' | 'profileStore' | 'quorIdService'>;
@@ -39,8 +41,10 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         const isAnswered = requests.some(
           (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
         );
-        if (!isAnswered) continue;
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
+        // Whoever was asked there answers all devices, and this one takes that for a request.
+        const isAnswer = friend && (friend.updatedAt ?? 0) > ts - SAME_MOMENT_MS;
+        if (!isAnswered && !isAnswer) continue;
         if (friend) {
           const { name, avatarEmoji = '🙂' } = friend;
           store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji }));

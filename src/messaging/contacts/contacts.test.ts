@@ -138,9 +138,10 @@ describe('friend requests', () => {
 
   test.each([
     ['accepted', 6, [person(BEA, 'Bea')], ['Bea'], 0],
+    ['the answer to what the user had asked', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
     ['declined', 6, [], [], 0],
     ['declined before she asked again', 5, [], [], 1],
-  ])('one that was %s on another device', (_answer, updatedAt, contacts, friends, waiting) => {
+  ])('one that was %s on another device waits as it should', (_answer, updatedAt, contacts, friends, waiting) => {
     const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
     const answered = { ...request(BEA), isDeleted: true, updatedAt };
     createAccountPort({ store, services: {} as never }).settleRequests({

@@ -24,8 +24,8 @@ export const p2pFileTexts = {
   arrived: ['对方已接收完成', 'It has arrived'],
   arrivedAt: ['{n} 人已接收完成', 'Received by {n}'],
   gone: [
-    '应用重新打开后，需要重新发送此文件',
-    'The app was closed since. Send the file again so that it can be fetched',
+    '应用已重新打开过：如果对方还没有收到，请重新发送此文件',
+    'The app was closed since. If the file has not arrived yet, send it again',
   ],
   sendAgain: ['重新选择文件', 'Choose the file again'],
   waiting: ['待接收', 'Not received yet'],
