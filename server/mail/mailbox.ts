@@ -70,6 +70,8 @@ export type Mailbox = {
     /** Up to this number there is something to read. */
     onNews(run: (recipient: Did, n: number) => void): void;
     left(recipient: Did): void;
+    /** Nobody else has to see to that. */
+    woken(recipient: Did, n: number): Promise<void>;
   };
 };
 

@@ -20,7 +20,6 @@ type Entry = {
   n: number;
   size: number;
   strange: boolean;
-  wakes: boolean;
 };
 
 type Deps = FilingDeps & { nextLetterId(): number };
@@ -128,7 +127,11 @@ export function createCarefulFiling(deps: Deps) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
-        if (takenAt !== undefined) return [recipient, { takenAt }];
+        if (takenAt !== undefined) {
+          // Whoever filed it may have ended before anybody heard of it.
+          found.add(recipient);
+          return [recipient, { takenAt }];
+        }
         const refused: Filed = { stored: false, dropped: 0, place, n: 0 };
         if (!disk.hasRoomFor(isThere ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isThere))
           return [recipient, refused];
@@ -142,7 +145,7 @@ export function createCarefulFiling(deps: Deps) {
         box.strange += Number(strange);
         const n = (last.get(recipient) ?? people.get(recipient)!.last) + 1;
         last.set(recipient, n);
-        entries.set(id, { filing, recipient, id, n, size, strange, wakes: isThere && letter.wake !== undefined });
+        entries.set(id, { filing, recipient, id, n, size, strange });
         return [recipient, { stored: true, dropped, place, n }];
       });
     });
@@ -200,7 +203,7 @@ export function createCarefulFiling(deps: Deps) {
          AS box (did, last, count, bytes, quiet, strange)
        WHERE people.did = box.did`,
       JSON.stringify(
-        entries.map(({ filing: { letter, sender, quiet }, recipient, n, size, strange, wakes, filing }) => ({
+        entries.map(({ filing: { letter, sender, quiet }, recipient, n, size, strange, filing }) => ({
           r: recipient,
           n,
           k: letter.key,
@@ -210,7 +213,7 @@ export function createCarefulFiling(deps: Deps) {
           s: size,
           q: Number(quiet),
           u: Number(strange),
-          w: wakes ? JSON.stringify(letter.wake) : undefined,
+          w: letter.wake && JSON.stringify(letter.wake),
           l: shared.get(filing),
           e: shared.has(filing) ? undefined : letter.envelope,
         })),

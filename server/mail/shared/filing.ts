@@ -54,14 +54,12 @@ const FILE = `
       AND p.bytes + excluded.bytes <= ?
     RETURNING did, last, places, coalesce(places ~ (SELECT names FROM others), false) AS is_elsewhere
   ), numbered AS MATERIALIZED (
-    SELECT jsonb_object_agg(did, last - CAST(CAST(? AS jsonb) ->> did AS BIGINT)) AS before,
-      jsonb_object_agg(did, is_elsewhere OR CAST(? AS jsonb) ->> did IS NOT NULL) AS is_there
-    FROM box
+    SELECT jsonb_object_agg(did, last - CAST(CAST(? AS jsonb) ->> did AS BIGINT)) AS before FROM box
   ), filed AS (
     INSERT INTO mail (recipient, n, key, sender, accepted_at, expires_at, size, quiet, strange, letter, envelope, wake)
     SELECT reader, CAST(before ->> reader AS BIGINT) + place, key, sender, accepted_at, expires_at, size, quiet, 0,
       nullif(letter, 0), ${pieceOf('bytes', 'text_from', 'text_length')},
-      CASE WHEN is_there ->> reader = 'true' THEN ${pieceOf('bytes', 'wake_from', 'wake_length')} END
+      ${pieceOf('bytes', 'wake_from', 'wake_length')}
     FROM numbered, (SELECT CAST(? AS bytea) AS bytes) AS texts, unnest(
       CAST(? AS text[]), CAST(? AS int[]), CAST(? AS text[]), CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS bigint[]),
       CAST(? AS int[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[]), CAST(? AS int[]), CAST(? AS int[])
@@ -210,7 +208,6 @@ export async function createFiling(deps: FilingDeps) {
       most,
       mostBytes,
       JSON.stringify(Object.fromEntries(people.map((did) => [did, boxes.get(did)!.count]))),
-      JSON.stringify(Object.fromEntries(people.flatMap((did) => (sockets().isOnline(did) ? [[did, 1]] : [])))),
       texts.all(),
       readers,
       column(({ place }) => place),

@@ -30,7 +30,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   const places = createPlaces({ ...deps, own, onPlaced: () => reading.readOn() });
   const { settle, isSettled } = createSettling({ ...deps, readingDone: () => reading.done() });
   const reading = createReading({ ...deps, isPlaced: places.has, isSettled });
-  const claimWake = createWakes({ ...deps, own });
+  const { claimWake, woken } = createWakes({ ...deps, own });
 
   siblings.hear('mail', (text) => {
     const words = text.split(' ');
@@ -71,6 +71,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
         onNews = run;
       },
       left: places.move,
+      woken,
     },
   };
 }

@@ -4,6 +4,7 @@ import type { Chores } from '../../chores';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Wake } from '../mailbox';
+import { createLoop, LAZILY, listOf } from './statements';
 
 /** Before that, the gateway where the reader is sees to it. */
 const UNSEEN_MS = 20_000;
@@ -20,9 +21,10 @@ type Deps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   now(): number;
   absent(recipient: Did, wake: Wake): Promise<void>;
+  report(event: string, error: unknown): void;
 };
 
-export function createWakes({ postgres, own, chores, sockets, now, absent }: Deps) {
+export function createWakes({ postgres, own, chores, sockets, now, absent, report }: Deps) {
   // Whoever had these in hand has ended, or their reader left at that moment.
   chores.every(SWEEP_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; wake: string }>(
@@ -38,8 +40,25 @@ export function createWakes({ postgres, own, chores, sockets, now, absent }: Dep
     await Promise.all(rows.map(({ recipient, wake }) => absent(recipient, JSON.parse(wake))));
   });
 
+  let done: { recipient: Did; n: number; resolve(): void }[] = [];
+  const noteSoon = createLoop(
+    async () => {
+      const letters = done;
+      done = [];
+      await postgres
+        .query(
+          `UPDATE mail SET wake = NULL FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS woken (did, number), ${LAZILY}
+           WHERE recipient = did AND n = number`,
+          listOf(letters.map(({ recipient }) => recipient)),
+          listOf(letters.map(({ n }) => n)),
+        )
+        .finally(() => letters.forEach(({ resolve }) => void resolve()));
+    },
+    (error) => report('the database could not hear who was woken', error),
+  );
+
   /** False when somebody else sees to it, or the letter has been read. */
-  return async (recipient: Did, n: number): Promise<boolean> => {
+  async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET wake = NULL
        WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND (? = 1 OR ${IS_NOWHERE}) RETURNING n`,
@@ -50,5 +69,15 @@ export function createWakes({ postgres, own, chores, sockets, now, absent }: Dep
       own,
     );
     return rows.length > 0;
+  }
+
+  return {
+    claimWake,
+    /** This gateway has done it. */
+    woken: (recipient: Did, n: number) =>
+      new Promise<void>((resolve) => {
+        done.push({ recipient, n, resolve });
+        void noteSoon();
+      }),
   };
 }
