@@ -492,6 +492,20 @@ describe('an unreadable message', () => {
     expect(await resets()).toBe(0);
   });
 
+  test('renews the session at once where the user has touched the app while it was opening', async () => {
+    const { services, receive, delivery, settle, relayed } = open();
+    const { otherDevice } = services;
+    otherDevice.note();
+    otherDevice.touched();
+    for (const expected of [1, 0]) {
+      otherDevice.loggedIn({ hasArrived: false });
+      await receive(delivery(BEA, broken, Date.now()));
+      await settle();
+      expect(relayed.splice(0)).toHaveLength(expected);
+      await vi.advanceTimersByTimeAsync(61_000);
+    }
+  });
+
   test('that came while the line was gone is answered with the next login, whatever a clock said meanwhile', async () => {
     const { services, receive, delivery, settle, relayed, world } = open();
     const { otherDevice } = services;

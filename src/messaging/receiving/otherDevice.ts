@@ -21,6 +21,8 @@ const REMEMBERED_MS = 30 * 86_400_000;
 const SWITCH_MS = 3_000;
 /** So late the word may come that the other one has left. Nobody changes devices more quickly. */
 const NOTICE_MS = 500;
+/** Whoever opens the app touches it before a slow line has let it in. */
+const OPENING_MS = 60_000;
 
 /** What outlives the page: when the other device was last heard of, and with whom this one has begun a session since. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
@@ -37,6 +39,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   /** Another one is connected right now: each would take the sessions from the other, for ever. */
   let isConnected = false;
   let touchedAt = Number.NEGATIVE_INFINITY;
+  let wasLoggedIn = false;
   /** Whose mail goes to the other device, since when, and who wants to know how that ends. */
   const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
   const followers = new Set<() => void>();
@@ -104,7 +107,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** `hasArrived`: the account has just come here, by its user's hand. */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInHand = hasArrived;
+      isInHand = hasArrived || (!wasLoggedIn && now() - touchedAt < OPENING_MS);
+      wasLoggedIn = true;
       isConnected = false;
     },
 
