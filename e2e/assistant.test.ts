@@ -24,6 +24,10 @@ test('an answer comes from this device alone, stays under its own name, and the 
     .getByText(/时间：后天上午9:30[\s\S]*不会响铃/)
     .waitFor();
   expect(await ada.page.locator('details[open] li').count()).toBe(4);
+  // With these steps, too, the list is one stop of the Tab key.
+  await ada.page.getByLabel('Message…').focus();
+  for (let i = 0; i < 2; i++) await ada.page.keyboard.press('Shift+Tab');
+  await ada.page.getByRole('log').and(ada.page.locator(':focus')).waitFor();
   await write(ada.page, 'Shall we meet at 15:30, @ai?');
   await answer(ada.page, '📅 Schedule card')
     .getByText(/When: 15:30/)

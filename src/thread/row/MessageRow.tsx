@@ -110,7 +110,7 @@ function ThinkingTrace({ lines, isOpen }: { lines: readonly string[]; isOpen: bo
   }, [isOpen]);
   return (
     <details ref={details} name="thinking" className={styles.thinking}>
-      <summary>{t('thread.thinkingTrace', { n: lines.length })}</summary>
+      <summary tabIndex={-1}>{t('thread.thinkingTrace', { n: lines.length })}</summary>
       <ol>
         {lines.map((line, index) => (
           <li key={index}>{line}</li>
