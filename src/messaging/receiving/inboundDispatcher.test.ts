@@ -470,14 +470,15 @@ describe('an unreadable message', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // The other one vanishes, which the gateway notices much later: it may have done so before the touch or after it.
-    for (const [silentMs, expected] of [
-      [60_000, 1],
-      [40_000, 0],
+    // The gateway notices later that the other one has left, if it vanished much later: before the touch, or after it.
+    for (const [touchedMs, silentMs, expected] of [
+      [50_000, 60_000, 1],
+      [100, 0, 1],
+      [50_000, 40_000, 0],
     ] as const) {
       otherDevice.heard(2);
       otherDevice.touched();
-      await vi.advanceTimersByTimeAsync(50_000);
+      await vi.advanceTimersByTimeAsync(touchedMs);
       otherDevice.heard(1, silentMs);
       await vi.advanceTimersByTimeAsync(60_000);
       await receive(delivery(BEA, broken, Date.now()));

@@ -19,6 +19,8 @@ const TOLD_EVERY_MS = 1_000;
 const REMEMBERED_MS = 30 * 86_400_000;
 /** Within this time somebody has put away one device and taken the other. */
 const SWITCH_MS = 3_000;
+/** So late the word may come that the other one has left. Nobody changes devices more quickly. */
+const NOTICE_MS = 500;
 
 /** What outlives the page: when the other device was last heard of, and with whom this one has begun a session since. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
@@ -115,7 +117,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       // The gateway notices later than the user that the other one is gone.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < silentMs || (isAwaited && touchedMs < SWITCH_MS)) touched();
+      if (touchedMs < Math.max(silentMs, isAwaited ? SWITCH_MS : NOTICE_MS)) touched();
     },
 
     /** Tells when the user takes this device in hand, each time anew. Returns the undo. */
