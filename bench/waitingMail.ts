@@ -1,11 +1,22 @@
 /** The morning after a night offline: whatever waited is fetched, decrypted, stored and shown, while the page can be used. */
+import { createInboundSelfSync } from '../src/accounts/devices/inboundSelfSync';
 import { startTestUser } from '../src/messaging/testing/testUser';
+import { encodeRichMessage } from '../src/protocol/messageEnvelope';
 import { afterANight } from './afterANight';
 
 const PEOPLE = 20;
 const MESSAGES = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
+
+/** Each message is offered to whoever takes what the account's other devices say. */
+function askOwnDevices(): number {
+  const ask = createInboundSelfSync({ store: {}, services: {}, now: Date.now } as never);
+  const texts = Array.from({ length: MESSAGES }, (_, id) => encodeRichMessage({ body: `Shall we meet at ${id}?`, id }));
+  const startedAt = performance.now();
+  for (const text of texts) ask(text, {} as never);
+  return performance.now() - startedAt;
+}
 
 export default async function bench(report: Report): Promise<void> {
   const [shownMs, pauseMs] = await afterANight(MESSAGES, async (origin, did) => {
@@ -22,4 +33,5 @@ export default async function bench(report: Report): Promise<void> {
   });
   report(`from the tap to ${MESSAGES} messages that waited, from ${PEOPLE} people`, shownMs, 'ms', '< 10,000');
   report('the longest wait for a frame meanwhile', pauseMs, 'ms', '< 100');
+  report('asking whether another own device wrote them', (100 * askOwnDevices()) / shownMs, '% of that', '< 5');
 }

@@ -43,7 +43,7 @@ async function takeOverFolder({ dataDir, databaseUrl }: Settings) {
     Math.ceil(taken.bytes / 1024 / 1024),
   ].map((count) => count.toLocaleString('en'));
   console.log(`Done: ${accounts} accounts, ${letters} messages that wait, and ${files} files of ${megabytes} MB in all.
-The folder is as it was. Start the gateways with HALVEX_DATABASE from now on.`);
+The folder stays as a copy of this moment. Start the gateways with HALVEX_DATABASE from now on.`);
 }
 
 async function startOne(settings: Settings): Promise<Started & { stop(): Promise<void> }> {

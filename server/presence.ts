@@ -53,6 +53,17 @@ type Person = {
   /** When the database last heard that this person is here. */
   notedAt: number;
 };
+/** What the next round has to do. */
+const createDue = () => ({
+  /** Who came, went or changed a list: here, and on other gateways. */
+  changed: new Set<Did>(),
+  heard: new Set<Did>(),
+  /** Those of both whom somebody may have lost sight of. */
+  narrowed: new Set<Did>(),
+  left: new Set<Did>(),
+  /** People here who look around anew. */
+  looking: new Set<Did>(),
+});
 /** How many had to be told of each. */
 type Told = Map<Did, number>;
 type Row = { did: Did; viewer: Did; mode: PresenceMode; last_seen: number; is_here: unknown; is_friend: unknown };
@@ -118,15 +129,7 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
   /** Those who said or asked something and are still connected. */
   const people = new Map<Did, Person>();
 
-  // What the next round has to do.
-  /** Who came, went or changed their list: here, and on other gateways. */
-  let changed = new Set<Did>();
-  let heard = new Set<Did>();
-  /** Those of both whom somebody may have lost sight of. */
-  let narrowed = new Set<Did>();
-  let left = new Set<Did>();
-  /** People here who look around anew. */
-  let looking = new Set<Did>();
+  let due = createDue();
 
   function enter(did: Did): Person {
     const known = people.get(did);
@@ -234,32 +237,44 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
 
   async function goRound(): Promise<Told> {
     nextRound = undefined;
-    const [own, others, mayBeLost, gone, viewers] = [changed, heard, narrowed, left, looking];
-    [changed, heard, narrowed, left, looking] = [new Set(), new Set(), new Set(), new Set(), new Set()];
-    const told: Told = new Map();
-    if (gone.size) await noteSeen([...gone]);
-    if (own.size && siblings.own) {
-      await enroll([...own]);
-      siblings.tell('presence', [...own].map((did) => (mayBeLost.has(did) ? `-${did}` : did)).join(' '));
+    const current = due;
+    due = createDue();
+    try {
+      return await catchUp(current);
+    } catch (error) {
+      // Next time, then.
+      for (const kind of ['changed', 'heard', 'narrowed', 'left', 'looking'] as const)
+        for (const did of current[kind]) due[kind].add(did);
+      throw error;
     }
-    await inPieces(viewers, ASKED_AT_ONCE, async (dids) => {
+  }
+
+  async function catchUp({ changed, heard, narrowed, left, looking }: typeof due): Promise<Told> {
+    const told: Told = new Map();
+    if (left.size) await noteSeen([...left]);
+    if (changed.size && siblings.own) {
+      await enroll([...changed]);
+      siblings.tell('presence', [...changed].map((did) => (narrowed.has(did) ? `-${did}` : did)).join(' '));
+    }
+    const isSeenByFriends = new Set<Did>();
+    await inPieces(looking, ASKED_AT_ONCE, async (dids) => {
       for (const [did, friends] of await lookAround(dids)) {
         const person = people.get(did);
-        if (!own.has(did) || !person?.shown.size || person.mode === 'fuzzy') continue;
-        // Friends see each other, so that is answered as well.
-        own.delete(did);
+        if (!changed.has(did) || !person?.shown.size || person.mode === 'fuzzy') continue;
+        // They see each other, so that is answered as well.
+        isSeenByFriends.add(did);
         for (const friend of friends) {
           const viewer = people.get(friend);
           if (viewer) show(viewer, did, 'online', told);
         }
-        if (mayBeLost.has(did)) hide(did, friends, told);
+        if (narrowed.has(did)) hide(did, friends, told);
       }
     });
-    const fuzzy = [...own].filter((did) => people.get(did)?.mode === 'fuzzy' && viewers.has(did));
-    for (const did of fuzzy) others.add(did);
-    for (const did of others) own.delete(did);
-    await inPieces(own, ASKED_AT_ONCE, (dids) => appear(ask.oldViewers, dids, mayBeLost, told));
-    await inPieces(others, ASKED_AT_ONCE, (dids) => appear(ask.viewers, dids, mayBeLost, told));
+    const others = new Set(heard);
+    for (const did of changed) if (looking.has(did) && !isSeenByFriends.has(did)) others.add(did);
+    const own = [...changed].filter((did) => !isSeenByFriends.has(did) && !others.has(did));
+    await inPieces(own, ASKED_AT_ONCE, (dids) => appear(ask.oldViewers, dids, narrowed, told));
+    await inPieces(others, ASKED_AT_ONCE, (dids) => appear(ask.viewers, dids, narrowed, told));
     return told;
   }
 
@@ -307,14 +322,14 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
       mode,
       now(),
     );
-    // Gone meanwhile.
-    if (!sockets().named(connection.name)) return;
+    due.changed.add(did);
+    if (gone.length || (said && said.mode !== mode)) due.narrowed.add(did);
+    // They may have left meanwhile.
+    if (!sockets().named(connection.name)) return void due.heard.add(did);
     const person = enter(did);
     person.mode = mode;
     person.shown.add(connection);
-    changed.add(did);
-    if (gone.length || (said && said.mode !== mode)) narrowed.add(did);
-    looking.add(did);
+    due.looking.add(did);
   }
 
   function follow(person: Person, work: Promise<void>): Promise<void> {
@@ -365,8 +380,8 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     const { did } = connection;
     const person = enter(did);
     if (!person.sees && !person.work) {
-      changed.add(did);
-      looking.add(did);
+      due.changed.add(did);
+      due.looking.add(did);
       follow(
         person,
         settled().then(() => {}),
@@ -375,28 +390,34 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     return person.work ? person.work.then(() => answer(connection)) : answer(connection);
   };
 
+  let isCollecting = false;
   siblings.hear('presence', (text) => {
-    if (!heard.size) setTimeout(settleLater, HEARD_MS);
+    if (!isCollecting)
+      setTimeout(() => {
+        isCollecting = false;
+        settleLater();
+      }, HEARD_MS);
+    isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
-      heard.add(did);
-      if (did !== entry) narrowed.add(did);
+      due.heard.add(did);
+      if (did !== entry) due.narrowed.add(did);
     }
   });
   siblings.onGone(async (gateway) => {
     try {
       for (const { did } of await query<{ did: Did }>('SELECT did FROM present WHERE gateway = ?', gateway))
-        heard.add(did);
-      if (heard.size) settleLater();
+        due.heard.add(did);
+      if (due.heard.size) settleLater();
     } catch (error) {
       report('some who are gone still seem to be there', error);
     }
   });
   siblings.onGap(async () => {
     try {
-      for (const did of await enroll([...people.keys()])) changed.add(did);
+      for (const did of await enroll([...people.keys()])) due.changed.add(did);
       setTimeout(() => {
-        for (const did of people.keys()) looking.add(did);
+        for (const did of people.keys()) due.looking.add(did);
         settleLater();
       }, SETTLING_MS);
     } catch (error) {
@@ -418,10 +439,11 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
     });
 
   // A gateway that is killed still knows roughly when people were last here.
-  chores.every(1_000, () => {
-    const due = [...people.values()].filter(({ notedAt }) => notedAt <= now() - HOUR_MS / 4).slice(0, NOTED_AT_ONCE);
-    for (const person of due) person.notedAt = now();
-    if (due.length) noteSeen(due.map(({ did }) => did)).catch((error) => report('nobody noted who is there', error));
+  chores.every(1_000, async () => {
+    const before = now() - HOUR_MS / 4;
+    const staying = [...people.values()].filter(({ notedAt }) => notedAt <= before).slice(0, NOTED_AT_ONCE);
+    for (const person of staying) person.notedAt = now();
+    if (staying.length) await noteSeen(staying.map(({ did }) => did));
   });
 
   return {
@@ -431,10 +453,10 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
       const { did } = connection;
       const person = people.get(did);
       if (!person) return;
-      if (person.shown.delete(connection) && !person.shown.size) left.add(did);
+      if (person.shown.delete(connection) && !person.shown.size) due.left.add(did);
       if (!sockets().of(did).size) people.delete(did);
-      if (people.has(did) && !left.has(did)) return;
-      changed.add(did);
+      if (people.has(did) && !due.left.has(did)) return;
+      due.changed.add(did);
       settleLater();
     },
     settled,

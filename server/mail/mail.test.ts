@@ -67,6 +67,7 @@ test('a repeat is dropped for a day, also after a restart; a copy for somebody e
   await reader.receipt();
   await reader.receipt();
   expect(texts(reader)).toEqual(['id', 'no id']);
+  await reader.close();
 
   gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
   ann = await connectTestClient(gateway.origin, { identity: ann.identity });

@@ -8,8 +8,8 @@ import { createLoop, LAZILY, listOf } from './statements';
 
 const PAUSE_MS = 50;
 const SWEEP_MS = 10_000;
-/** What so many letters leave behind would soon fill the memory of the database, which looks after that only once a minute. */
-const CLEAN_AFTER = 20_000;
+/** The place of so many letters is offered to new ones. The database itself does so once a minute, and would have to grow meanwhile. */
+const FREE_AFTER = 2_000;
 
 type Deps = {
   postgres: Postgres;
@@ -90,9 +90,9 @@ export function createSettling({ postgres, allowances, chores, now, report, read
 
   let left = 0;
   chores.every(1_000, async () => {
-    if (left < CLEAN_AFTER) return;
+    if (left < FREE_AFTER) return;
     left = 0;
-    await query('VACUUM (SKIP_LOCKED, TRUNCATE off) mail, letters');
+    await query('VACUUM (SKIP_LOCKED, INDEX_CLEANUP off, TRUNCATE off) mail, letters');
   });
 
   async function clearLetters(which: string, value: string | number) {

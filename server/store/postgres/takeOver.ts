@@ -1,6 +1,6 @@
 /**
- * Carries what a gateway kept alone over into a new PostgreSQL, in one transaction: all of it or nothing. The folder stays
- * as it is.
+ * Carries what a gateway kept alone over into a new PostgreSQL, in one transaction: all of it or nothing. The folder
+ * stays.
  */
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';

@@ -6,9 +6,7 @@ import type { TestUser } from '../../messaging/testing/testUser';
 import { createDeviceServices } from './deviceServices';
 import { SELF_SYNC_PREFIX } from './selfSync';
 
-vi.setConfig({ testTimeout: 60_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
-
 const { open } = testPeople();
 
 async function start(seedHex?: string): Promise<TestUser> {
