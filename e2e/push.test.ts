@@ -1,5 +1,5 @@
 /** People hear of messages while the app is closed: from the gateway's push to the tap on the notification. */
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
+import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { runPushService } from '../server/testing/runPushService';
@@ -73,6 +73,16 @@ async function connectToService({ context, page }: Person, endpoint: string): Pr
   await page.bringToFront();
 }
 
+/** What takes longer than some seconds the app gives up, and says so: on a busy machine it is asked again. */
+const turnOn = (page: Page, button: Locator) =>
+  expect
+    .poll(async () => {
+      const isOn = await page.evaluate(() => localStorage.getItem('halvex_push_enabled_v1') !== null);
+      if (!isOn) await button.click({ timeout: 1_000 }).catch(() => undefined);
+      return isOn;
+    })
+    .toBe(true);
+
 /** The gateway notices at once: otherwise it waits for some seconds whether the page still reads what came while it closed. */
 async function closeApp({ page }: Person): Promise<void> {
   const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
@@ -114,7 +124,7 @@ test('a message rings at a friend who closed the app, tells nothing to anybody e
   const offer = ben.page.getByRole('dialog', { name: 'Enable notifications' });
   await offer.waitFor();
   await ben.context.grantPermissions(['notifications']);
-  await offer.getByRole('button', { name: 'Enable', exact: true }).click();
+  await turnOn(ben.page, offer.getByRole('button', { name: 'Enable', exact: true }));
   await offer.waitFor({ state: 'detached' });
   await closeApp(ben);
 
@@ -196,7 +206,7 @@ test('one browser is switched off, the other still rings; whoever signs in there
     await connectToService(person, name);
     await person.page.getByRole('button', { name: 'Me', exact: true }).click();
     await person.page.getByRole('button', { name: /^Notifications/ }).click();
-    await person.page.getByRole('button', { name: 'Turn on notifications' }).click();
+    await turnOn(person.page, person.page.getByRole('button', { name: 'Turn on notifications' }));
     await person.page.getByRole('button', { name: 'Turn off notifications' }).waitFor();
   }
   await one.page.reload();

@@ -92,6 +92,12 @@ function connect() {
       },
       progress: (manifest: FileManifest) => store.get().fileTransfers[manifest.fileId],
       receive: (manifest: FileManifest, from: Did) => transfers.startOrResumeDownload(manifest, from),
+      /** With all that was offered in it. */
+      deleteChat(other: Did) {
+        const gone = store.get().conversations[other]!;
+        store.set('conversations', {});
+        transfers.forget(gone);
+      },
     };
     people.set(did, person);
     return person;
@@ -112,6 +118,11 @@ async function offered(size = 40 * CHUNK) {
 }
 const storedOf = async ({ fileId, totalChunks }: FileManifest) =>
   (await P2pFileStore.getDownloadedChunkIndices(fileId, totalChunks)).size;
+/** From here on time passes only as the test says. */
+function stopClock() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+}
 const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
 
 test.each([0, 1, CHUNK, CHUNK + 1, 16 * CHUNK])('a file of %i bytes arrives as it was', async (size) => {
@@ -198,8 +209,7 @@ test('nobody else can stop it, add to it, or get any of it', async () => {
 
 test('silence is asked about three times, and the button then goes on; what is on its way is not sent again', async () => {
   const { me, manifest, wire } = await offered();
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  onTestFinished(() => void vi.useRealTimers());
+  stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD';
   me.receive(manifest, BEA);
   const asked = async (times: number) => {
@@ -249,15 +259,11 @@ test('everything goes with its message, at both ends', async () => {
   const { me, bea, manifest, wire } = await offered();
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
-  const gone = me.store.get().conversations[BEA]!;
-  me.store.set('conversations', {});
-  me.transfers.forget(gone);
+  me.deleteChat(BEA);
   await expect.poll(() => storedOf(manifest)).toBe(0);
   expect([await P2pFileStore.getManifest(manifest.fileId), me.progress(manifest)]).toEqual([null, undefined]);
 
-  const sent = bea.store.get().conversations[ME]!;
-  bea.store.set('conversations', {});
-  bea.transfers.forget(sent);
+  bea.deleteChat(ME);
   expect([bea.store.get().offeredFiles, bea.transfers.isSharedWith(ME)]).toEqual([{}, false]);
   const before = wire.chunksTo(ME).length;
   me.receive(manifest, BEA);
@@ -267,8 +273,7 @@ test('everything goes with its message, at both ends', async () => {
 
 test('whoever offers a file sees that nobody fetches it any more, be it paused for long or deleted', async () => {
   const { me, bea, manifest, wire } = await offered();
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  onTestFinished(() => void vi.useRealTimers());
+  stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;
   const patience = { interval: 1, timeout: 60_000 };
   const fetched = () => bea.store.get().offeredFiles[manifest.fileId]?.fetched;
@@ -284,9 +289,7 @@ test('whoever offers a file sees that nobody fetches it any more, be it paused f
 
   me.receive(manifest, BEA);
   await isFetched(20 / 40);
-  const gone = me.store.get().conversations[BEA]!;
-  me.store.set('conversations', {});
-  me.transfers.forget(gone);
+  me.deleteChat(BEA);
   await vi.waitFor(() => expect(fetched()).toEqual({}), patience);
 });
 
