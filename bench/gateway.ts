@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
+import { askProcess } from '../e2e/askProcess';
 import { projectRoot } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
 import type { LoadCommand } from './load/gatewayLoad';
@@ -26,12 +27,8 @@ const WARM_UP_SECONDS = 15;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-async function ask<Answer = number | number[]>(child: ChildProcess, command: LoadCommand | 'usage'): Promise<Answer> {
-  child.send(command);
-  const exit = once(child, 'exit').then(() => Promise.reject(new Error(`a process ended: ${JSON.stringify(command)}`)));
-  const [answer] = await Promise.race([once(child, 'message'), exit]);
-  return answer;
-}
+const ask = <Answer = number | number[]>(child: ChildProcess, command: LoadCommand | 'usage') =>
+  askProcess<Answer>(child, command);
 
 const askAll = async (children: ChildProcess[], command: LoadCommand) =>
   (await Promise.all(children.map((child) => ask(child, command)))).flat();

@@ -99,6 +99,11 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
     if (ringing) await ring(ringing);
   }
 
+  async function stopRinging(recipient: Did) {
+    if (await one(query('SELECT 1 FROM ringing WHERE recipient = ?', recipient)))
+      await inTurn(() => query('DELETE FROM ringing WHERE recipient = ?', recipient));
+  }
+
   let lastPush: Promise<void> = Promise.resolve();
   async function prepare(recipient: Did, { sender, group, call, tellSender: wants }: Wake, isConnected: boolean) {
     const known = told.get(recipient) ?? new Set();
@@ -149,6 +154,8 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
     absent(recipient: Did, wake: Wake, isConnected = false): Promise<void> {
       const earlier = lastPush;
       const prepared = prepare(recipient, wake, isConnected);
+      // It may fail before its turn, which is when somebody looks.
+      prepared.catch(() => {});
       lastPush = earlier
         .then(() => prepared)
         .then((send) => send?.())
@@ -157,11 +164,10 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
     },
 
     /** The recipient is there again. */
-    async present(did: Did) {
+    present(did: Did) {
       told.delete(did);
       siblings.tell('present', did);
-      if (await one(query('SELECT 1 FROM ringing WHERE recipient = ?', did)))
-        await inTurn(() => query('DELETE FROM ringing WHERE recipient = ?', did));
+      stopRinging(did).catch((error) => report('a call rings on', error));
     },
 
     /** Which conversation is behind a wake id, for the notification of a page that is not open. */

@@ -58,7 +58,7 @@ export function createDisk({ dataDir, settings, sqlite, allowances, say }: Deps)
     if (named === before) return;
     const trouble = troubles[named - 1];
     say(trouble ? `the disk under ${dataDir} is nearly full: ${trouble[1]}` : 'the disk has room again');
-    if (named > before) void nameHeaviest();
+    if (named > before) nameHeaviest().catch(() => {});
   }
 
   async function nameHeaviest() {

@@ -184,7 +184,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
       onLogin(connection, address) {
         sources.met(connection.did, address);
-        void alerts.present(connection.did);
+        alerts.present(connection.did);
         delivery.begin(connection);
         otherDevices.joined(connection);
       },

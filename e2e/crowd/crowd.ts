@@ -2,10 +2,10 @@
  * Hundreds of people write without pause while gateways are killed and the database is restarted. Every text that a gateway took
  * has to reach each of its readers, once and in the order of its writer.
  */
-import { type ChildProcess, fork } from 'node:child_process';
-import { once } from 'node:events';
+import { fork } from 'node:child_process';
 import { join } from 'node:path';
 import { startPostgres } from '../../server/testing/postgres';
+import { askProcess } from '../askProcess';
 import { startGateways } from './gateways';
 import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
@@ -41,13 +41,6 @@ const MOST_SHOWN = 12;
 const FROZEN_MS = 25_000;
 const AWAY_MS = 40_000;
 
-async function ask<Answer>(child: ChildProcess, command: Command): Promise<Answer> {
-  child.send(command);
-  const exit = once(child, 'exit').then(() => Promise.reject(new Error('the people’s process ended')));
-  const [answer] = await Promise.race([once(child, 'message'), exit]);
-  return answer;
-}
-
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const share = (sorted: readonly number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
 const among = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
@@ -70,7 +63,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const { origins } = gateways;
   const nameOf = (port: string) => `gateway ${origins.findIndex((origin) => origin.endsWith(`:${port}`)) + 1}`;
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
-  const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => ask<Answer>(child, command)));
+  const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => askProcess<Answer>(child, command)));
 
   /** Of the database, when nobody can help. */
   const outages: [from: number, to: number][] = [];
@@ -135,7 +128,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
 
   try {
     const plan = { seed, origins, people, groupSize, step: players, pauseMs } satisfies Partial<Plan>;
-    await Promise.all(children.map((child, first) => ask(child, { do: 'log in', plan: { ...plan, first } })));
+    await Promise.all(children.map((child, first) => askProcess(child, { do: 'log in', plan: { ...plan, first } })));
     log(`${people} people are there`);
     const before = Date.now();
     await askAll({ do: 'write' });

@@ -237,7 +237,7 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
         const flow = flows.get(connection);
         if (!flow) continue;
         if (!flow.live) {
-          flow.due = n;
+          flow.due = Math.max(flow.due, n);
           continue;
         }
         if (mailbox.shared && n !== flow.sent + 1) {

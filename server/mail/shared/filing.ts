@@ -31,6 +31,7 @@ export type Outcome = {
 
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
+const MOST_SIZE_AT_ONCE = 8 * 1024 * 1024;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
 const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
@@ -112,8 +113,13 @@ export async function createFiling(deps: FilingDeps) {
 
   async function fileNext() {
     let deliveries = 0;
+    let size = 0;
     let count = 0;
-    while (count < waiting.length && deliveries < MOST_AT_ONCE) deliveries += waiting[count++]!.recipients.length;
+    while (count < waiting.length && deliveries < MOST_AT_ONCE && size < MOST_SIZE_AT_ONCE) {
+      const { letter, recipients } = waiting[count++]!;
+      deliveries += recipients.length;
+      size += letter.envelope.length;
+    }
     const batch = waiting.slice(0, count);
     waiting = waiting.slice(count);
     await fileAll(batch);

@@ -16,7 +16,8 @@ type Row = Omit<Letter, 'n' | 'readers' | 'wake'> & {
 /** Each page costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
-const READERS_AT_ONCE = 500;
+/** Each may have a whole page waiting, which all lie in memory together. */
+const READERS_AT_ONCE = 60;
 
 type Deps = {
   postgres: Postgres;

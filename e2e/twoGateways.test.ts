@@ -1,0 +1,45 @@
+/** Two gateways serve the same people, and the one that everybody came to ends. */
+import { expect, onTestFinished, test } from 'vitest';
+import { startGateway } from '../server/gateway';
+import { takeOver } from '../server/store/postgres/takeOver';
+import { startPostgres } from '../server/testing/postgres';
+import { appIn } from './appInPage';
+import { peoplesGateway } from './people';
+import { attach, message, openThread, write } from './steps';
+import { startTestApp } from './testApp';
+
+test('people go on at the other gateway, in all tabs and after a reload', async ({ skip }) => {
+  const postgres = await startPostgres();
+  if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
+  if (!postgres) return skip('PostgreSQL is not installed');
+  onTestFinished(postgres.stop);
+  const shared = { databaseUrl: postgres.url };
+  await takeOver({ folder: peoplesGateway, url: postgres.url, report: () => {} });
+  const second = await startGateway(shared);
+  onTestFinished(second.stop);
+  const app = await startTestApp({ ...shared, peers: [second.origin] });
+  onTestFinished(app.stop);
+  const [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+  const other = await ada.context.newPage();
+  await other.goto(app.origin);
+  await openThread(other, ben.name);
+  // The page itself has to be on the device by then.
+  const isKept = () => ada.page.evaluate(async () => (await caches.match('/kept-build')) !== undefined);
+  await expect.poll(isKept).toBe(true);
+
+  app.gateway.switches.isAway = true;
+  app.gateway.cut();
+  await write(other, 'on we go');
+  await message(ben.page, 'on we go').waitFor();
+  const asks = async () => (await appIn(other)).evaluate(({ store }) => store.get().httpBase);
+  await expect.poll(asks).toBe(second.origin);
+
+  await ada.page.reload();
+  await openThread(ada.page, ben.name);
+  const photo = { name: 'beach.png', mimeType: 'image/png', buffer: await ben.page.screenshot() };
+  await attach(ada.page, 'Photos', photo);
+  // It went by the connection, and comes over https.
+  await ben.page.getByRole('img', { name: 'beach.jpg' }).waitFor();
+});
