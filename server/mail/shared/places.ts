@@ -32,16 +32,24 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     (error) => report('the database could not hear who is here', error),
   );
 
-  /** The database may name people here who have left. */
+  /** The database may name people here who have left, or have lost others. */
   let isUnsure = false;
-  async function place(dids: Did[]) {
+  async function place(dids: readonly Did[]) {
     if (isUnsure) {
-      await postgres.query(
-        `UPDATE people SET places = replace(places, ?, '') WHERE strpos(places, ?) > 0`,
-        ` ${own}`,
-        own,
-      );
       isUnsure = false;
+      try {
+        await postgres.query(
+          `UPDATE people SET places = replace(places, ?, '') WHERE strpos(places, ?) > 0`,
+          ` ${own}`,
+          own,
+        );
+      } catch (error) {
+        isUnsure = true;
+        throw error;
+      }
+      // Also those who were named there while this had to wait.
+      placed.clear();
+      dids = [...sockets().dids()].sort();
     }
     const come = dids.filter((did) => sockets().isOnline(did) && !placed.has(did));
     const gone = dids.filter((did) => !sockets().isOnline(did) && placed.has(did));
@@ -87,7 +95,6 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     placeAnew() {
       placed.clear();
       isUnsure = true;
-      for (const did of sockets().dids()) moving.add(did);
       void placeSoon();
     },
   };

@@ -88,7 +88,7 @@ export function openPool(url: string): pg.Pool {
     connectionString: url,
     max: MOST_CONNECTIONS,
     types,
-    connectionTimeoutMillis: 10_000,
+    connectionTimeoutMillis: 5_000,
     idleTimeoutMillis: 300_000,
     query_timeout: SILENCE_MS,
     options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),

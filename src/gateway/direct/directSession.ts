@@ -41,11 +41,17 @@ export function createDirectSession(options: Options) {
     for (const go of waiting.splice(0)) go();
   };
 
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+
   function setStatus(next: DirectStatus) {
     const before = status;
     if (before === next || before === 'closed') return;
     status = next;
     wake();
+    if (next === 'closed') end();
     options.onStatus(next, before);
   }
 
@@ -103,7 +109,8 @@ export function createDirectSession(options: Options) {
   /** Without this step there is no link; one that answers false has failed. */
   async function step(name: string, run: (ends: Awaited<typeof opening>) => Promise<unknown>) {
     try {
-      if ((await run(await opening)) === false) close();
+      // Browsers never answer what they were asked on a connection that was closed meanwhile.
+      if ((await Promise.race([run(await opening), ended])) === false) close();
     } catch (error) {
       if (status !== 'closed') console.warn(`[P2pDirectMesh] Failed to ${name} ${peerDid}`, error);
       close();
