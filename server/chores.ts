@@ -1,9 +1,9 @@
 /** Everything the gateway does by the clock: one timer, so that a test can move the clock and have it done at once. */
-type Chore = { ms: number; dueAt: number; run: () => unknown; isBusy: boolean };
+type Chore = { ms: number; dueAt: number; run: () => unknown; work?: Promise<void> };
 export type Chores = {
   /** What takes longer than its pause begins again only when it is done. */
   every(ms: number, run: () => unknown): void;
-  /** Does what is due. Resolves when that is done. */
+  /** Does what is due, also what is under way still. Resolves when that is done. */
   run(): Promise<void>;
   stop(): void;
 };
@@ -12,32 +12,34 @@ export function createChores(now: () => number, report: (error: unknown) => void
   const chores: Chore[] = [];
 
   async function finish(chore: Chore, work: Promise<unknown>) {
-    chore.isBusy = true;
     await work.catch(report);
-    chore.isBusy = false;
+    chore.work = undefined;
   }
 
-  async function run() {
-    const unfinished: Promise<void>[] = [];
+  function begin() {
     for (const chore of chores) {
       // A wait longer than the pause itself means that the clock was set back.
       const waitMs = chore.dueAt - now();
-      if (chore.isBusy || (waitMs > 0 && waitMs <= chore.ms)) continue;
+      if (chore.work || (waitMs > 0 && waitMs <= chore.ms)) continue;
       chore.dueAt = now() + chore.ms;
       try {
         const work = chore.run();
-        if (work instanceof Promise) unfinished.push(finish(chore, work));
+        if (work instanceof Promise) chore.work = finish(chore, work);
       } catch (error) {
         report(error);
       }
     }
-    await Promise.all(unfinished);
   }
+  const done = () => Promise.all(chores.map(({ work }) => work));
 
-  const timer = setInterval(run, 500);
+  const timer = setInterval(begin, 500);
   return {
-    every: (ms, run) => void chores.push({ ms, dueAt: now() + ms, run, isBusy: false }),
-    run,
+    every: (ms, run) => void chores.push({ ms, dueAt: now() + ms, run }),
+    async run() {
+      if (chores.some(({ work }) => work)) await done();
+      begin();
+      await done();
+    },
     stop: () => clearInterval(timer),
   };
 }
