@@ -163,11 +163,11 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       return lastPush;
     },
 
-    /** The recipient is there again. */
-    present(did: Did) {
+    /** The recipient is there again. Resolves when nothing rings any more. */
+    present(did: Did): Promise<void> {
       told.delete(did);
       siblings.tell('present', did);
-      stopRinging(did).catch((error) => report('a call rings on', error));
+      return stopRinging(did).catch((error) => report('a call rings on', error));
     },
 
     /** Which conversation is behind a wake id, for the notification of a page that is not open. */

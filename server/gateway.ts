@@ -184,9 +184,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
       onLogin(connection, address) {
         sources.met(connection.did, address);
-        alerts.present(connection.did);
         delivery.begin(connection);
         otherDevices.joined(connection);
+        return alerts.present(connection.did);
       },
       onClosed(connection) {
         delivery.end(connection);

@@ -183,7 +183,7 @@ test('a call rings until it is answered, given up or too old', async () => {
   await signal('c2', 'cancel');
   expect(await aMinuteLater()).toHaveLength(9);
   await signal('c3', 'invite');
-  await connectTestClient(gateway.origin, { identity: bob.identity });
+  await (await connectTestClient(gateway.origin, { identity: bob.identity })).receipt();
   expect(await aMinuteLater()).toHaveLength(10);
 });
 

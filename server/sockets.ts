@@ -73,7 +73,8 @@ type Deps = {
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
-  onLogin(connection: Connection, address: string): void;
+  /** The answer to the first heartbeat waits for it. */
+  onLogin(connection: Connection, address: string): Promise<void>;
   onClosed(connection: Connection): void;
 };
 
@@ -275,7 +276,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if (others.length >= MOST_PLACES) others.shift()!.cut();
       online.set(proof.did, new Set([...others, connection]));
       named.set(connection.name, connection);
-      deps.onLogin(connection, address);
+      finishLater(deps.onLogin(connection, address), 0);
     }
 
     /** Reads no further while too much was asked for. */

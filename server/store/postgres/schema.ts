@@ -160,8 +160,9 @@ export const schema: readonly string[] = [
   CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
   -- Who may see this person.
   CREATE TABLE visible (did TEXT NOT NULL, viewer TEXT NOT NULL, PRIMARY KEY (did, viewer));
-  -- On which gateways people are, and whether they have said there how they want to be seen. After a crash all gateways say it anew.
-  CREATE UNLOGGED TABLE present (
+  -- On which gateways people are, and whether they have said there how they want to be seen. After a crash all gateways say it anew;
+  -- what is left until then keeps friends in sight.
+  CREATE TABLE present (
     did TEXT NOT NULL,
     gateway TEXT NOT NULL,
     shown BIGINT NOT NULL,
