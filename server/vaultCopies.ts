@@ -2,7 +2,9 @@
  * Encrypted copies of accounts, from which somebody comes back with handle and password alone. A copy may hold the only
  * trace of a recovery phrase, so the question of every line here is who may replace it.
  */
+
 import { timingSafeEqual } from 'node:crypto';
+import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import { createQueues } from '../src/foundation/queues';
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
@@ -104,7 +106,7 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       VALUES (?, ?, ?, ?, ?, ?, ?)`,
       handle,
       did,
-      plainText(nickname, 24),
+      plainText(nickname, MAX_NICKNAME_LENGTH),
       hashOf(authToken),
       blob,
       now(),

@@ -2,9 +2,11 @@
  * Short handles for people: "@alice" instead of 41 characters. The gateway keeps the directory; what this device has learned of
  * it answers when the gateway does not.
  */
+
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { isUserDid, normalizeQuorId as normalize, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { readNickname } from '../../foundation/nickname';
 import { resolveHttpBase } from '../../foundation/origin';
 import { readFields, readTrimmed } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
@@ -89,7 +91,7 @@ export function createQuorIdService({ fetch }: Deps) {
       entry: {
         did: isUserDid(did) ? did : undefined,
         quorId: normalize(readTrimmed(fields.quor_id) ?? '') || undefined,
-        nickname: readTrimmed(fields.nickname, 24),
+        nickname: readNickname(fields.nickname),
         avatar: readTrimmed(fields.avatar, 8),
       },
     };

@@ -2,9 +2,11 @@
  * The small signals of a conversation with one person: typing, the timer of disappearing messages, name and picture. Sends the
  * user's and applies the peer's, receipts included; `receipts` sends those.
  */
+
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';
+import { readNickname } from '../../foundation/nickname';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
@@ -211,7 +213,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     /** Only people whom the user knows may name themselves. */
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
-      const name = nickname.trim().slice(0, 24);
+      const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
