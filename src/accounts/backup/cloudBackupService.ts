@@ -1,4 +1,5 @@
 /** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
+
 import { kv as appKv, type Kv } from '../../device/kv';
 import type { Services } from '../../foundation/app';
 import { sha256HexAsync } from '../../foundation/bytes';
@@ -6,6 +7,7 @@ import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { parseFields, readText } from '../../foundation/readers';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
@@ -129,7 +131,8 @@ export function createCloudBackupService(
       );
       if (!answer) return 'unreachable';
       if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
-      const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
+      const said: UncheckedAnswer<'POST /backup/upload'> | null = parseFields(await answer.text().catch(() => ''));
+      const blobCid = readText(said?.cid);
       checkAccount();
       await noteMarks(mark, markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });
