@@ -18,6 +18,7 @@ import type {
   SenderKeyDistribution,
   SignedCommit,
 } from './actions';
+import { readFailure } from './CryptoError';
 import workerScript from './crypto.worker?worker&url';
 import { accountEnded } from './endAccountElsewhere';
 
@@ -134,7 +135,7 @@ export class CryptoWorkerClient {
     if (!waiting) return;
     this.pending.delete(data.id as number);
     if (data.ok) waiting.resolve(data.result);
-    else waiting.reject(new Error(String(data.error || 'crypto worker error')));
+    else waiting.reject(readFailure(data));
   }
 
   private rejectAll(why: string) {
@@ -221,7 +222,7 @@ export class CryptoWorkerClient {
 
   /**
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
-   * text; only after that is a repeat a "duplicate message".
+   * text; only after that it fails as a repeat.
    */
   decrypt = async (envelope: CipherEnvelope): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope });
