@@ -2,7 +2,6 @@
  * One ordered log of commits per group. The gateway reads it by the same rules as the members' apps, to know whom to send commits
  * and who may read them.
  */
-
 import { createQueues } from '../src/foundation/queues';
 import { readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';

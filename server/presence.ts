@@ -5,7 +5,6 @@
  * What each person here sees is kept in memory, so that an answer costs no look into the database. Who came, went or changed a list is
  * collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only who it was.
  */
-
 import { createQueues } from '../src/foundation/queues';
 import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
 import type { Chores } from './chores';

@@ -1,5 +1,4 @@
 /** Everything the gateway answers outside the socket, as one table. */
-
 import { createHmac } from 'node:crypto';
 import type { AnswerTo, GatewayRequest, RefusalOf, UncheckedBody } from '../src/foundation/gatewayRequests';
 import { readNumber } from '../src/foundation/readers';

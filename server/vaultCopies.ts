@@ -2,7 +2,6 @@
  * Encrypted copies of accounts, from which somebody comes back with handle and password alone. A copy may hold the only
  * trace of a recovery phrase, so the question of every line here is who may replace it.
  */
-
 import { timingSafeEqual } from 'node:crypto';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import { createQueues } from '../src/foundation/queues';

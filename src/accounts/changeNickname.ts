@@ -1,5 +1,4 @@
 /** The user's own name: on this device, in the directory, and with the friends. */
-
 import type { Services, Store } from '../foundation/app';
 import { readNickname } from '../foundation/nickname';
 

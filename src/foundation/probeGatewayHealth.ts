@@ -1,5 +1,4 @@
 /** Is there a working gateway at the address that the user entered? */
-
 import { fetchWithTimeout } from './fetchWithTimeout';
 import type { UncheckedAnswer } from './gatewayRequests';
 import { normalizeGatewayOrigin } from './origin';

@@ -1,5 +1,4 @@
 /** Which servers help two devices to find a way to each other. The gateway names them, and mostly is the only one itself. */
-
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { resolveHttpBase } from '../foundation/origin';

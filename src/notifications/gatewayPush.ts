@@ -1,5 +1,4 @@
 /** What the gateway is told of where this device can be woken. */
-
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf } from '../foundation/gatewayRequests';

@@ -1,5 +1,4 @@
 /** Pushes become notifications while no page is in front, and a tap on one leads back into the app. */
-
 import {
   CALL_TAG,
   callTag,

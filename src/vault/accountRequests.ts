@@ -2,7 +2,6 @@
  * What the gateway keeps of an account: the phrase under its password, filed under the handle, and the people whom the user knows
  * under the account's own key, for whoever proves its DID. This is the way of both texts; they are made elsewhere.
  */
-
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf, GatewayRequest, UncheckedAnswer } from '../foundation/gatewayRequests';
 import { readFields, readNumber, readText } from '../foundation/readers';

@@ -1,5 +1,4 @@
 /** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
-
 import { kv as appKv, type Kv } from '../../device/kv';
 import type { Services } from '../../foundation/app';
 import { sha256HexAsync } from '../../foundation/bytes';

@@ -1,5 +1,4 @@
 /** What boards say to each other: one JSON text for each message. */
-
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { MAX_NICKNAME_LENGTH } from '../../foundation/nickname';
 import {

@@ -2,7 +2,6 @@
  * How two people become contacts: one asks, the other accepts or declines. The envelopes travel unencrypted, since there is no
  * session yet; each may bring its sender's public keys, so that the other can start one.
  */
-
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';

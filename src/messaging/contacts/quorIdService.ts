@@ -2,7 +2,6 @@
  * Short handles for people: "@alice" instead of 41 characters. The gateway keeps the directory; what this device has learned of
  * it answers when the gateway does not.
  */
-
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { isUserDid, normalizeQuorId as normalize, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';

@@ -2,7 +2,6 @@
  * The small signals of a conversation with one person: typing, the timer of disappearing messages, name and picture. Sends the
  * user's and applies the peer's, receipts included; `receipts` sends those.
  */
-
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';

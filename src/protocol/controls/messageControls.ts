@@ -1,5 +1,4 @@
 /** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
-
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
 import { type Fields, readBoolean, readText, readTrimmed, readWhole } from '../../foundation/readers';

@@ -1,5 +1,4 @@
 /** What the server that serves this page announces. The last word holds while it cannot be asked. */
-
 import { useEffect, useState } from 'react';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
