@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { GROUP_RETRY_MAX_PER_SENDER } from './keys/waitingTexts';
+import { GROUP_RETRY_MAX_PER_SENDER } from './keys/lateMessageStore';
 import { eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
