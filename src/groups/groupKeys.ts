@@ -3,7 +3,7 @@ import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
 import { createPostman } from '../messaging/sending/postman';
-import { invitePayload } from '../protocol/groups/groupPayloads';
+import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { GroupDeps } from './createGroups';
 import type { Committed, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
@@ -54,7 +54,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       await payloads.tell(invited, invitePayload(group, { seq, inviteLink, at }), { notify: true, groupId });
     }
     if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
-      const text = JSON.stringify({ kind: 'group_link', groupId, inviteLink });
+      const text = linkPayload(groupId, inviteLink);
       const job = { id: nextMessageId(), conversationId: groupId, isGroup: true, text, notify: false } as const;
       await services.messageOutbox.enqueue(job);
       void services.messageOutbox.flush();

@@ -5,7 +5,7 @@
 import type { GroupCiphertext } from '../../crypto/actions';
 import { codeOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
-import { parseFields, readFields, readWhole } from '../../foundation/readers';
+import { readFields, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
@@ -13,7 +13,7 @@ import { findContact, findGroup, upsertGroupContact } from '../../messaging/cont
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { inTurn } from '../../messaging/inTurn';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
-import { parsePayload, readInviteLink } from '../../protocol/groups/parseGroupPayload';
+import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../createGroups';
 import { createLateMessages } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
@@ -88,10 +88,9 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
   async function take(text: string, arrival: Arrival): Promise<void> {
     const { threadDid: groupId, senderDid } = arrival;
     if (await services.inboundControls(text, arrival)) return;
-    const payload = text.startsWith('{') ? parseFields(text) : null;
-    const inviteLink = payload?.kind === 'group_link' ? readInviteLink(payload.inviteLink) : undefined;
-    if (inviteLink) return services.groupLogs.learn(groupId, { inviteLink });
-    if (parsePayload(text).kind !== 'plain')
+    const payload = parsePayload(text);
+    if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
+    if (payload.kind !== 'plain')
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);

@@ -9,7 +9,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
-import { kickPayload } from '../../protocol/groups/groupPayloads';
+import { kickPayload, type LetterTag } from '../../protocol/groups/groupPayloads';
 import {
   type GroupPayload,
   type PayloadOf,
@@ -114,6 +114,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, mess
         return services.otherTabs.post(senderDid, row);
       }
       default: {
+        payload satisfies Exclude<GroupPayload, { kind: LetterTag }>;
         const { kind, distribution } = parseFields(text) ?? {};
         const answer = kind === 'group_sk_response' ? readFields(distribution) : null;
         if (answer) return takeKey(answer as SenderKeyDistribution, text, arrival);
