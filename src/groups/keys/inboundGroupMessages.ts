@@ -15,8 +15,8 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../createGroups';
-import { createLateTexts } from './lateTexts';
-import type { Letters } from './letters';
+import { createLateMessages } from './lateMessages';
+import type { PayloadOutbox } from './payloadOutbox';
 
 /** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
 const MOST_UNKNOWN = 300;
@@ -30,7 +30,7 @@ export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-export function createGroupTexts(deps: GroupDeps, letters: Letters) {
+export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOutbox) {
   const { store, services } = deps;
   const inTurnOf = createQueues();
   /** Of groups without a record, once on each connection. */
@@ -96,7 +96,7 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
     services.inboundMessages.add(text, arrival);
   }
 
-  const late = createLateTexts(deps, { letters, open, take });
+  const late = createLateMessages(deps, { payloads, open, take });
 
   /** Tries again what waits for a key, of one sender or of all. */
   const drain = (groupId: GroupId, senderDid?: Did) => inTurnOf(groupId, () => late.drain(groupId, senderDid));
@@ -157,4 +157,4 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
   };
 }
 
-export type GroupTexts = ReturnType<typeof createGroupTexts>;
+export type InboundGroupMessages = ReturnType<typeof createInboundGroupMessages>;
