@@ -6,6 +6,8 @@ import { createGroupActions } from './groupActions';
 import { createGroupKeys } from './groupKeys';
 import { createGroupLogs } from './groupLogs';
 
+export { groupsLife } from './groupsLife';
+
 export type GroupDeps = App & {
   kv: Kv;
   now(): number;

@@ -38,8 +38,6 @@ export function followGateway(app: App, run: Run): () => void {
     );
   };
 
-  const stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
-
   const reconnected = () => {
     clearTimeout(disconnected);
     disconnected = undefined;
@@ -49,9 +47,6 @@ export function followGateway(app: App, run: Run): () => void {
     reconnected();
     afterLogin.onAuthOk();
   });
-  gateway.onBundleStored(afterLogin.onBundleStored);
-  gateway.onBundleRejected(afterLogin.onBundleRejected);
-  gateway.onDevices(services.otherDevice.heard);
   gateway.onPendingQueueChange((count) => store.set('pendingOutboundCount', count));
   gateway.onIncomingMessage(services.inboundDispatcher);
 
@@ -99,7 +94,6 @@ export function followGateway(app: App, run: Run): () => void {
   return () => {
     clearTimeout(disconnected);
     stopWatching();
-    for (const stop of stopGroups) stop();
     afterLogin.stop();
     services.outboxSync.cancelOutboxFlush();
   };
