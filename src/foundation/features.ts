@@ -48,10 +48,10 @@ export type Feature = {
   services?(app: App): Partial<Services>;
   /** Those that nobody asks for before an account is open. They are fetched with the session's script, and made once. */
   sessionServices?(): Promise<(app: App) => Partial<Services>>;
-  /** Used in its own folder only, and there before its first sheet is drawn. */
-  texts?(): Promise<Namespaces>;
   /** Fetched with the session's script, and made anew for each session. */
   life?(): Promise<(app: App) => Life>;
+  /** Used in its own folder only, and there before its first sheet is drawn. */
+  texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;
   /** Above the tab bar, or above an open conversation that has none. Nothing waits for them, and nothing lies under them. */
   cards?(): Promise<ComponentType<{ isInThread: boolean }>>;

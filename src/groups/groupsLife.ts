@@ -30,7 +30,6 @@ export function groupsLife(app: App): Life {
     login() {
       groupLogs.afterLogin();
       groupKeys.afterLogin();
-      return undefined;
     },
   };
 }

@@ -1,4 +1,4 @@
-/** Everything that comes in by the one door, in the order in which menus show what it adds. */
+/** Everything that comes in by the one door, in the order in which menus show what it adds and a session begins. */
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';

@@ -129,7 +129,6 @@ export function createIntroduction({ store, services }: App): Life {
       warnUnlessConfirmed();
       repeatBundle();
       void publishKeys().then(speakSoon);
-      return undefined;
     },
   };
 }

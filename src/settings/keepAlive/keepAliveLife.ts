@@ -20,7 +20,6 @@ export function keepAliveLife({ services }: App): Life {
     login() {
       KeepAliveBridge.resumeIfEnabled();
       checkHealth();
-      return undefined;
     },
   };
 }
