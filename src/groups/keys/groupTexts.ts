@@ -3,6 +3,7 @@
  * message.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
+import { codeOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import { parseFields, readFields, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
@@ -80,7 +81,7 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
     } catch (error) {
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
-      return /session not established/i.test(String(error)) ? 'keyless' : 'unreadable';
+      return codeOf(error) === 'no session' ? 'keyless' : 'unreadable';
     }
   }
 
