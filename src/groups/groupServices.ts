@@ -84,12 +84,12 @@ export type GroupActions = {
   handleRenameGroup(groupId: GroupId, name: string): Promise<void>;
   handleGroupAvatarFile(groupId: GroupId, file: File): Promise<void>;
   handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
-  handleTransferOwnership(groupId: GroupId, newOwnerDid: Did, newOwnerName: string): Promise<void>;
+  handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void>;
   handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
   handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
   /** Negative: no longer muted; 0: for good. */
-  handleMuteGroupMember(groupId: GroupId, targetDid: Did, targetName: string, durationMs: number): Promise<void>;
+  handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;
   handleCreateGroupInviteLink(groupId: GroupId, expiresAt?: number): Promise<InviteLink>;
   handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;
   /** The address that lets somebody in; null while there is none that counts. */

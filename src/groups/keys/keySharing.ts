@@ -11,7 +11,6 @@ import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../createGroups';
-import { asService } from './letters';
 import {
   among,
   chainOf,
@@ -24,6 +23,7 @@ import {
   withHanded,
   withLost,
 } from './ownChains';
+import { asService } from './payloadOutbox';
 
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;

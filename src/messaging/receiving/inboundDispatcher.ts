@@ -10,7 +10,8 @@ import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
-import type { InboundDelivery } from '../../gateway/wire';
+import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
+import { KEY_TAGS, LETTER_TAGS } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
@@ -31,14 +32,9 @@ import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
 
-const GROUP_KEYS: readonly unknown[] = ['group_sk_dist', 'group_sk_request', 'group_sk_response'];
-const GROUP_PAYLOADS: readonly unknown[] = [
-  ...GROUP_KEYS,
-  'group_unsupported',
-  'group_invite',
-  'group_join',
-  'group_kick',
-];
+/** The last one comes from older versions. */
+const GROUP_KEYS: readonly unknown[] = [...KEY_TAGS, 'group_sk_response'];
+const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 type Deps = InboundFriendRequestsDeps &
@@ -188,7 +184,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /** False for what stays at the gateway. */
-  const takeByType: Record<string, (arrival: Arrival) => Promise<unknown>> = {
+  const takeByType: Record<RelayEnvelope['type'] | 'CHAT', (arrival: Arrival) => Promise<unknown>> = {
     MESSAGE: takeMessage,
     PREKEY_MESSAGE: takeMessage,
     SESSION_RESET: takeMessage,

@@ -10,7 +10,7 @@ import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
-import { parsePeerControl } from '../../protocol/controlMessage';
+import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
@@ -40,7 +40,7 @@ export type MessageOutboxEntry = QueueJob & {
   handedOver?: true;
   /** Under which its row stood before it was numbered anew. */
   formerId?: MessageId;
-  /** Control traffic, which has no row and wakes nobody. */
+  /** Control traffic, which wakes nobody unless it is news, and has no status. */
   notify?: false;
 };
 
@@ -92,7 +92,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { groups } = features.outbound;
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
-    const { conversationId: did, text, notify } = entry;
+    const { conversationId: did, text } = entry;
+    const notify = entry.notify !== false || isNews(parsePeerControl(text));
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
@@ -103,7 +104,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (isChannelDid(did)) return { deliver: async () => true };
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, text)),
-      notify: notify !== false,
+      notify,
     };
     return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
   }

@@ -110,6 +110,7 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
         return ['groupSys.protocolTooNew', { v: event.protocolVersion }];
       case 'group_sk_dist':
       case 'group_sk_request':
+      case 'group_link':
       case 'plain':
         return undefined;
     }

@@ -1,6 +1,6 @@
 import type { Rows } from '../rows';
 
-/** The sheet of things to send beside text. */
+/** Calls, in the sheet of things to send beside text. */
 export const chatActions = {
   groupVideo: ['群视频', 'Group Video'],
   singleVideo: ['视频通话', 'Video Call'],

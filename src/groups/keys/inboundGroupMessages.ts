@@ -5,7 +5,7 @@
 import type { GroupCiphertext } from '../../crypto/actions';
 import { codeOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
-import { parseFields, readFields, readWhole } from '../../foundation/readers';
+import { readFields, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
@@ -13,10 +13,10 @@ import { findContact, findGroup, upsertGroupContact } from '../../messaging/cont
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { inTurn } from '../../messaging/inTurn';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
-import { parsePayload, readInviteLink } from '../../protocol/groups/parseGroupPayload';
+import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../createGroups';
-import { createLateTexts } from './lateTexts';
-import type { Letters } from './letters';
+import { createLateMessages } from './lateMessages';
+import type { PayloadOutbox } from './payloadOutbox';
 
 /** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
 const MOST_UNKNOWN = 300;
@@ -30,7 +30,7 @@ export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-export function createGroupTexts(deps: GroupDeps, letters: Letters) {
+export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOutbox) {
   const { store, services } = deps;
   const turns = new Map<GroupId, ReturnType<typeof inTurn>>();
   /** Of groups without a record, once on each connection. */
@@ -88,10 +88,9 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
   async function take(text: string, arrival: Arrival): Promise<void> {
     const { threadDid: groupId, senderDid } = arrival;
     if (await services.inboundControls(text, arrival)) return;
-    const payload = text.startsWith('{') ? parseFields(text) : null;
-    const inviteLink = payload?.kind === 'group_link' ? readInviteLink(payload.inviteLink) : undefined;
-    if (inviteLink) return services.groupLogs.learn(groupId, { inviteLink });
-    if (parsePayload(text).kind !== 'plain')
+    const payload = parsePayload(text);
+    if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
+    if (payload.kind !== 'plain')
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
@@ -103,7 +102,7 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
     services.inboundMessages.add(text, arrival);
   }
 
-  const late = createLateTexts(deps, { letters, open, take });
+  const late = createLateMessages(deps, { payloads, open, take });
 
   /** Tries again what waits for a key, of one sender or of all. */
   const drain = (groupId: GroupId, senderDid?: Did) => turnOf(groupId)(() => late.drain(groupId, senderDid));
@@ -164,4 +163,4 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
   };
 }
 
-export type GroupTexts = ReturnType<typeof createGroupTexts>;
+export type InboundGroupMessages = ReturnType<typeof createInboundGroupMessages>;
