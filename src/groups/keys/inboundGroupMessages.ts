@@ -14,8 +14,8 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { inTurn } from '../../messaging/inTurn';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
-import type { GroupDeps } from '../createGroups';
-import { createLateMessages } from './lateMessages';
+import type { GroupDeps } from '../groupServices';
+import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
@@ -24,9 +24,6 @@ const MOST_UNKNOWN = 300;
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
-
-/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
-export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 

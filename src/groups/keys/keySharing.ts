@@ -10,7 +10,7 @@ import { inTurn } from '../../messaging/inTurn';
 import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import {
   among,
   chainOf,

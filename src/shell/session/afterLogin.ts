@@ -6,7 +6,7 @@ import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { translate } from '../../foundation/translate';
 import { publishPresence } from './publishPresence';
-import type { Run } from './startSession';
+import type { Run } from './run';
 
 const LOOK_FOR_PEERS_AFTER_MS = 1_200;
 

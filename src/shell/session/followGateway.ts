@@ -12,7 +12,7 @@ import { nextMessageId } from '../../messaging/messageClock';
 import { systemRow } from '../../messaging/systemRow';
 import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
-import type { Run } from './startSession';
+import type { Run } from './run';
 
 /** A connection that is back this soon was never worth a word. */
 const DISCONNECT_GRACE_MS = 2_800;

@@ -9,7 +9,7 @@ import { withWaiting } from '../../messaging/sending/waitingRows';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
 import { envelopeExpiry } from '../../protocol/messageEnvelope';
-import type { Run } from './startSession';
+import type { Run } from './run';
 
 /** Rows of older versions carry their expiry in the text alone. */
 function withExpiry(messages: Conversations[string]): Conversations[string] {

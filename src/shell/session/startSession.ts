@@ -10,27 +10,20 @@ import type { App } from '../../foundation/app';
 import { clearBootReloadFlag } from '../../foundation/bootReloadGuard';
 import { every } from '../../foundation/every';
 import { onHttpBaseChange, resolveHttpBase } from '../../foundation/origin';
-import type { Did, Identity } from '../../foundation/records';
+import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
-import type { Lives } from './lives';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
 import { resumeOnReturn } from './resumeOnReturn';
+import type { Run } from './run';
 
 export { createLives } from './lives';
 
 const TOUCH_EVERY_MS = 15_000;
-
-/** What the steps need to know of this run. */
-export type Run = {
-  signal: AbortSignal;
-  identity: Identity;
-  lives: Lives;
-};
 
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string };
 

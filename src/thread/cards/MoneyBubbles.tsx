@@ -7,7 +7,7 @@ import { useApp } from '../../foundation/app';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
-import type { BodyProps } from './bodyRenderers';
+import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 
 /** Nothing for an amount that is none. */
