@@ -1,6 +1,8 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
+import type { Services } from '../foundation/app';
 import { addTexts } from '../foundation/texts/catalogs';
+import { calls } from './index';
 import { callPartners, type Partner } from './testing/callPartners';
 import { callTexts } from './texts';
 
@@ -301,4 +303,22 @@ test('strangers do not ring, broken offers close the microphone, and without a c
   await ben.calls.startOutgoing(ada.did, 'audio');
   expect(ui(ben)).toBeNull();
   expect(ben.rows(ada.did)).toEqual([expect.not.stringContaining('microphone')]);
+});
+
+test('a browser that can connect to nobody does not ring, and has no button to call', async () => {
+  const { ada, ben } = start();
+  const Native = RTCPeerConnection;
+  const services = { calls: ada.calls } as Services;
+  const canCall = () => 'startCall' in calls.thread({ store: ada.store, services });
+  expect(canCall()).toBe(true);
+  void ada.calls.startOutgoing(ben.did, 'audio');
+  await reaches(ada, 'outgoing');
+  vi.stubGlobal('RTCPeerConnection', undefined);
+  try {
+    expect(canCall()).toBe(false);
+    await expect.poll(() => ben.rows(ada.did)).toEqual(['Missed Voice call']);
+    expect(ui(ben)).toBe(null);
+  } finally {
+    vi.stubGlobal('RTCPeerConnection', Native);
+  }
 });
