@@ -4,6 +4,8 @@ import { createGroupKeys } from './groupKeys';
 import { createGroupLogs } from './groupLogs';
 import type { GroupDeps } from './groupServices';
 
+export { groupsLife } from './groupsLife';
+
 export const createGroups = (deps: GroupDeps) => ({
   groupLogs: createGroupLogs(deps),
   groupKeys: createGroupKeys(deps),
