@@ -2,12 +2,12 @@
 import { type Fields, readFields, readText } from '../../src/foundation/readers';
 import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
-import type { Alerts, Call } from '../alerts';
+import type { Alerts } from '../alerts';
 import { personDid } from '../credentials';
 import { createQuota } from '../limits';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
-import { type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
+import { type Call, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
 
 const KINDS: Record<RelayEnvelope['type'], true> = {
   MESSAGE: true,

@@ -25,6 +25,8 @@ import { prepareFarewell } from './farewell';
 import { canCapture } from './link/capture';
 import { cleanCallElements } from './mediaElements';
 
+export { carryCalls } from './carryCalls';
+
 export const CALL_RING_TIMEOUT_MS = 45_000;
 const CONNECT_LIMIT_MS = 25_000;
 const NOT_READY_SHOWN_MS = 2_200;

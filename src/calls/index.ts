@@ -21,13 +21,15 @@ declare module '../foundation/texts/catalogs' {
 
 const fetchTexts = () => import('./texts').then(({ callTexts }) => ({ call: callTexts }));
 
+const fetchServices = () => import('./createCalls');
+
 /** Two people hear and see each other. */
 export const calls = {
   state: () => emptyCallsState,
   texts: fetchTexts,
   sessionServices: async () => {
     const [{ createCalls }, { getIceServers }, texts] = await Promise.all([
-      import('./createCalls'),
+      fetchServices(),
       import('../gateway/iceServers'),
       fetchTexts(),
     ]);
@@ -43,6 +45,10 @@ export const calls = {
         nextMessageId,
       }),
     });
+  },
+  life: async () => {
+    const { carryCalls } = await fetchServices();
+    return (app) => ({ start: () => [carryCalls(app)], leave: () => app.services.calls.leave() });
   },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
   controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),

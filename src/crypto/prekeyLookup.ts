@@ -6,6 +6,7 @@
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { BodyOf, UncheckedAnswer } from '../foundation/gatewayRequests';
 import { parseFields } from '../foundation/readers';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import { CryptoError } from './CryptoError';
@@ -47,11 +48,17 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
     const dids = shuffleDids([did, ...decoys]);
     const answer = await fetch(
       `${httpBase()}/prekeys/lookup`,
-      { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify({ dids }) },
+      {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ dids } satisfies BodyOf<'POST /prekeys/lookup'>),
+      },
       REQUEST_LIMIT_MS,
     ).catch(() => null);
     if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
-    const body = answer?.ok ? await answer.json().catch(() => null) : null;
+    const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
+      ? await answer.json().catch(() => null)
+      : null;
     if (!body) return null;
     const results: Partial<LookupResult>[] = Array.isArray(body.results) ? body.results : [];
     const found = results.find(

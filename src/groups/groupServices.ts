@@ -1,10 +1,19 @@
-/** What the three services of groups offer to one another and to the screens. */
-
+/** What the three services of groups are made from, and offer to one another and to the screens. */
+import type { Kv } from '../device/kv';
+import type { App } from '../foundation/app';
 import type { ErrorForUser } from '../foundation/ErrorForUser';
-import type { Did, GroupId, GroupRecord, InviteLink } from '../foundation/records';
+import type { Did, GroupId, GroupRecord, InviteLink, MessageId } from '../foundation/records';
 import type { InboundPorts } from '../messaging/receiving/inboundPorts';
 import type { GroupSending } from '../messaging/sending/sendingPorts';
 import type { GroupChange } from '../protocol/groups/groupChange';
+
+export type GroupDeps = App & {
+  kv: Kv;
+  now(): number;
+  nextMessageId(): MessageId;
+  /** Keeps the tabs of one person from doing the same at once. */
+  locks?: LockManager;
+};
 
 /** What the reducer made of a change. */
 export type Judged = 'done' | 'repeat' | 'refused';
@@ -99,6 +108,9 @@ export type GroupActions = {
   leaveGroup(groupId: GroupId): Promise<void>;
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
+export type ActionDeps = App & { now(): number };
+/** Fetched with the first tap. */
+export type LateActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {
   interface Services {

@@ -180,12 +180,14 @@ test('one row decides whether a signal is news: it wakes its reader, and stands 
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const alerted = vi.spyOn(bob.services.incoming, 'arrived');
+  const changed = vi.spyOn(bob.services.peerSignals, 'applyPeerTyping');
   const signal = encodeTypingControl(true);
   const lines = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ text }) => text === signal);
   const lastSent = () => gateway().frames.findLast(({ did, action }) => did === ann.did && action === 'Relay')?.data;
 
   await ann.services.sendControl(bob.did, signal);
   expect(lastSent()).toMatchObject({ notify: false, envelope: { notify: false } });
+  await eventually(() => expect(changed).toHaveBeenCalled());
   row.isNews = true;
   await ann.services.sendControl(bob.did, signal);
   expect(lastSent()).toMatchObject({ notify: true, envelope: { notify: true } });

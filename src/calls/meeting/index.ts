@@ -38,6 +38,12 @@ export const meetings = {
     addTexts(texts);
     return (app: App) => ({ meetings: createMeetings({ ...app, getIceServers, now: sharedNow }) });
   },
+  life:
+    async () =>
+    ({ services }) => ({
+      start: () => [services.meetings.start()],
+      leave: () => services.meetings.leaveMeeting(),
+    }),
   sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
   controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
   thread: ({ services }) => ({

@@ -15,7 +15,7 @@ import {
   canMuteMember,
   groupRoleOf,
 } from '../../protocol/groups/roles';
-import type { ActionDeps } from '../groupActions';
+import type { ActionDeps } from '../groupServices';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
 const CONNECT_WITHIN_MS = 15_000;

@@ -2,7 +2,7 @@
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupSending } from '../../messaging/sending/sendingPorts';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
 /** So long a message waits for the keys of its readers. Whoever lacks one by then gets it right behind. */

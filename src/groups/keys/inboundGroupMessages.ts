@@ -5,17 +5,17 @@
 import type { GroupCiphertext } from '../../crypto/actions';
 import { codeOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import { createQueues } from '../../foundation/queues';
 import { readFields, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
-import { inTurn } from '../../messaging/inTurn';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
-import type { GroupDeps } from '../createGroups';
-import { createLateMessages } from './lateMessages';
+import type { GroupDeps } from '../groupServices';
+import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
@@ -25,22 +25,13 @@ const MOST_UNKNOWN = 300;
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
-/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
-export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
-
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOutbox) {
   const { store, services } = deps;
-  const turns = new Map<GroupId, ReturnType<typeof inTurn>>();
+  const inTurnOf = createQueues();
   /** Of groups without a record, once on each connection. */
   const lookups = new Map<GroupId, Promise<void>>();
-
-  function turnOf(groupId: GroupId) {
-    const turn = turns.get(groupId) ?? inTurn();
-    turns.set(groupId, turn);
-    return turn;
-  }
 
   /** Whether both belonged to the group when the gateway took it. */
   function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
@@ -105,7 +96,7 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
   const late = createLateMessages(deps, { payloads, open, take });
 
   /** Tries again what waits for a key, of one sender or of all. */
-  const drain = (groupId: GroupId, senderDid?: Did) => turnOf(groupId)(() => late.drain(groupId, senderDid));
+  const drain = (groupId: GroupId, senderDid?: Did) => inTurnOf(groupId, () => late.drain(groupId, senderDid));
 
   return {
     /**
@@ -127,7 +118,7 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      const { isStored, isRead = true } = await turnOf(groupId)(async () => {
+      const { isStored, isRead = true } = await inTurnOf(groupId, async () => {
         const opened = await opening;
         if (opened === 'repeat') return {};
         if (typeof opened === 'string') {

@@ -18,7 +18,7 @@ import {
 } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';

@@ -14,14 +14,16 @@ import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
-import type { Opened } from './inboundGroupMessages';
 import { createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** A key that is just being handed over comes by itself. */
 const ASK_AFTER_MS = 3_000;
+
+/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
+export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
 
 type Parts = {
   payloads: PayloadOutbox;

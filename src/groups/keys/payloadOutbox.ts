@@ -5,7 +5,7 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
 import type { HandOver, Postman } from '../../messaging/sending/postman';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 
 export const GROUP_PAYLOADS_KEY: KvKey = 'halvex_group_letters_v1';
 /** As long as gateways keep mail. */

@@ -5,6 +5,7 @@
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';
+import { readNickname } from '../../foundation/nickname';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
@@ -211,7 +212,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     /** Only people whom the user knows may name themselves. */
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
-      const name = nickname.trim().slice(0, 24);
+      const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {

@@ -8,14 +8,7 @@ import type { ControlMessage, NewsTag } from '../../protocol/controlMessage';
 import type { SessionNotice } from '../../protocol/controls/localNotices';
 import { messageContent } from '../../protocol/messageContent';
 import { callLogText } from './callLogText';
-import { groupSystemText } from './groupSystemText';
-
-/** Who reads the text, and where. */
-export type Reader = {
-  isGroup?: boolean;
-  contacts: readonly Contact[];
-  me?: Identity | null;
-};
+import { groupSystemText, type Reader } from './groupSystemText';
 
 type Says<C> = (control: C, message: ChatMessage, reader: Reader) => string;
 
