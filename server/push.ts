@@ -8,7 +8,7 @@ import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { secretFrom, sha256 } from './credentials';
-import { isPrivateAddress } from './limits';
+import { isPrivateAddress } from './networks';
 import type { Settings } from './settings';
 import type { Store } from './store/store';
 

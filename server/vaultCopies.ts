@@ -11,7 +11,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
-import { createQuota } from './limits';
+import { createQuota } from './rates';
 import type { Siblings } from './siblings';
 import { one, type Query, type Store, type Value } from './store/store';
 
