@@ -18,7 +18,7 @@ import { createDelivery } from './mail/delivery';
 import { createRelay } from './mail/relay';
 import { createMeetings } from './meetings';
 import { createOtherDevices } from './otherDevices';
-import { createPresence } from './presence';
+import { createPresence } from './presence/presence';
 import { createPush } from './push';
 import type { Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
