@@ -16,6 +16,7 @@ import { createAlerts } from './alerts';
 import { createAllowances } from './allowances';
 import { createBackups } from './backups';
 import { createBlobs } from './blobs';
+import { serveBuilds } from './builds';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createTokens, gatewayDid } from './credentials';
@@ -33,7 +34,6 @@ import { createRoutes } from './routes';
 import { defaultSettings, projectRoot, type Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
-import { createStaticFiles } from './staticFiles';
 import { openOwnDatabase } from './store/sqlite/ownDatabase';
 import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
@@ -233,7 +233,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   readNotice();
   chores.every(NOTICE_EVERY_MS, readNotice);
 
-  const staticFiles = createStaticFiles(settings.appDir, packBest);
+  const page = await serveBuilds({ ...base, appDir: settings.appDir, packBest });
   const readAddress = createAddressReader(settings.trustedProxies);
   let proxyNamed = settings.trustedProxies.length > 0;
   const addressOf = (request: IncomingMessage) => {
@@ -276,7 +276,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
       if (status) return refuse(status, 'as the test wants it');
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
-      return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
+      return (await page.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
     intake,
     bearerOf: tokens.read,
@@ -317,7 +317,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       await database.close();
       throw error;
     }
-    if (packBest) void staticFiles.prepare();
+    if (packBest) void page.prepare();
   }
   const { port, address } = (server.address() as AddressInfo | null) ?? { port: settings.port, address: '::' };
   const host = /^(::|0\.0\.0\.0)$/.test(address) ? '127.0.0.1' : address.includes(':') ? `[${address}]` : address;
@@ -326,7 +326,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     port,
     origin: `http://${host}:${port}`,
     did,
-    hasApp: !staticFiles.isMissing(),
+    hasApp: !page.isMissing(),
     middleware,
     frames,
     switches,

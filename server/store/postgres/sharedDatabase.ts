@@ -1,4 +1,5 @@
 /** Where several gateways keep what belongs to all of them, and hear of each other. */
+import { findBuilds, writeNames } from '../../builds';
 import { unseenDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
 import type { Database, DatabaseDeps } from '../database';
@@ -10,11 +11,12 @@ const SWEEP_MS = 600_000;
 
 type Deps = DatabaseDeps & { url: string };
 
-export async function joinSharedDatabase({ url, chores, now, report }: Deps): Promise<Database> {
+export async function joinSharedDatabase({ url, settings, chores, now, report }: Deps): Promise<Database> {
   const store = await openPostgres({ url, report }).catch(({ code, message }) => {
     throw new Error(code ? `HALVEX_DATABASE cannot be used: ${message || code}` : message);
   });
-  const siblings = await joinSiblings({ url, query: store.query, chores, now, report });
+  const builds = writeNames(findBuilds(settings.appDir));
+  const siblings = await joinSiblings({ url, builds, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, now });
   chores.every(SWEEP_MS, files.sweep);
   let closed: Promise<void> | undefined;
