@@ -34,23 +34,41 @@ export async function signUpPeople(): Promise<void> {
     if (last.build === build && Date.now() - last.at < DAY_MS) return;
   }
   console.log('Signing up the people of the tests …');
+  for (let triesLeft = 2; ; triesLeft--) {
+    try {
+      await signUpAnew(`${folder}.unfinished`);
+      break;
+    } catch (error) {
+      if (!triesLeft) throw error;
+      console.warn('Once more, since it failed:', error);
+    }
+  }
   rmSync(folder, { recursive: true, force: true });
-  const unfinished = `${folder}.unfinished`;
+  writeFileSync(join(`${folder}.unfinished`, 'made.json'), JSON.stringify({ build, at: Date.now() }));
+  renameSync(`${folder}.unfinished`, folder);
+}
+
+/** Two at a time: all at once, they would keep a busy machine from answering anybody. */
+async function signUpAnew(unfinished: string): Promise<void> {
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
   const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });
+  const keep = async (person: Person) => {
+    const device = JSON.stringify(await keepDevice(person, app.origin));
+    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, ORIGIN));
+    await person.context.close();
+  };
   try {
-    const people = await Promise.all([app.twoUsers(FRIENDS), ...STRANGERS.map((name) => app.newUser(name))]);
-    for (const person of people.flat()) {
-      const device = JSON.stringify(await keepDevice(person, app.origin));
-      writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, ORIGIN));
-    }
+    await Promise.all((await app.twoUsers(FRIENDS)).map(keep));
+    const waiting = [...STRANGERS];
+    const signUpNext = async () => {
+      for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
+    };
+    await Promise.all([signUpNext(), signUpNext()]);
   } finally {
     await app.stop();
     await closeBrowser();
   }
-  writeFileSync(join(unfinished, 'made.json'), JSON.stringify({ build, at: Date.now() }));
-  renameSync(unfinished, folder);
 }
 
 async function keepDevice({ page, context }: Person, origin: string) {

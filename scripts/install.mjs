@@ -1,7 +1,7 @@
 // Installs the packages when they are missing or belong to another lockfile or Node. Only Node's own modules here.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import nodeModule from 'node:module';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,6 +12,14 @@ const marker = join(root, 'node_modules', '.installed');
 
 /** From 22.13 on Node has SQLite inside: the package for it, the only one that has to be compiled, stays as it came. */
 const hasSqlite = () => nodeModule.isBuiltin('node:sqlite');
+
+/** Also of those that only build: npm leaves them out where it was told that this is production. */
+function hasPackages() {
+  const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  return Object.keys({ ...dependencies, ...devDependencies }).every((name) =>
+    existsSync(join(root, 'node_modules', name)),
+  );
+}
 
 function sqliteWorks() {
   if (hasSqlite()) return true;
@@ -38,13 +46,14 @@ export function install() {
     .digest('hex');
   const wanted = `${lock} ${process.versions.modules} ${hasSqlite()}`;
   try {
-    if (readFileSync(marker, 'utf8') === wanted) return;
+    if (readFileSync(marker, 'utf8') === wanted && hasPackages()) return;
   } catch {}
   console.log('Installing packages …');
   try {
     // Windows starts npm only through its shell.
     const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
-    execFileSync('npm', ['ci', '--loglevel=error', ...(hasSqlite() ? ['--ignore-scripts'] : [])], options);
+    const words = ['ci', '--loglevel=error', '--include=dev', '--include=optional'];
+    execFileSync('npm', [...words, ...(hasSqlite() ? ['--ignore-scripts'] : [])], options);
   } catch {
     giveUp('The packages could not be installed. This takes a network the first time.');
   }

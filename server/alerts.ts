@@ -3,14 +3,13 @@ import { randomBytes } from 'node:crypto';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Groups } from './groups';
-import type { Wake } from './mail/mailbox';
+import type { Call, Wake } from './mail/mailbox';
 import { type Push, pushLifetimeMs } from './push';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 import { one, type Store } from './store/store';
 
-export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** An invitation that still stands; it rings once it has a wake id. */
 type Ringing = {
   caller: Did;

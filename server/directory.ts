@@ -1,4 +1,5 @@
 /** Short handles and the people they stand for. */
+import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
 import { one, type Query, type Store } from './store/store';
@@ -56,7 +57,7 @@ export function createDirectory({ store: { query }, now }: Deps) {
         WHERE handles.did = excluded.did RETURNING quor_id`,
         handle,
         did,
-        plainText(nickname, 24) || handle,
+        plainText(nickname, MAX_NICKNAME_LENGTH) || handle,
         plainText(avatar, 8),
         now(),
       );

@@ -2,6 +2,7 @@
  * One ordered log of commits per group. The gateway reads it by the same rules as the members' apps, to know whom to send commits
  * and who may read them.
  */
+import { createQueues } from '../src/foundation/queues';
 import { readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
@@ -12,7 +13,6 @@ import { isCommitOf } from './credentials';
 import type { Disk } from './disk';
 import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
-import { createQueues } from './store/queues';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;

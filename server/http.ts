@@ -7,22 +7,22 @@ import type { Did } from '../src/foundation/records';
 import { createQuota, type Intake, plainAddress } from './limits';
 import type { StoredFile } from './store/files';
 
-export type Ask = {
+export type Ask<Body = Fields> = {
   /** What stands in the place of "*" in the route's path. */
   name: string;
   query: URLSearchParams;
   /** The JSON body; empty for a GET. */
-  body: Fields;
+  body: Body;
   /** Whom the bearer token proves. */
   bearer: Did | undefined;
   address: string;
   request: IncomingMessage;
 };
-export type Answer = {
+export type Answer<Said = unknown> = {
   status?: number;
   headers?: Record<string, string>;
   /** Sent as JSON, unless there is a body or a file. */
-  json?: unknown;
+  json?: Said;
   body?: string | Buffer;
   file?: StoredFile;
 };
@@ -36,7 +36,7 @@ export type Route = {
   answer(ask: Ask): Answer | Promise<Answer>;
 };
 
-export const refuse = (status: number, error: string): Answer => ({ status, json: { error } });
+export const refuse = (status: number, error: string): Answer<{ error: string }> => ({ status, json: { error } });
 
 type Outcome<T, Why> = { ok: true; value: T } | { ok: false; why: Why };
 const noBody = { ok: true, value: {} } as const;

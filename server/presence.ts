@@ -5,6 +5,7 @@
  * What each person here sees is kept in memory, so that an answer costs no look into the database. Who came, went or changed a list is
  * collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only who it was.
  */
+import { createQueues } from '../src/foundation/queues';
 import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
 import type { Chores } from './chores';
 import { personDid } from './credentials';
@@ -12,7 +13,6 @@ import type { Disk } from './disk';
 import type { Siblings } from './siblings';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
-import { createQueues } from './store/queues';
 import { one, type Store } from './store/store';
 
 const MOST_ALLOWED = 5_000;

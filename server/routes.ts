@@ -1,5 +1,6 @@
 /** Everything the gateway answers outside the socket, as one table. */
 import { createHmac } from 'node:crypto';
+import type { AnswerTo, GatewayRequest, RefusalOf, UncheckedBody } from '../src/foundation/gatewayRequests';
 import { readNumber } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { AccountPeople } from './accountPeople';
@@ -45,7 +46,16 @@ type Deps = {
   stunPort(): number | undefined;
 };
 
-const found = (entry: Entry | undefined): Answer =>
+type Said<R extends GatewayRequest> = Answer<AnswerTo<R> | RefusalOf<R> | { error: string }>;
+type Asked<R extends GatewayRequest> = Ask<UncheckedBody<R>>;
+type Handler<R extends GatewayRequest> = (ask: Asked<R>) => Said<R> | Promise<Said<R>>;
+type PathOf<M extends Route['method']> = GatewayRequest extends infer R
+  ? R extends `${M} ${infer P}`
+    ? P
+    : never
+  : never;
+
+const found = (entry: Entry | undefined): Answer<AnswerTo<'GET /quorid/*'> | { error: string }> =>
   entry
     ? { json: { found: true, did: entry.did, quor_id: entry.quor_id, nickname: entry.nickname, avatar: entry.avatar } }
     : refuse(404, 'not found');
@@ -68,8 +78,12 @@ export function createRoutes(deps: Deps): Route[] {
     now,
   } = deps;
 
-  const get = (path: string, answer: Route['answer']): Route => ({ method: 'GET', path, answer });
-  const post = (path: string, answer: Route['answer'], takes?: Route['takes']): Route => ({
+  const get = <P extends PathOf<'GET'>>(path: P, answer: Handler<`GET ${P}`>): Route => ({
+    method: 'GET',
+    path,
+    answer,
+  });
+  const post = <P extends PathOf<'POST'>>(path: P, answer: Handler<`POST ${P}`>, takes?: Route['takes']): Route => ({
     method: 'POST',
     path,
     takes,
@@ -78,12 +92,13 @@ export function createRoutes(deps: Deps): Route[] {
   /** Each lookup has its own count per address, so that one busy screen does not block another. */
   const limited = (route: Route): Route => ({ ...route, quota: createQuota(settings.lookupsPerMinute, 60_000, now) });
   /** For requests that name a DID: the token has to prove that very one. */
-  const proven = (ask: Ask, did: unknown): Did | undefined =>
+  const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
-  const done = async (answer: Answer = { json: { ok: true } }) => {
+  const stored = async <A>(answer: A): Promise<A> => {
     await store.committed();
     return answer;
   };
+  const done = () => stored({ json: { ok: true as const } });
 
   /** Credentials in the form that coturn checks against the shared secret. */
   function iceServers() {
@@ -95,7 +110,7 @@ export function createRoutes(deps: Deps): Route[] {
     return [{ urls: turnUrls, username, credential }];
   }
 
-  async function latestBackup(ask: Ask): Promise<Answer> {
+  async function latestBackup(ask: Ask): Promise<Said<'GET /backup/latest'>> {
     const did = proven(ask, ask.query.get('did'));
     if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
     const latest = await backups.latest(did);
@@ -104,7 +119,7 @@ export function createRoutes(deps: Deps): Route[] {
     return { file: latest.file, headers: { ...headers, ETag: `"${latest.mark}"` } };
   }
 
-  async function uploadBackup(ask: Ask): Promise<Answer> {
+  async function uploadBackup(ask: Asked<'POST /backup/upload'>): Promise<Said<'POST /backup/upload'>> {
     const did = proven(ask, ask.request.headers['x-quor-did']);
     if (!did) return unproven;
     const saved = await backups.save(did, bodyOf(ask.request));
@@ -112,7 +127,7 @@ export function createRoutes(deps: Deps): Route[] {
     return refuse({ 'no room left': 507, 'too large': 413, malformed: 400, 'wrong DID': 401 }[saved], saved);
   }
 
-  async function blob({ name }: Ask): Promise<Answer> {
+  async function blob({ name }: Ask): Promise<Said<'GET /blobs/*'>> {
     const file = await blobs.find(name);
     if (!file) return refuse(404, 'not found');
     return {
@@ -129,7 +144,7 @@ export function createRoutes(deps: Deps): Route[] {
   }
 
   const unprovenCopies = createQuota(MOST_UNPROVEN_COPIES, 3_600_000, now);
-  async function putVault({ body, bearer, address }: Ask): Promise<Answer> {
+  async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
     const handle = handleOf(body.quor_id);
@@ -143,7 +158,10 @@ export function createRoutes(deps: Deps): Route[] {
     return refuse({ taken: 409, unproven: 401, 'another password': 412, 'no room left': 507 }[filed], filed);
   }
 
-  async function fetchVault({ body, address }: Ask): Promise<Answer> {
+  async function fetchVault({
+    body,
+    address,
+  }: Asked<'POST /quorid/vault/fetch'>): Promise<Said<'POST /quorid/vault/fetch'>> {
     const { auth_token: token } = body;
     const handle = handleOf(body.quor_id);
     const copy = handle && typeof token === 'string' ? await vaultCopies.fetch(handle, token, address) : 'none';
@@ -151,7 +169,7 @@ export function createRoutes(deps: Deps): Route[] {
     return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
   }
 
-  async function people({ bearer, query }: Ask): Promise<Answer> {
+  async function people({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/people'>> {
     if (bearer === undefined) return unproven;
     const found = await accountPeople.find(bearer, Number(query.get('rev')));
     return found
@@ -159,17 +177,17 @@ export function createRoutes(deps: Deps): Route[] {
       : { status: 404, json: { error: 'none', former_copy: await vaultCopies.withFriends(bearer) } };
   }
 
-  async function putPeople({ bearer, body }: Ask): Promise<Answer> {
+  async function putPeople({ bearer, body }: Asked<'POST /quorid/vault/people'>) {
     if (bearer === undefined) return unproven;
     const base = readNumber(body.base);
     if (base === undefined || typeof body.sealed !== 'string' || !body.sealed) return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const filed = await accountPeople.put(bearer, base, body.sealed);
     if (filed === 'no room left') return refuse(507, filed);
-    return filed === 'older' ? refuse(412, 'there is a newer one') : done({ json: filed });
+    return filed === 'older' ? refuse(412, 'there is a newer one') : stored({ json: filed });
   }
 
-  async function register(ask: Ask): Promise<Answer> {
+  async function register(ask: Asked<'POST /quorid/register'>) {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
     const handle = handleOf(ask.body.quor_id);
@@ -178,20 +196,20 @@ export function createRoutes(deps: Deps): Route[] {
     return (await directory.register(did, handle, nickname, avatar)) === 'taken' ? refuse(409, 'taken') : done();
   }
 
-  async function subscribe(ask: Ask): Promise<Answer> {
+  async function subscribe(ask: Asked<'POST /push/subscribe'>) {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
     return (await push.subscribe(did, ask.body.subscription)) ? done() : refuse(400, 'not a usable push subscription');
   }
 
-  async function unsubscribe(ask: Ask): Promise<Answer> {
+  async function unsubscribe(ask: Asked<'POST /push/unsubscribe'>) {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
     await push.unsubscribe(did, ask.body.endpoint);
     return done();
   }
 
-  const json = (text: string): Answer => ({
+  const json = (text: string): Answer<never> => ({
     body: text,
     headers: { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' },
   });

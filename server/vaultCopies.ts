@@ -3,6 +3,8 @@
  * trace of a recovery phrase, so the question of every line here is who may replace it.
  */
 import { timingSafeEqual } from 'node:crypto';
+import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
+import { createQueues } from '../src/foundation/queues';
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
@@ -10,7 +12,6 @@ import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
 import { createQuota } from './limits';
 import type { Siblings } from './siblings';
-import { createQueues } from './store/queues';
 import { one, type Query, type Store } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
@@ -104,7 +105,7 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       VALUES (?, ?, ?, ?, ?, ?, ?)`,
       handle,
       did,
-      plainText(nickname, 24),
+      plainText(nickname, MAX_NICKNAME_LENGTH),
       hashOf(authToken),
       blob,
       now(),

@@ -1,4 +1,5 @@
 /** A tab with nothing but keys, connection and stored rows: what stands under the messenger. */
+import { codeOf } from '../../src/crypto/CryptoError';
 import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
 import { createStores, sharedIdb } from '../../src/device/idb';
 import { createKv } from '../../src/device/kv';
@@ -22,8 +23,9 @@ gateway.onIncomingMessage(async ({ envelope, delivery_id }) => {
     await kv.put(`row:${text}`, message.sender_did);
     await crypto.confirmSaved([message.id]);
   } catch (error) {
-    if (!/duplicate message|terminated/.test(String(error))) refused.push(String(error));
-    if (!/duplicate message/.test(String(error))) return;
+    const isRepeat = codeOf(error) === 'repeat';
+    if (!isRepeat && !/terminated/.test(String(error))) refused.push(String(error));
+    if (!isRepeat) return;
   }
   gateway.confirmSaved([delivery_id!]);
 });

@@ -3,7 +3,6 @@
  * a delivery that is settled by then never touches the disk. Several gateways share the other one, `shared/sharedMailbox`.
  */
 import type { Did } from '../../src/foundation/records';
-import type { Call } from '../alerts';
 import type { Allowances } from '../allowances';
 import type { Chores } from '../chores';
 import { sha256 } from '../credentials';
@@ -14,6 +13,7 @@ import type { Sqlite } from '../store/sqlite/sqliteStore';
 import { createMailboxRoom, factsFrom } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
+export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What has to be known to wake somebody for a letter. */
 export type Wake = {
   sender: Did;

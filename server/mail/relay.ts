@@ -1,14 +1,21 @@
 /** Checks envelopes, files them and says what became of them. */
 import { type Fields, readFields, readText } from '../../src/foundation/readers';
 import type { Did } from '../../src/foundation/records';
-import type { Alerts, Call } from '../alerts';
+import type { RelayEnvelope } from '../../src/gateway/wire';
+import type { Alerts } from '../alerts';
 import { personDid } from '../credentials';
 import { createQuota } from '../limits';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
-import { type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
+import { type Call, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
 
-const KINDS = new Set<unknown>(['MESSAGE', 'PREKEY_MESSAGE', 'SESSION_RESET', 'GROUP_FANOUT', 'FRIEND_REQUEST']);
+const KINDS: Record<RelayEnvelope['type'], true> = {
+  MESSAGE: true,
+  PREKEY_MESSAGE: true,
+  SESSION_RESET: true,
+  GROUP_FANOUT: true,
+  FRIEND_REQUEST: true,
+};
 /** A group has up to 200 members, and a list that waited on the client comes whole. */
 const MOST_RECIPIENTS = 250;
 /** So many are as much work as another frame. */
@@ -86,7 +93,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       named.refused ??= [];
       if (named.refused.length < MOST_NAMED) named.refused.push(id);
     };
-    if (!KINDS.has(envelope.type) || !isWithin(MOST_LEVELS, envelope)) return refuse();
+    if (!(typeof envelope.type === 'string' && Object.hasOwn(KINDS, envelope.type)) || !isWithin(MOST_LEVELS, envelope))
+      return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
     if (personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;

@@ -1,5 +1,6 @@
 import { ArrowLeft, CircleCheck } from 'lucide-react';
 import { useT } from '../foundation/LocaleProvider';
+import { MAX_NICKNAME_LENGTH } from '../foundation/nickname';
 import { Button, Tag, TextField } from '../ui';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
@@ -23,7 +24,7 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
         placeholder={t('vault.nicknamePlaceholder')}
         hint={t('vault.nicknameHint')}
         autoComplete="nickname"
-        maxLength={24}
+        maxLength={MAX_NICKNAME_LENGTH}
         value={nickname}
         onChange={(nickname) => change({ nickname })}
       />

@@ -1,17 +1,15 @@
 /** The user's own name: on this device, in the directory, and with the friends. */
 import type { Services, Store } from '../foundation/app';
+import { readNickname } from '../foundation/nickname';
 
 type Deps = {
   store: Store;
   services: Pick<Services, 'accountVault' | 'profileStore' | 'session' | 'quorIdService' | 'peerSignals'>;
 };
 
-/** As many letters as travel with a profile. */
-export const MAX_NICKNAME_LENGTH = 24;
-
 /** A blank name changes nothing. */
 export async function changeNickname({ store, services }: Deps, text: string): Promise<void> {
-  const nickname = text.trim().slice(0, MAX_NICKNAME_LENGTH);
+  const nickname = readNickname(text);
   const { accountVault, profileStore, session, quorIdService, peerSignals } = services;
   if (!nickname) return;
   const profile = { ...profileStore.load(), nickname };

@@ -2,5 +2,7 @@ import type { Feature } from '../foundation/features';
 
 /** How the user's account is kept safe on this device. */
 export const account = {
+  life: () =>
+    import('./replaceTakenHandle').then((module) => (app) => ({ start: () => [module.replaceTakenHandle(app)] })),
   meRows: () => import('./AppLockRow').then(({ AppLockRow }) => ({ security: { appLock: AppLockRow } })),
 } satisfies Feature;

@@ -3,6 +3,7 @@ import type { App } from '../foundation/app';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import { addTexts } from '../foundation/texts/catalogs';
+import { canConnectDirectly } from '../gateway/peerConnection';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
 import type { callTexts } from './texts';
@@ -21,13 +22,15 @@ declare module '../foundation/texts/catalogs' {
 
 const fetchTexts = () => import('./texts').then(({ callTexts }) => ({ call: callTexts }));
 
+const fetchServices = () => import('./createCalls');
+
 /** Two people hear and see each other. */
 export const calls = {
   state: () => emptyCallsState,
   texts: fetchTexts,
   sessionServices: async () => {
     const [{ createCalls }, { getIceServers }, texts] = await Promise.all([
-      import('./createCalls'),
+      fetchServices(),
       import('../gateway/iceServers'),
       fetchTexts(),
     ]);
@@ -44,7 +47,12 @@ export const calls = {
       }),
     });
   },
+  life: async () => {
+    const { carryCalls } = await fetchServices();
+    return (app) => ({ start: () => [carryCalls(app)], leave: () => app.services.calls.leave() });
+  },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
   controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),
-  thread: ({ services }) => ({ startCall: (did, mode) => void services.calls.startOutgoing(did, mode) }),
+  thread: ({ services }) =>
+    canConnectDirectly() ? { startCall: (did, mode) => void services.calls.startOutgoing(did, mode) } : {},
 } satisfies Feature;

@@ -46,10 +46,12 @@ test('the short answers of older versions are filled up', async () => {
   expect(await bundle).toEqual({ bundle: { identity_key: 'ab' }, spkRotated: false });
 });
 
-test('a request gives up after 30 s, a start after 45 s, and a late answer is ignored', async () => {
+test('a request gives up after 30 s, a start after 45 s, counted from when the script is there, and a late answer is ignored', async () => {
   const { client, requests, say } = connect();
   const init = failure(client.init('https://gw'));
   const encrypt = failure(client.encrypt('did:quor:1', 'hi'));
+  await vi.advanceTimersByTimeAsync(300_000);
+  say({ type: 'READY' });
   await vi.advanceTimersByTimeAsync(30_000);
   expect(await encrypt).toBe('crypto worker timeout (ENCRYPT)');
   say({ id: requests[1]!.id, ok: true, result: {} });

@@ -18,6 +18,7 @@ import type {
   SenderKeyDistribution,
   SignedCommit,
 } from './actions';
+import { readFailure } from './CryptoError';
 import workerScript from './crypto.worker?worker&url';
 import { accountEnded } from './endAccountElsewhere';
 
@@ -55,12 +56,18 @@ export class CryptoWorkerClient {
   readonly worker: WorkerPort;
   /** Why nothing can be asked any more. */
   private ended: string | null = null;
+  /** Settles with the worker's first word. Over a slow line its script is long on its way. */
+  private readonly running: Promise<void>;
+  private nowRunning = () => {};
   private seq = 1;
   private readonly pending = new Map<number, Waiting>();
   private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
   private readonly accountEndListeners = new Set<(gone: Promise<void>) => void>();
 
   constructor(start: (tabId: string) => WorkerPort = startWorker) {
+    this.running = new Promise((resolve) => {
+      this.nowRunning = resolve;
+    });
     const worker = start(this.tabId);
     this.worker = worker;
     worker.onmessage = ({ data }) => this.receive(data);
@@ -69,7 +76,10 @@ export class CryptoWorkerClient {
     worker.onmessageerror = () => this.rejectAll('crypto worker message error');
   }
 
-  /** A time limit of 0 means none. A request that timed out may still be carried out; its late answer is dropped. */
+  /**
+   * A time limit of 0 means none. It counts from when the worker runs. A request that timed out may still be carried out; its late
+   * answer is dropped.
+   */
   call<K extends ActionName>(
     action: K,
     payload = {} as Payload<K>,
@@ -78,13 +88,15 @@ export class CryptoWorkerClient {
     if (this.ended) return Promise.reject(new Error(this.ended));
     const id = this.seq++;
     return new Promise((resolve, reject) => {
-      const timer =
-        timeoutMs > 0
-          ? setTimeout(() => {
-              this.pending.delete(id);
-              reject(new Error(`crypto worker timeout (${action})`));
-            }, timeoutMs)
-          : undefined;
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const giveUp = () => {
+        this.pending.delete(id);
+        reject(new Error(`crypto worker timeout (${action})`));
+      };
+      if (timeoutMs > 0)
+        void this.running.then(() => {
+          if (this.pending.has(id)) timer = setTimeout(giveUp, timeoutMs);
+        });
       this.pending.set(id, {
         resolve: (result) => {
           clearTimeout(timer);
@@ -107,6 +119,7 @@ export class CryptoWorkerClient {
   }
 
   private receive(message: unknown) {
+    this.nowRunning();
     const data = (message ?? {}) as Record<string, unknown>;
     if (data.type === 'LEADERSHIP') {
       this.isLeader = Boolean(data.isLeader);
@@ -122,7 +135,7 @@ export class CryptoWorkerClient {
     if (!waiting) return;
     this.pending.delete(data.id as number);
     if (data.ok) waiting.resolve(data.result);
-    else waiting.reject(new Error(String(data.error || 'crypto worker error')));
+    else waiting.reject(readFailure(data));
   }
 
   private rejectAll(why: string) {
@@ -159,16 +172,17 @@ export class CryptoWorkerClient {
     httpBase: string,
     nickname?: string,
     seedHex?: string,
-    options: { requireStored?: boolean } = {},
+    options: { requireStored?: boolean; timeoutMs?: number } = {},
   ): Promise<{ identity: Identity; bundle: PrekeyBundle; ed25519: string; isLeader: boolean; spkRotated: boolean }> {
-    const answer = await this.call('INIT', {
+    const payload = {
       httpBase,
       nickname,
       seedHex,
       requireStored: options.requireStored === true,
       locale: getLocale(),
       nativeShell: isNativeShell(),
-    });
+    };
+    const answer = await this.call('INIT', payload, options.timeoutMs);
     const identity = toIdentity(answer.identity);
     this.identity = identity;
     this.ed25519Hex = answer.ed25519;
@@ -208,7 +222,7 @@ export class CryptoWorkerClient {
 
   /**
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
-   * text; only after that is a repeat a "duplicate message".
+   * text; only after that it fails as a repeat.
    */
   decrypt = async (envelope: CipherEnvelope): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope });

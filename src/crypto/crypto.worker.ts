@@ -24,3 +24,4 @@ const worker = createCryptoWorker({
 });
 
 scope.onmessage = ({ data }) => void worker.receive(data);
+scope.postMessage({ type: 'READY' });

@@ -15,6 +15,7 @@ import {
   type Result,
   type TaskName,
 } from './actions';
+import { isAnswer, tellFailure } from './CryptoError';
 import type { Clock } from './clock';
 import {
   type CryptoEngine,
@@ -27,11 +28,11 @@ import { isCommitOf } from './core/identity';
 import type { RandomBytes } from './core/primitives';
 import { createEngineAccount } from './engineAccount';
 import { asText, ENGINE_TASKS } from './engineTasks';
-import { type Channel, createLeaderChannel, LeadingNow, messageOf } from './leaderChannel';
+import { type Channel, createLeaderChannel, LeadingNow } from './leaderChannel';
 import { createLeadership, type Locks } from './leadership';
 import { createPrefetchedBundleCache } from './PrefetchedBundleCache';
 import { createPeerMessages } from './peerMessages';
-import { createPrekeyLookup, isFinalPrekeyError } from './prekeyLookup';
+import { createPrekeyLookup } from './prekeyLookup';
 import type { Subtle } from './recordCipher';
 import { createSerialScheduler, type EngineState } from './SerialScheduler';
 import { type CryptoKv, createStateStore, LeadershipLost } from './stateStore';
@@ -56,16 +57,6 @@ type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) =>
 
 /** How often a request may find that the lead has changed hands once more. */
 const MAX_TURNS = 8;
-
-/**
- * What the gateway says of a peer, and the core of a message or a bundle, would be the same in every tab. Taking the
- * lead for it would only move the gateway's socket, and end a call in the tab that had it.
- */
-const isAnswer = (message: string): boolean =>
-  isFinalPrekeyError(message) ||
-  /^(duplicate message|session not|skipped-key|signature verif|decryption fail|serialization|prekey bundle|handshake)/.test(
-    message,
-  );
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const { kv, clock, randomBytes, post, tabId } = deps;
@@ -263,7 +254,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        if (here || isAnswer(messageOf(error))) throw error;
+        // Taking the lead for it would only move the gateway's socket, and end a call in the tab that had it.
+        if (here || isAnswer(error)) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;
     }
@@ -277,7 +269,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
         await curvesReady;
         post({ id, ok: true, result: await dispatchCryptoAction(action, (payload ?? {}) as never) });
       } catch (error) {
-        post({ id, ok: false, error: messageOf(error) });
+        post({ id, ok: false, ...tellFailure(error) });
       }
     },
   };

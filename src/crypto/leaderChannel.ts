@@ -1,6 +1,7 @@
 /** What the crypto workers of all tabs say to each other: who leads, and the requests that followers pass to the leader. */
 import { randomHex } from '../foundation/bytes';
 import { type ActionName, LEADER_SERVED_ACTIONS, type Payload, type Result } from './actions';
+import { readFailure, tellFailure } from './CryptoError';
 import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
@@ -27,8 +28,6 @@ type Deps = {
   onAccountEnd(did: string | null): void;
 };
 
-/** The leader answered with this error. */
-export class LeaderRefused extends Error {}
 /** This tab leads by now, so it can run the action itself. */
 export class LeadingNow extends Error {}
 
@@ -76,7 +75,7 @@ export function createLeaderChannel(deps: Deps) {
     } catch (error) {
       // The new leader has been asked as well, and answers.
       if (error instanceof LeadershipLost) served.delete(reqId);
-      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, error: messageOf(error), toTab });
+      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, ...tellFailure(error), toTab });
     } finally {
       stopTimer();
     }
@@ -101,7 +100,7 @@ export function createLeaderChannel(deps: Deps) {
         return;
       case 'rpc_res':
         if (message.ok) settle(reqId)?.resolve(message.result);
-        else settle(reqId)?.reject(new LeaderRefused(String(message.error || 'leader crypto failed')));
+        else settle(reqId)?.reject(readFailure(message, 'leader crypto failed'));
         return;
       case 'rpc_req':
         if (deps.leads() && message.fromTab !== tabId)
@@ -141,5 +140,3 @@ export function createLeaderChannel(deps: Deps) {
     close: (): void => channel?.close(),
   };
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

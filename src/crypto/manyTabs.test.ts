@@ -1,7 +1,7 @@
 /** Two people whose tabs open, close, freeze and thaw at random while they write to each other. */
 import { expect, test } from 'vitest';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
-import { messageOf } from './leaderChannel';
+import { codeOf } from './CryptoError';
 import { type Browser, createBrowser, createWorld, type Tab, type World } from './testing/simulatedTabs';
 
 type Gateway = { bundles: Map<Did, PrekeyBundle> };
@@ -101,8 +101,8 @@ function createPerson(world: World, gateway: Gateway) {
       await tab.ask('CONFIRM_SAVED', { envelopeIds: [id] });
       person.mailbox.delete(id);
     } catch (error) {
-      const why = messageOf(error);
-      if (/duplicate message/.test(why)) person.mailbox.delete(id);
+      const why = String(error);
+      if (codeOf(error) === 'repeat') person.mailbox.delete(id);
       else if (/the disk is full|did not respond/.test(why)) tab.soon(() => void receive(tab, id), 3_000);
       else person.unreadable.push(why);
     }

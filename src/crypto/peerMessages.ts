@@ -5,10 +5,10 @@
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
 import type { CipherEnvelope, Did, GroupId, PrekeyBundle } from '../foundation/records';
 import type { DecryptResult, Payload } from './actions';
+import { CryptoError, codeOf } from './CryptoError';
 import { type Clock, wait } from './clock';
 import type { CryptoEngine } from './core/CryptoEngine';
 import { asText } from './engineTasks';
-import { messageOf } from './leaderChannel';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 import type { PrekeyLookup } from './prekeyLookup';
 import type { SerialScheduler } from './SerialScheduler';
@@ -92,8 +92,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       });
     cache.evict(did);
     if (second?.envelope) return second.envelope;
-    const failure = messageOf(first?.failure);
-    throw new Error(/session not established/i.test(failure) ? 'NO_SESSION' : failure);
+    throw codeOf(first?.failure) === 'no session' ? new CryptoError('NO_SESSION') : first?.failure;
   }
 
   /**

@@ -6,16 +6,13 @@
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { BodyOf, UncheckedAnswer } from '../foundation/gatewayRequests';
 import { parseFields } from '../foundation/readers';
 import type { Did, PrekeyBundle } from '../foundation/records';
+import { CryptoError } from './CryptoError';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
 const REQUEST_LIMIT_MS = 8_000;
-
-/** Failures that say something about the peer or the gateway, and would be the same for whoever asks. */
-export const isFinalPrekeyError = (message: string): boolean =>
-  /^(PEER_NO_KEYS|PREKEY_(RATE|NETWORK|HTTP.*))$/.test(message) ||
-  /尚未发布|过于频繁|not published|rate-limited|prekey lookup rate/i.test(message);
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
 type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache };
@@ -27,7 +24,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
 
   /** A bundle is used only when its identity key yields the DID it was asked for. */
   function accept(did: Did, bundle: object | null | undefined): string {
-    if (!bundleMatchesDid(did, bundle)) throw new Error('PEER_NO_KEYS');
+    if (!bundleMatchesDid(did, bundle)) throw new CryptoError('PEER_NO_KEYS');
     const json = JSON.stringify(bundle);
     cache.put(did, json);
     return json;
@@ -37,11 +34,11 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
   async function fetchPeerBundle(did: Did): Promise<string> {
     const url = `${httpBase()}/prekeys/${encodeURIComponent(did)}`;
     const answer = await fetch(url, {}, REQUEST_LIMIT_MS).catch(() => null);
-    if (!answer) throw new Error('PREKEY_NETWORK');
-    if (answer.status === 404) throw new Error('PEER_NO_KEYS');
-    if (!answer.ok) throw new Error(`PREKEY_HTTP:${answer.status}`);
+    if (!answer) throw new CryptoError('PREKEY_NETWORK');
+    if (answer.status === 404) throw new CryptoError('PEER_NO_KEYS');
+    if (!answer.ok) throw new CryptoError(`PREKEY_HTTP:${answer.status}`);
     const text = await answer.text().catch(() => null);
-    if (text === null) throw new Error('PREKEY_NETWORK');
+    if (text === null) throw new CryptoError('PREKEY_NETWORK');
     return accept(did, parseFields(text));
   }
 
@@ -51,11 +48,17 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
     const dids = shuffleDids([did, ...decoys]);
     const answer = await fetch(
       `${httpBase()}/prekeys/lookup`,
-      { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify({ dids }) },
+      {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ dids } satisfies BodyOf<'POST /prekeys/lookup'>),
+      },
       REQUEST_LIMIT_MS,
     ).catch(() => null);
-    if (answer?.status === 429) throw new Error('PREKEY_RATE');
-    const body = answer?.ok ? await answer.json().catch(() => null) : null;
+    if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
+    const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
+      ? await answer.json().catch(() => null)
+      : null;
     if (!body) return null;
     const results: Partial<LookupResult>[] = Array.isArray(body.results) ? body.results : [];
     const found = results.find(

@@ -51,6 +51,7 @@ export async function decryptStoredRecord(
     const text = await open(key);
     if (text !== null) return { text, current: false };
   }
+  // Without a code: it says nothing of a message.
   throw new Error('decryption failure or authentication tag mismatch');
 }
 

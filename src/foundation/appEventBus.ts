@@ -1,4 +1,4 @@
-/** Announcements within the page: stores and services emit, whatever screen is open listens. */
+/** Announcements within the page: stores and services emit, whatever screen is open listens. Nothing new goes this way. */
 import type { Did, GroupId, MessageId } from './records';
 
 export type AppEvents = {

@@ -4,6 +4,7 @@
  */
 import type { ComponentType } from 'react';
 import type { App, AppState, Services } from './app';
+import type { Did } from './records';
 import type { SheetLoaders } from './sheets';
 import type { Namespaces } from './texts/catalogs';
 
@@ -21,12 +22,34 @@ export interface Rooms {}
 export type MePlace = 'account' | 'notify' | 'security' | 'advanced' | 'developer';
 export type MeRows = { readonly [P in MePlace]?: { readonly [name: string]: ComponentType } };
 
+/** Returns what ends it again. */
+type Moment = () => readonly (() => void)[] | undefined;
+
+/**
+ * What a feature does while an account is open, moment by moment. Each moment comes to all features in the order of their list, and
+ * is undone in reverse when it is over.
+ */
+export type Life = {
+  /** Reads what this device keeps for this account. Nothing may be written yet, and nothing is connected. */
+  load?(me: Did): Promise<void>;
+  /** All of it is there, and the connection opens next. Over when the session ends. */
+  start?: Moment;
+  /** This tab has the connection for all tabs. Over when another one takes it. */
+  lead?: Moment;
+  /** The gateway has let this tab in. Over when it does so again, or this tab no longer leads. */
+  login?: Moment;
+  /** The user leaves, and others can still be told: the session ends once that is done. */
+  leave?(): Promise<void>;
+};
+
 export type Feature = {
   /** Its part of the state, as it is before anything was loaded. */
   state?(): Partial<AppState>;
   services?(app: App): Partial<Services>;
   /** Those that nobody asks for before an account is open. They are fetched with the session's script, and made once. */
   sessionServices?(): Promise<(app: App) => Partial<Services>>;
+  /** Fetched with the session's script, and made anew for each session. */
+  life?(): Promise<(app: App) => Life>;
   /** Used in its own folder only, and there before its first sheet is drawn. */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;

@@ -1,5 +1,6 @@
 /** Is there a working gateway at the address that the user entered? */
 import { fetchWithTimeout } from './fetchWithTimeout';
+import type { UncheckedAnswer } from './gatewayRequests';
 import { normalizeGatewayOrigin } from './origin';
 import { parseFields, readNumber, readText } from './readers';
 import { translate } from './translate';
@@ -31,7 +32,7 @@ export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS
     const response = await fetchWithTimeout(`${origin}/health`, { cache: 'no-store' }, limitMs);
     const latencyMs = elapsed();
     if (!response.ok) return { ...unknown, origin, latencyMs, error: `HTTP ${response.status}` };
-    const answer = parseFields(await response.text());
+    const answer: UncheckedAnswer<'GET /health'> | null = parseFields(await response.text());
     if (answer?.status !== 'healthy')
       return { ...unknown, origin, latencyMs, isUnhealthy: true, error: translate('gatewayNode.unhealthy') };
     return {

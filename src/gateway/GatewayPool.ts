@@ -1,4 +1,5 @@
 /** The gateways this device knows, how each one fared, and which to roam to when the active one keeps failing. */
+import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { normalizeGatewayOrigin } from '../foundation/origin';
 import { readFields, readList, readText } from '../foundation/readers';
 import type { GatewayPorts } from './gatewayPorts';
@@ -116,8 +117,12 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       try {
         const url = `${toGatewayHttpBase(homeWsUrl)}/federation/nodes`;
         const response = await ports.fetch(url, {}, FEDERATION_LIMIT_MS);
-        const named = response.ok && readFields(await response.json())?.peer_gateways;
-        const siblings = readList(named, MOST_AT_ONCE, (entry) => normalizeGatewayOrigin(readText(entry) ?? ''));
+        const answer: UncheckedAnswer<'GET /federation/nodes'> | null = response.ok
+          ? readFields(await response.json())
+          : null;
+        const siblings = readList(answer?.peer_gateways, MOST_AT_ONCE, (entry) =>
+          normalizeGatewayOrigin(readText(entry) ?? ''),
+        );
         if (!siblings) return;
         addAll(siblings);
         ports.saveSiblings(siblings);

@@ -1,7 +1,8 @@
 /** Which servers help two devices to find a way to each other. The gateway names them, and mostly is the only one itself. */
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { resolveHttpBase } from '../foundation/origin';
-import { type Fields, readFields, readList, readText, readWhole } from '../foundation/readers';
+import { readFields, readList, readText, readWhole } from '../foundation/readers';
 
 const KEPT_MS = 300_000;
 /** Somebody waits for their call to begin. Two devices in one network need no server. */
@@ -24,7 +25,7 @@ function readServer(value: unknown): RTCIceServer | undefined {
 }
 
 /** The gateway gives the port alone: only its visitors know under which name they reach it. */
-function readServers(answer: Fields, base: string): RTCIceServer[] {
+function readServers(answer: UncheckedAnswer<'GET /ice'>, base: string): RTCIceServer[] {
   const port = readWhole(answer.stunPort);
   const own = port && port > 0 && port < 65_536 ? [{ urls: [`stun:${new URL(base).hostname}:${port}`] }] : [];
   return [...own, ...(readList(answer.iceServers, MOST_SERVERS, readServer) ?? [])];

@@ -68,8 +68,8 @@ test('whoever may not do something reads why, in their own language', async () =
       [asAdmin, (a) => a.handleToggleGroupMuteAll(GROUP, true), 'groupErr.notOwner'],
       [asAdmin, (a) => a.handleSetGroupAdmins(GROUP, [CAL]), 'groupErr.notOwner'],
       [asAdmin, (a) => a.handleKickMember(GROUP, BEA, 'Bea'), 'groupErr.notAdmin'],
-      [asAdmin, (a) => a.handleMuteGroupMember(GROUP, BEA, 'Bea', 0), 'groupErr.cannotMute'],
-      [{}, (a) => a.handleTransferOwnership(GROUP, DAN, 'Dan'), 'groupErr.cannotTransfer'],
+      [asAdmin, (a) => a.handleMuteGroupMember(GROUP, BEA, 0), 'groupErr.cannotMute'],
+      [{}, (a) => a.handleTransferOwnership(GROUP, DAN), 'groupErr.cannotTransfer'],
       [asMember, (a) => a.handleCreateGroupInviteLink(GROUP), 'groupErr.notAdmin'],
       [asAdmin, (a) => a.dissolveGroup(GROUP), 'groupErr.notOwner'],
       [{}, (a) => a.handleAddMembers(GROUP, [CAL.toUpperCase(), ME]), 'groupErr.pickNewFriends'],
@@ -95,8 +95,8 @@ test('what is changed names people as they call themselves, and the question nam
   const { actions, changes, said } = harness();
   await actions.handleCreateGroup('Full', nobody(199));
   await actions.handleRenameGroup(GROUP, ` ${'x'.repeat(40)}`);
-  await actions.handleMuteGroupMember(GROUP, CAL, 'My boring cousin', 3_600_000);
-  await actions.handleMuteGroupMember(GROUP, CAL, 'My boring cousin', 0);
+  await actions.handleMuteGroupMember(GROUP, CAL, 3_600_000);
+  await actions.handleMuteGroupMember(GROUP, CAL, 0);
   await actions.handleKickMember(GROUP, CAL, 'My boring cousin');
   await actions.handleRevokeGroupInviteLink(GROUP);
   expect(changes).toMatchObject([

@@ -1,14 +1,10 @@
 /** What the user does in groups. All but the address to share is fetched with the first tap. */
-import type { App } from '../foundation/app';
 import { buildGroupInviteUrl } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { GroupRecord } from '../foundation/records';
 import { opensGroup } from '../protocol/groups/groupId';
-import type { GroupActions } from './groupServices';
+import type { ActionDeps, GroupActions, LateActions } from './groupServices';
 import { loadTexts } from './loadTexts';
-
-export type ActionDeps = App & { now(): number };
-export type LateActions = Omit<GroupActions, 'inviteUrl'>;
 
 export function createGroupActions(deps: ActionDeps): GroupActions {
   async function load(): Promise<LateActions> {

@@ -3,17 +3,16 @@ import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
 import { createPostman } from '../messaging/sending/postman';
-import { invitePayload } from '../protocol/groups/groupPayloads';
-import type { GroupDeps } from './createGroups';
-import type { Committed, GroupKeys } from './groupServices';
+import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
+import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
-import { createGroupLetters } from './keys/groupLetters';
-import { createGroupTexts } from './keys/groupTexts';
+import { createInboundGroupMessages } from './keys/inboundGroupMessages';
+import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
-import { createLetters } from './keys/letters';
+import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
-/** Up to so many members get keys at once, in larger groups before the next own text: most people there never write. */
+/** Up to so many members get keys at once, in larger groups before the next own message: most people there never write. */
 const FEW_MEMBERS = 20;
 /** Several changes of a group often come together. */
 const SHARE_DELAY_MS = 50;
@@ -21,9 +20,9 @@ const SHARE_DELAY_MS = 50;
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
   const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
-  const letters = createLetters(deps, postman);
+  const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
-  const texts = createGroupTexts(deps, letters);
+  const messages = createInboundGroupMessages(deps, payloads);
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
@@ -51,10 +50,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     const { inviteLink } = group;
     if (change.kind === 'create' || change.kind === 'add') {
       const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
-      await letters.tell(invited, invitePayload(group, { seq, inviteLink, at }), { notify: true, groupId });
+      await payloads.tell(invited, invitePayload(group, { seq, inviteLink, at }), { notify: true, groupId });
     }
     if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
-      const text = JSON.stringify({ kind: 'group_link', groupId, inviteLink });
+      const text = linkPayload(groupId, inviteLink);
       const job = { id: nextMessageId(), conversationId: groupId, isGroup: true, text, notify: false } as const;
       await services.messageOutbox.enqueue(job);
       void services.messageOutbox.flush();
@@ -63,11 +62,11 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
   return {
     buildGroupFanout,
-    takeFanout: texts.takeFanout,
-    takePayload: createGroupLetters(deps, { letters, sharing, texts }),
-    drainDecryptRetries: texts.drainAll,
+    takeFanout: messages.takeFanout,
+    takePayload: createInboundPayloads(deps, { payloads, sharing, messages }),
+    drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
-    tell: letters.tell,
+    tell: payloads.tell,
 
     start() {
       const stop = services.groupLogs.onCommitted(async (committed) => {
@@ -76,22 +75,22 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       });
       return () => {
         stop();
-        letters.stop();
+        payloads.stop();
         sharing.stop();
       };
     },
 
     afterLogin() {
       postman.tryAgain();
-      texts.beginAnew();
+      messages.beginAnew();
       for (const { id } of store.get().groups) shareSoon(id);
     },
 
     async flushSenderKeys(receiverDid) {
-      // A text has just reached them, so keys will, too.
+      // A message has just reached them, so keys will, too.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      // Other texts need not wait for that.
-      void Promise.all([letters.flush(), sharing.finish()]).catch(report);
+      // Other messages need not wait for that.
+      void Promise.all([payloads.flush(), sharing.finish()]).catch(report);
     },
 
     async sendGroupMeta(groupId, text) {
@@ -115,10 +114,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     async handleSyncGroupKey(groupId) {
       await loadTexts();
       services.toast(translate('groupErr.syncGroupKeyAsked'));
-      texts.beginAnew();
+      messages.beginAnew();
       await sharing.finish([groupId]);
       await readLog(groupId).catch(report);
-      const { waiting, left } = await texts.drain(groupId);
+      const { waiting, left } = await messages.drain(groupId);
       if (waiting) services.toast(translate(left ? 'groupErr.syncStillFail' : 'groupErr.syncRetryOk'));
     },
   };

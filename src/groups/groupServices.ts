@@ -1,10 +1,19 @@
-/** What the three services of groups offer to one another and to the screens. */
-
+/** What the three services of groups are made from, and offer to one another and to the screens. */
+import type { Kv } from '../device/kv';
+import type { App } from '../foundation/app';
 import type { ErrorForUser } from '../foundation/ErrorForUser';
-import type { Did, GroupId, GroupRecord, InviteLink } from '../foundation/records';
+import type { Did, GroupId, GroupRecord, InviteLink, MessageId } from '../foundation/records';
 import type { InboundPorts } from '../messaging/receiving/inboundPorts';
 import type { GroupSending } from '../messaging/sending/sendingPorts';
 import type { GroupChange } from '../protocol/groups/groupChange';
+
+export type GroupDeps = App & {
+  kv: Kv;
+  now(): number;
+  nextMessageId(): MessageId;
+  /** Keeps the tabs of one person from doing the same at once. */
+  locks?: LockManager;
+};
 
 /** What the reducer made of a change. */
 export type Judged = 'done' | 'repeat' | 'refused';
@@ -84,12 +93,12 @@ export type GroupActions = {
   handleRenameGroup(groupId: GroupId, name: string): Promise<void>;
   handleGroupAvatarFile(groupId: GroupId, file: File): Promise<void>;
   handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
-  handleTransferOwnership(groupId: GroupId, newOwnerDid: Did, newOwnerName: string): Promise<void>;
+  handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void>;
   handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
   handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
   /** Negative: no longer muted; 0: for good. */
-  handleMuteGroupMember(groupId: GroupId, targetDid: Did, targetName: string, durationMs: number): Promise<void>;
+  handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;
   handleCreateGroupInviteLink(groupId: GroupId, expiresAt?: number): Promise<InviteLink>;
   handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;
   /** The address that lets somebody in; null while there is none that counts. */
@@ -99,6 +108,9 @@ export type GroupActions = {
   leaveGroup(groupId: GroupId): Promise<void>;
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
+export type ActionDeps = App & { now(): number };
+/** Fetched with the first tap. */
+export type LateActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {
   interface Services {

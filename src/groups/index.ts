@@ -20,13 +20,16 @@ declare module '../foundation/sheets' {
   }
 }
 
+const fetchServices = () => import('./createGroups');
+
 /** Many people in one conversation, who all see the same. */
 export const groups = {
   texts: fetchTexts,
   sessionServices: async () => {
-    const { createGroups } = await import('./createGroups');
+    const { createGroups } = await fetchServices();
     return (app: App) => createGroups({ ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks });
   },
+  life: () => fetchServices().then(({ groupsLife }) => groupsLife),
   outbound: (app) => groupRooms(app).outbound,
   inbound: (app) => groupRooms(app).inbound,
   sheets: {

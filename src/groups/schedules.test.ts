@@ -79,9 +79,9 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
     admins: () =>
       actions.handleSetGroupAdmins(lab, admins.includes(did) ? admins.filter((one) => one !== did) : [...admins, did]),
     rename: () => actions.handleRenameGroup(lab, `Lab ${number}`),
-    transfer: () => actions.handleTransferOwnership(lab, did, name),
+    transfer: () => actions.handleTransferOwnership(lab, did),
     notice: () => actions.handleUpdateGroupNotice(lab, `Notice ${number}`),
-    mute: () => actions.handleMuteGroupMember(lab, did, name, group?.mutedMembers?.[did] === 0 ? -1 : 0),
+    mute: () => actions.handleMuteGroupMember(lab, did, group?.mutedMembers?.[did] === 0 ? -1 : 0),
     muteAll: () => actions.handleToggleGroupMuteAll(lab, !group?.muteAll),
   };
   const outcome = await does[kind]().then(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { GROUP_RETRY_MAX_PER_SENDER } from './keys/waitingTexts';
+import { GROUP_RETRY_MAX_PER_SENDER } from './keys/lateMessageStore';
 import { eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
@@ -9,12 +9,14 @@ test('a device without the key leaves what it cannot read to the one that has it
   const trip = await found(laptop, 'Trip', [bob]);
   await write(laptop, trip, 'hello');
   await eventually(() => expect(texts(bob, trip)).toEqual(['hello']));
+  const { frames } = people.gateway();
+  const before = frames.length;
   await write(bob, trip, 'read on the laptop');
   await eventually(() => expect(texts(laptop, trip)).toContain('read on the laptop'));
   await laptop.services.stateSaver.save();
-  await eventually(() =>
-    expect(people.gateway().frames.findLast(({ data }) => data.saved)?.data.saved).not.toEqual([]),
-  );
+  const savedByLaptop = () =>
+    frames.slice(before).flatMap(({ did, data }) => (did === laptop.did && (data.saved as string[] | undefined)) || []);
+  await eventually(() => expect(savedByLaptop()).not.toEqual([]));
 
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
   const { contacts } = laptop.store.get();

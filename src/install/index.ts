@@ -11,5 +11,7 @@ declare module '../foundation/texts/catalogs' {
 /** How the app gets onto the device, and how newer builds of it do. */
 export const install = {
   texts: () => import('./texts').then(({ pwaTexts, updateTexts }) => ({ pwa: pwaTexts, update: updateTexts })),
+  life: () =>
+    import('./lookForUpdates').then(({ lookForUpdates }) => () => ({ start: () => [lookForUpdates()] })),
   cards: () => import('./InstallCards').then((module) => module.InstallCards),
 } satisfies Feature;

@@ -1,11 +1,11 @@
 /**
  * Every kind of signal that people's devices send each other, and what becomes of it. A new kind compiles only when its row
- * answers all questions.
+ * answers all questions. What is news goes the way of a message, so only its rights are asked for.
  */
 import type { AppState, Services, Store } from '../foundation/app';
 import { sameDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
-import type { PeerControl } from '../protocol/controlMessage';
+import type { NewsTag, PeerControl } from '../protocol/controlMessage';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
 import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
 import type { Arrival } from './arrival';
@@ -32,11 +32,14 @@ export type SignalTarget = {
   };
 };
 
-type Row<C> = {
+type Rights<C> = {
   /** Who may send it. What others send is dropped. */
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
   /** Whether it may come through a group, to all its members. */
   inGroups: boolean;
+};
+
+type Effect<C> = {
   /**
    * Without a connection: does it wait for the next one, or is it only true at the moment? "in memory": for as long as the page
    * lives, and ahead of texts.
@@ -46,7 +49,10 @@ type Row<C> = {
   changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
 };
 
-type Kinds = { readonly [K in PeerControl['kind']]: Row<Extract<PeerControl, { kind: K }>> };
+type Of<K> = Extract<PeerControl, { kind: K }>;
+type Kinds = {
+  readonly [K in PeerControl['kind']]: K extends NewsTag ? Rights<Of<K>> : Rights<Of<K>> & Effect<Of<K>>;
+};
 
 /**
  * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
@@ -154,12 +160,13 @@ export const controlKinds: Kinds = {
   moments: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
 };
 
-export const kindOf = (control: PeerControl): Row<PeerControl> => controlKinds[control.kind] as Row<PeerControl>;
+export const kindOf = (control: PeerControl) =>
+  controlKinds[control.kind] as Rights<PeerControl> & Partial<Effect<PeerControl>>;
 
-/** The same in every tab. False when a feature has to take it. */
+/** The same in every tab. False for what changes nothing that stands there: a feature has to take it, or it is news. */
 export function applyControl(control: PeerControl, source: SignalSource, target: SignalTarget): boolean {
   const { changes } = kindOf(control);
-  if (changes === 'feature') return false;
+  if (typeof changes !== 'function') return false;
   changes(control, source, target);
   return true;
 }

@@ -1,9 +1,8 @@
 import type { AppState } from '../foundation/app';
 import { contactByDid } from '../foundation/contactByDid';
 import { contactOrDidName, displayNickname, strangerName } from '../foundation/displayNames';
+import { readNickname } from '../foundation/nickname';
 import type { Contact, Did } from '../foundation/records';
-
-const MOST_OF_A_NAME = 24;
 
 type Nicknames = Readonly<Record<Did, string>>;
 const named = new WeakMap<Nicknames, WeakMap<readonly Contact[], readonly Contact[]>>();
@@ -29,6 +28,6 @@ export function selectNamed({ contacts, nicknames }: Pick<AppState, 'contacts' |
 /** Nobody passes for another: what somebody calls themselves in a signal counts only where nobody here knows them. */
 export function nameFromSignal(state: Pick<AppState, 'contacts' | 'nicknames'>, did: Did, given = ''): string {
   const known = contactByDid(selectNamed(state), did);
-  const own = given.trim().slice(0, MOST_OF_A_NAME).trim();
+  const own = readNickname(given)?.trim();
   return known || !own ? contactOrDidName(known, did) : displayNickname(strangerName(own));
 }

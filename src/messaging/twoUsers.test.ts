@@ -1,6 +1,7 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
-import { expect, test, vi } from 'vitest';
-import { encodeReactionControl, encodeRecallControl } from '../protocol/controlMessage';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { encodeReactionControl, encodeRecallControl, encodeTypingControl } from '../protocol/controlMessage';
+import { peerTags } from '../protocol/controls/controlTags';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
 import { testPeople } from './testing/testPeople';
@@ -169,4 +170,28 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
   await laptop.touch();
   await ben.services.messageSender.send(laptop.did, { body: 'blue door' });
   await eventually(() => sentBy(ben, laptop).toContain('blue door'));
+});
+
+test('one row decides whether a signal is news: it wakes its reader, and stands on both sides, unread on theirs', async () => {
+  const row: { isNews: boolean } = peerTags.typing;
+  onTestFinished(() => {
+    row.isNews = false;
+  });
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  const alerted = vi.spyOn(bob.services.incoming, 'arrived');
+  const changed = vi.spyOn(bob.services.peerSignals, 'applyPeerTyping');
+  const signal = encodeTypingControl(true);
+  const lines = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ text }) => text === signal);
+  const lastSent = () => gateway().frames.findLast(({ did, action }) => did === ann.did && action === 'Relay')?.data;
+
+  await ann.services.sendControl(bob.did, signal);
+  expect(lastSent()).toMatchObject({ notify: false, envelope: { notify: false } });
+  await eventually(() => expect(changed).toHaveBeenCalled());
+  row.isNews = true;
+  await ann.services.sendControl(bob.did, signal);
+  expect(lastSent()).toMatchObject({ notify: true, envelope: { notify: true } });
+  expect(lines(ann, bob)).toMatchObject([{ isSelf: true, isSystem: true }]);
+  await eventually(() => expect(lines(bob, ann)).toMatchObject([{ isSelf: false, isSystem: true, isUnread: true }]));
+  expect(alerted).toHaveBeenCalledTimes(1);
 });

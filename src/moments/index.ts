@@ -34,6 +34,10 @@ export const moments = {
       return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
     };
   },
+  life: async () => {
+    const { followChannels } = await import('./channels/channelContacts');
+    return (app) => ({ start: () => [app.services.momentsActions.start(), followChannels(app)] });
+  },
   sheets: {
     moments: () => import('./feed/MomentsShell').then((module) => module.MomentsShell),
     newChannel: () => import('./channels/ChannelCreateModal').then((module) => module.ChannelCreateModal),

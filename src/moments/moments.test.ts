@@ -1,5 +1,5 @@
 /** What friends get of one another's Moments, over a real gateway. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import type { MediaDescriptor } from '../foundation/records';
 import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
@@ -70,7 +70,8 @@ test('a post reaches exactly those whom its author means, and wakes only whom it
   await eventually(() => expect(notices(ann)).toEqual(['comment Bob']));
   expect(mailOf(bob, marker).map(({ to }) => to)).toEqual([ann.did]);
 
-  // Everybody hears of what is said for all, but it wakes only those who are told of it.
+  // Everybody who has the post hears of what is said for all, but it wakes only those who are told of it.
+  await eventually(() => expect(postOf(bob, 'For everybody')).toBeDefined());
   const last = people.gateway().frames.length;
   cal.services.momentsActions.toggleLike(postOf(cal, 'For everybody'));
   await eventually(() => expect(postOf(bob, 'For everybody')?.likes).toHaveLength(1));
@@ -94,7 +95,7 @@ test('what is said and deleted without a connection reaches friends with the nex
   ann.services.momentsActions.toggleLike(postOf(ann, 'Dinner?'));
   await ann.services.momentsActions.publish(draft('never mind'));
   ann.services.momentsActions.deletePost(postOf(ann, 'never mind'));
-  const before = people.gateway().frames.length;
+  const encrypt = vi.spyOn(ann.services.session!.crypto, 'encrypt');
   goOnline(ann);
 
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
@@ -102,7 +103,7 @@ test('what is said and deleted without a connection reaches friends with the nex
   await eventually(() => expect(postOf(bob, 'Dinner?').likes).toEqual([]));
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
   // Two deletions, a comment, a like and its end; the post itself never left.
-  await eventually(() => expect(mailOf(ann, before).filter(({ to }) => to === bob.did)).toHaveLength(5));
+  await eventually(() => expect(encrypt).toHaveBeenCalledTimes(5));
 });
 
 test('whoever is blocked before a post leaves does not get it any more', async () => {

@@ -5,6 +5,7 @@ import { installWorker, workerSettled } from '../device/serviceWorker';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { readFields, readFilledText, readText } from '../foundation/readers';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
@@ -78,7 +79,8 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
     'push.vapidTimeout',
   );
   if (!answer.ok) return refuse('push.noVapid');
-  const key = readText(readFields(await answer.json())?.publicKey);
+  const said: UncheckedAnswer<'GET /push/vapid-public-key'> | null = readFields(await answer.json());
+  const key = readText(said?.publicKey);
   if (!key) return refuse('push.emptyVapid');
 
   const { pushManager } = await activeWorker();

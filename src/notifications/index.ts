@@ -17,6 +17,13 @@ declare module '../foundation/texts/catalogs' {
 /** The user hears of messages, also while no page of the app is open. */
 export const notifications = {
   services: (app) => ({ platformPush: createPlatformPush(app) }),
+  life: async () => {
+    const { maybeOfferPushOptIn } = await import('./pushOffer');
+    return (app) => ({
+      start: () => [app.services.ownKeys.onStored(() => void maybeOfferPushOptIn(app).catch(() => undefined))],
+      login: () => void app.services.platformPush.resyncIfGranted().catch(() => undefined),
+    });
+  },
   texts: () =>
     import('./texts').then(({ pushTexts, pushSheetTexts }) => ({ push: pushTexts, pushSheet: pushSheetTexts })),
   sheets: { pushOffer: () => import('./PushOptInSheet').then((module) => module.PushOptInSheet) },

@@ -2,8 +2,9 @@
  * Messages that carry no chat text. Each is a prefix and a JSON object whose `k` names the kind; kinds live in `controls/`, with
  * what writes and what reads them side by side.
  */
-import { parseFields, readText } from '../foundation/readers';
+import { type Fields, parseFields, readText } from '../foundation/readers';
 import { parseCallSignal } from './controls/callSignal';
+import type { LocalTag, PeerTag } from './controls/controlTags';
 import { parseDirectSignal } from './controls/directSignal';
 import { CONTROL_PREFIX } from './controls/encodeControl';
 import {
@@ -28,6 +29,7 @@ import { parseMomentsEvent } from './controls/momentsEvent';
 
 export type { CallSignal } from './controls/callSignal';
 export { encodeCallControl } from './controls/callSignal';
+export { isNews, type NewsTag } from './controls/controlTags';
 export type { DirectSignal } from './controls/directSignal';
 export { encodeP2pDirectControl } from './controls/directSignal';
 export { CONTROL_PREFIX } from './controls/encodeControl';
@@ -62,7 +64,7 @@ const PEER_PARSERS = {
   group_meeting: parseMeetingSignal,
   p2p_direct: parseDirectSignal,
   moments: parseMomentsEvent,
-};
+} satisfies { [T in PeerTag]: (fields: Fields) => { kind: T } | null };
 
 /** Kinds that only the app itself writes, for rows in a thread. */
 const LOCAL_PARSERS = {
@@ -71,7 +73,7 @@ const LOCAL_PARSERS = {
   dec_fail: parseDecryptFail,
   peer_off: parsePeerOffline,
   legacy: parseLegacyPlain,
-};
+} satisfies Record<LocalTag, (fields: Fields) => object | null>;
 
 type Parsed<T extends Record<string, (fields: never) => unknown>> = NonNullable<ReturnType<T[keyof T]>>;
 /** What a peer may send. */

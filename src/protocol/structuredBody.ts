@@ -131,11 +131,13 @@ export function parseStructuredBody(body: string): StructuredBody | null {
   return fields && kind ? READERS[kind](fields) : null;
 }
 
+const encodeBody = (body: StructuredBody): string => JSON.stringify(body);
+
 export const encodeLocationBody = ({ lat, lon, accuracyM, label }: Omit<LocationBody, 'type'>): string =>
-  JSON.stringify({ type: 'location_v1', lat, lon, accuracyM, label: label || undefined });
+  encodeBody({ type: 'location_v1', lat, lon, accuracyM, label: label || undefined });
 
 export const encodeCardBody = ({ did, nickname }: Omit<ContactCardBody, 'type'>): string =>
-  JSON.stringify({ type: 'card_v1', did, nickname });
+  encodeBody({ type: 'card_v1', did, nickname });
 
 export const encodeP2pFileOffer = (manifest: FileManifest): string =>
-  JSON.stringify({ type: 'p2p_file_offer_v1', manifest });
+  encodeBody({ type: 'p2p_file_offer_v1', manifest });

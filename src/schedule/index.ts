@@ -29,6 +29,7 @@ export const schedule = {
       scheduledMessages: createScheduledMessages({ ...app, kv, now, nextMessageId, locks: navigator.locks }),
     });
   },
+  life: () => import('./sendScheduled').then((module) => (app) => ({ start: () => [module.sendScheduled(app)] })),
   sheets: {
     scheduleSend: () => import('./ScheduleSendSheet').then((module) => module.ScheduleSendSheet),
     scheduledQueue: () => import('./ScheduledQueueSheet').then((module) => module.ScheduledQueueSheet),

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { withoutReload } from './bootReloadGuard';
+import { withoutReload } from '../foundation/bootReloadGuard';
 
 /** Safari has no idle time to tell of. */
 const idle = () =>

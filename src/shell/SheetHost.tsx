@@ -2,7 +2,6 @@ import type { ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
 import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { lazyScreen } from '../ui';
-import { isGreeting, PATIENT_SHEETS } from './effects/greet';
 import { features } from './features';
 import { withTexts } from './withTexts';
 
@@ -21,10 +20,13 @@ const sheets = new Map(
 export const sheetScreens = [...sheets.values()];
 export const sheetScreen = (name: SheetName) => sheets.get(name)!;
 
+/** They open by themselves, and wait until somebody new was shown around. */
+const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'pushOffer', 'backupNudge']);
+
 /** Draws whatever is open. Each sheet waits for its file by itself, so a slow one hides no other. */
 export function SheetHost() {
   const open = useApp((state) => state.openSheets);
-  const isBusy = useApp(isGreeting);
+  const isBusy = open.some(({ name }) => name === 'onboarding');
   return open
     .filter(({ name }) => !isBusy || !PATIENT_SHEETS.has(name))
     .map((sheet) => <Slot key={sheet.id} sheet={sheet} />);

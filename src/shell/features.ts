@@ -1,4 +1,4 @@
-/** Everything that comes in by the one door, in the order in which menus show what it adds. */
+/** Everything that comes in by the one door, in the order in which menus show what it adds and a session begins. */
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
@@ -12,7 +12,7 @@ import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
-import { addedTo, type Feature, type Rooms } from '../foundation/features';
+import { addedTo, type Feature, type Life, type Rooms } from '../foundation/features';
 import { groups } from '../groups';
 import { install } from '../install';
 import { files } from '../messaging/files';
@@ -72,7 +72,6 @@ export const addRooms = (app: App): Rooms => ({
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
   chatMenu: addedTo('chatMenu', features, app),
-  backup: addedTo('backup', features, app),
 });
 
 type Union = (typeof list)[number];
@@ -93,4 +92,10 @@ export type SessionServices = All<SessionServicesOf<Union>>;
 export async function addSessionServices(app: App): Promise<void> {
   const makers = await Promise.all(features.map((feature) => feature.sessionServices?.()));
   for (const make of makers) Object.assign(app.services, make?.(app));
+}
+
+/** For one session. Their services have to be there. */
+export async function addLives(app: App): Promise<readonly Life[]> {
+  const makers = await Promise.all(features.map((feature) => feature.life?.()));
+  return makers.flatMap((make) => make?.(app) ?? []);
 }

@@ -2,13 +2,13 @@
 import { createRoot } from 'react-dom/client';
 import { setupServiceWorker } from '../device/serviceWorker';
 import { AppContext } from '../foundation/app';
+import { installBootReloadGuard } from '../foundation/bootReloadGuard';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { quorTelemetry } from '../foundation/quorTelemetry';
 import { applyDocumentLanguage } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
 import { BootErrorBoundary } from './BootErrorBoundary';
-import { installBootReloadGuard } from './bootReloadGuard';
 import { hearServiceWorker } from './effects/hearServiceWorker';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
 import { followScreenProtection } from './screenProtection';

@@ -9,6 +9,7 @@ import {
   messageTag,
   type PushPayload,
 } from '../device/workerMessages';
+import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { readFields, readText } from '../foundation/readers';
 import { notif } from '../foundation/texts/notif';
 import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } from './buildNotificationCopy';
@@ -107,7 +108,7 @@ export function createNotifications(deps: NotificationsDeps) {
   }
 
   /** Who is behind it: only the gateway knows. */
-  async function lookUp(wakeId: unknown) {
+  async function lookUp(wakeId: unknown): Promise<UncheckedAnswer<'GET /wake/*'> | null> {
     if (typeof wakeId !== 'string' || !WAKE_ID.test(wakeId)) return null;
     const signal = AbortSignal.timeout(LOOKUP_MS);
     // First the one behind this page. The others know the same, and are asked while it is away.

@@ -30,6 +30,7 @@ declare module '../foundation/texts/catalogs' {
 /** The open conversation, and what can be done with its messages. */
 export const conversation = {
   texts: () => import('./texts').then(({ mapsTexts }) => ({ maps: mapsTexts })),
+  life: () => import('./conversationLife').then(({ conversationLife }) => conversationLife),
   sheets: {
     messageMenu: () => import('./sheets/MessageActionSheet').then((module) => module.MessageActionSheet),
     forward: () => import('./sheets/ForwardPickerSheet').then((module) => module.ForwardPickerSheet),

@@ -3,25 +3,23 @@
  * under the account's own key, for whoever proves its DID. This is the way of both texts; they are made elsewhere.
  */
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { type Fields, readFields, readNumber, readText } from '../foundation/readers';
-import type { Did } from '../foundation/records';
+import type { BodyOf, GatewayRequest, UncheckedAnswer } from '../foundation/gatewayRequests';
+import { readFields, readNumber, readText } from '../foundation/readers';
 
 const REQUEST_LIMIT_MS = 10_000;
 
 export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; headers?: Record<string, string> };
 
 /** The request, ready to be sent at any time: the password is needed only to make it. */
-export type PhraseCopy = {
-  quor_id: string;
-  did: Did;
-  nickname: string;
-  auth_token: string;
-  encrypted_blob: string;
-  /** When this device set the password; 0 when it did not, and another one may have set a newer one. */
-  password_set_at?: number;
-};
+export type PhraseCopy = BodyOf<'POST /quorid/vault/put'>;
 
-export const askGateway = ({ httpBase, fetch = fetchWithTimeout, headers }: Gateway, path: string, body?: object) =>
+type PathOf<R> = R extends `POST /quorid/vault/${infer P}` ? P : never;
+
+export const askGateway = <P extends PathOf<GatewayRequest>>(
+  { httpBase, fetch = fetchWithTimeout, headers }: Gateway,
+  path: P | `people?rev=${number}`,
+  body?: BodyOf<`POST /quorid/vault/${P}`>,
+) =>
   fetch(
     `${httpBase}/quorid/vault/${path}`,
     body
@@ -31,7 +29,7 @@ export const askGateway = ({ httpBase, fetch = fetchWithTimeout, headers }: Gate
   );
 
 /** Null for an answer that is not the gateway's, such as the page of a hotel's network. */
-export const fieldsOf = async (answer: Response): Promise<Fields | null> =>
+export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Promise<UncheckedAnswer<R> | null> =>
   readFields(await answer.json().catch(() => null));
 
 /** "another password": one was set on another device since. */
@@ -51,7 +49,7 @@ export type NoPeopleText = { none: true; formerCopy?: string };
 /** Null when the gateway cannot say. */
 export async function fetchPeopleText(gateway: Gateway, knownRev = 0): Promise<PeopleText | NoPeopleText | null> {
   const answer = await askGateway(gateway, `people?rev=${knownRev}`).catch(() => null);
-  const fields = answer && (await fieldsOf(answer));
+  const fields = answer && (await fieldsOf<'GET /quorid/vault/people'>(answer));
   if (answer?.ok && fields) {
     const rev = readNumber(fields.rev);
     return rev ? { rev, sealed: readText(fields.sealed) } : null;
@@ -71,5 +69,5 @@ export async function uploadPeopleText(
   const answer = await askGateway(gateway, 'people', { base, sealed });
   if (answer.status === 412) return 'older';
   if (answer.status === 413) return 'too large';
-  return (answer.ok && readNumber((await fieldsOf(answer))?.rev)) || 'refused';
+  return (answer.ok && readNumber((await fieldsOf<'POST /quorid/vault/people'>(answer))?.rev)) || 'refused';
 }

@@ -53,7 +53,7 @@ async function fetchWith(gateway: Gateway, quorId: string, password: string): Pr
   const answer = await askGateway(gateway, 'fetch', { quor_id: normalizeQuorId(quorId), auth_token }).catch(() => null);
   if (!answer) return 'unreachable';
   if (!answer.ok) return REFUSALS[answer.status] ?? 'unreachable';
-  const fields = await fieldsOf(answer);
+  const fields = await fieldsOf<'POST /quorid/vault/fetch'>(answer);
   if (!fields) return 'unreachable';
   const blob = readText(fields.encrypted_blob);
   if (fields.ok !== true || !blob) return 'invalid';

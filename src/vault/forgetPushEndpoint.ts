@@ -1,6 +1,7 @@
 import { readLocal } from '../device/localStore';
 import { listDaemonTokens } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { BodyOf } from '../foundation/gatewayRequests';
 
 /**
  * Asks the gateways to wake this browser no more for the accounts that were here: the next one would get their notices. The
@@ -17,7 +18,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
       fetch(`${gateway}/push/unsubscribe`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-        body: JSON.stringify({ did, endpoint }),
+        body: JSON.stringify({ did, endpoint } satisfies BodyOf<'POST /push/unsubscribe'>),
       }),
     ),
   );

@@ -16,7 +16,7 @@ import { markAppUnlocked } from './appLock';
 import type { NoCloudCopy } from './cloudCopy';
 import type { ArrivingAccount, InstallAccount } from './installAccount';
 import { decryptMigrationPayload, isEncryptedPayload, type ParsedMigration } from './migrationLink';
-import type { VaultData } from './vaultRecord';
+import { type VaultData, VaultError, type VaultFailure } from './vaultRecord';
 
 export type GateRefusal = { error: string | null; haptic: 'warning' | null };
 export type GateResult = { data: VaultData } | GateRefusal;
@@ -31,7 +31,7 @@ export type RestoreInput = Passwords & {
   nickname: string;
 };
 
-const VAULT_ERRORS: Readonly<Record<string, TextKey>> = {
+const VAULT_ERRORS: Readonly<Record<VaultFailure, TextKey>> = {
   'Incorrect password': 'gate.wrongPassword',
   'No vault found on this device': 'gate.noVault',
   'Unsupported vault version': 'gate.vaultVersion',
@@ -132,7 +132,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       try {
         return enter(await accountVault.unlockWithPinOrPassword(password));
       } catch (error) {
-        return refuse(VAULT_ERRORS[(error as Error).message] ?? 'gate.notLoaded');
+        return refuse(error instanceof VaultError ? VAULT_ERRORS[error.message] : 'gate.notLoaded');
       }
     },
 

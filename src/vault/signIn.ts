@@ -24,7 +24,8 @@ export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient(
     await fill?.();
     const crypto = startCrypto();
     try {
-      await crypto.init(resolveHttpBase(), nickname, quorSeedHex);
+      // A slow phone takes its time, and has an account in the end.
+      await crypto.init(resolveHttpBase(), nickname, quorSeedHex, { timeoutMs: 0 });
     } finally {
       crypto.terminate();
     }

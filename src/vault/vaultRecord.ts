@@ -79,16 +79,25 @@ export function changeVault(changes: VaultExtras & { nicknameHint?: string; kept
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...changes });
 }
 
+/** Why the vault stays shut. */
+export type VaultFailure = 'Incorrect password' | 'No vault found on this device' | 'Unsupported vault version';
+export class VaultError extends Error {
+  declare readonly message: VaultFailure;
+  constructor(why: VaultFailure) {
+    super(why);
+  }
+}
+
 /** With the form of the password that opened it. */
 export async function openVault(typed: string): Promise<{ data: VaultData; password: string }> {
   const record = load();
-  if (!record) throw new Error('No vault found on this device');
-  if (record.version !== VERSION) throw new Error('Unsupported vault version');
+  if (!record) throw new VaultError('No vault found on this device');
+  if (record.version !== VERSION) throw new VaultError('Unsupported vault version');
   const box = readPasswordBox({ ...record, ctHex: record.ciphertextHex });
   const opened = box && (await openWithTyped(box, typed));
   const fields = parseFields(opened?.text ?? '');
   const quorSeedHex = readText(fields?.quorSeedHex);
-  if (!opened || !fields || !quorSeedHex) throw new Error('Incorrect password');
+  if (!opened || !fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
   const quorId = readText(fields.quorId) || readText(fields.nickname) || hints?.quorId || 'QuorUser';
   const data = {

@@ -3,13 +3,44 @@
  * rules then run as on a gateway that stands alone.
  */
 import type { Did } from '../../../src/foundation/records';
+import type { Allowances } from '../../allowances';
 import { fingerprint } from '../../credentials';
+import type { Disk } from '../../disk';
+import type { Settings } from '../../settings';
+import type { Siblings } from '../../siblings';
+import type { Sockets } from '../../sockets';
+import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { deliveryId, type Filed, ROOM_PER_READER } from '../mailbox';
+import { deliveryId, type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES } from '../mailboxRoom';
-import type { Filing, FilingDeps, Outcome } from './filing';
 import { createFacts } from './mailFacts';
 import { listOf } from './statements';
+
+export type Filing = {
+  letter: Letter;
+  sender: Did;
+  recipients: readonly Did[];
+  quiet: boolean;
+};
+export type Outcome = {
+  /** For each letter in its order. */
+  results: [Did, Filed][][];
+  /** Who has mail, up to which number, and the gateways where they are. `isFound`: it was there already. */
+  news: Map<Did, { n: number; places: string; isFound?: boolean }>;
+};
+
+export type FilingDeps = {
+  postgres: Postgres;
+  siblings: Pick<Siblings, 'own' | 'tell'>;
+  settings: Settings;
+  disk: Disk;
+  allowances: Pick<Allowances, 'hasRoom' | 'use'>;
+  sockets(): Pick<Sockets, 'isOnline'>;
+  now(): number;
+  report(event: string, error: unknown): void;
+  /** There is mail for somebody who may be here, up to this number. */
+  onNews(recipient: Did, n: number): void;
+};
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
 /** A letter in the mailbox of one person, before it is written. */

@@ -3,32 +3,14 @@
  * what is new is no repeat. The rest is for `carefulFiling`.
  */
 import type { Did } from '../../../src/foundation/records';
-import type { Allowances } from '../../allowances';
 import { fingerprint } from '../../credentials';
-import type { Disk } from '../../disk';
-import type { Settings } from '../../settings';
-import type { Siblings } from '../../siblings';
-import type { Sockets } from '../../sockets';
-import { isAway, type Postgres } from '../../store/postgres/postgresStore';
-import { deliveryId, type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
+import { isAway } from '../../store/postgres/postgresStore';
+import { deliveryId, type Filed, ROOM_PER_READER } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
-import { createCarefulFiling } from './carefulFiling';
+import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createLoop, createPieces, listOf, NO_PIECE, pieceOf } from './statements';
 
-export type Filing = {
-  letter: Letter;
-  sender: Did;
-  recipients: readonly Did[];
-  quiet: boolean;
-};
 type Waiting = Filing & { resolve(results: [Did, Filed][]): void; reject(error: unknown): void };
-export type Outcome = {
-  /** For each letter in its order. */
-  results: [Did, Filed][][];
-  /** Who has mail, up to which number, and the gateways where they are. `isFound`: it was there already. */
-  news: Map<Did, { n: number; places: string; isFound?: boolean }>;
-};
-
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
 const MOST_SIZE_AT_ONCE = 8 * 1024 * 1024;
@@ -80,19 +62,6 @@ const FILE = `
     WHERE (SELECT before FROM numbered) ->> reader IS NOT NULL
   )
   SELECT * FROM box`;
-
-export type FilingDeps = {
-  postgres: Postgres;
-  siblings: Pick<Siblings, 'own' | 'tell'>;
-  settings: Settings;
-  disk: Disk;
-  allowances: Pick<Allowances, 'hasRoom' | 'use'>;
-  sockets(): Pick<Sockets, 'isOnline'>;
-  now(): number;
-  report(event: string, error: unknown): void;
-  /** There is mail for somebody who may be here, up to this number. */
-  onNews(recipient: Did, n: number): void;
-};
 
 export async function createFiling(deps: FilingDeps) {
   const { postgres, siblings, settings, disk, allowances, sockets, report, onNews } = deps;

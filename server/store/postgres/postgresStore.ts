@@ -3,7 +3,7 @@
  * refused, nobody is told that it has their mail, and apps send again.
  */
 import pg from 'pg';
-import { createQueues } from '../queues';
+import { createQueues } from '../../../src/foundation/queues';
 import { plain, type Query, type Store } from '../store';
 import { schema } from './schema';
 

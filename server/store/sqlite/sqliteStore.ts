@@ -4,7 +4,7 @@
  * something to a client does so in `afterCommit`, so that no promise outlives a kill or a power cut.
  */
 
-import { createQueues } from '../queues';
+import { createQueues } from '../../../src/foundation/queues';
 import { plain, type Query, type Store, type Value } from '../store';
 import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';

@@ -1,4 +1,5 @@
 /** Backups that leave the device as files: sealed by the crypto worker with a password of the user's. */
+import { isAnswer } from '../../crypto/CryptoError';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { parseFields } from '../../foundation/readers';
@@ -59,8 +60,9 @@ export async function restoreBackup(
   if (!session) throw new Error('Not ready');
   if (typeof backup?.ciphertext !== 'string' || typeof backup.salt !== 'string' || !('item_count' in backup))
     return 'no backup';
-  const opened = await session.crypto.openBackup(password, backup).catch((error: Error) => {
-    if (/timeout|terminated/i.test(error.message)) throw error;
+  const opened = await session.crypto.openBackup(password, backup).catch((error) => {
+    // The worker may have ended, or taken too long: that says nothing of the password.
+    if (!isAnswer(error)) throw error;
     return null;
   });
   checkAccount();

@@ -6,6 +6,7 @@ import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { parseFields, readText } from '../../foundation/readers';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
@@ -129,7 +130,8 @@ export function createCloudBackupService(
       );
       if (!answer) return 'unreachable';
       if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
-      const blobCid = readText(parseFields(await answer.text().catch(() => ''))?.cid);
+      const said: UncheckedAnswer<'POST /backup/upload'> | null = parseFields(await answer.text().catch(() => ''));
+      const blobCid = readText(said?.cid);
       checkAccount();
       await noteMarks(mark, markOf(blobCid));
       saveLastBackupMeta({ ...meta, blobCid });

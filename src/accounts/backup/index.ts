@@ -1,6 +1,4 @@
 import type { Feature } from '../../foundation/features';
-import { openSheet, type SheetName } from '../../foundation/sheets';
-import { lastBackupAt } from './lastBackupAt';
 import type { backupTexts, transferNudgeTexts, vaultArchiveTexts } from './texts';
 
 declare module '../../foundation/sheets' {
@@ -18,8 +16,6 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const MAKING_ONE: ReadonlySet<SheetName> = new Set(['cloudBackup', 'vaultArchive']);
-
 /** The history, kept where a lost phone does not take it along. */
 export const backup = {
   texts: async () => {
@@ -36,14 +32,5 @@ export const backup = {
     backupNudge: () => import('./ChatBackupNudgeModal').then((module) => module.ChatBackupNudgeModal),
   },
   meRows: () => import('./BackupSection').then(({ BackupSection }) => ({ security: { backup: BackupSection } })),
-  backup: ({ store }) => ({
-    lastRunAt: () => lastBackupAt(store.get().myIdentity?.did ?? ''),
-    remind(durableMsgCount) {
-      // Not to somebody who is about to make one.
-      const { openSheets, activeTab, settingsSection } = store.get();
-      const isThere = activeTab === 'profile' && (settingsSection === 'backup' || settingsSection === 'account');
-      if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name)))
-        openSheet(store, 'backupNudge', { durableMsgCount });
-    },
-  }),
+  life: () => import('./remindOfBackup').then((module) => (app) => ({ start: () => [module.remindOfBackup(app)] })),
 } satisfies Feature;

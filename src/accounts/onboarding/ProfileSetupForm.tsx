@@ -6,8 +6,8 @@ import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
 import { displayNickname, isDefaultNickname } from '../../foundation/displayNames';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
+import { MAX_NICKNAME_LENGTH } from '../../foundation/nickname';
 import { Avatar, Button, isEnter, TextField, useAvatarPhoto } from '../../ui';
-import { MAX_NICKNAME_LENGTH } from '../changeNickname';
 import { handleCompleteProfile } from '../handleCompleteProfile';
 import styles from './onboarding.module.css';
 

@@ -1,7 +1,7 @@
 import { KeyRound } from 'lucide-react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
-import { AccountTransferPanel } from '../transfer';
+import { TransferPanel } from '../transfer/TransferPanel';
 import styles from './onboarding.module.css';
 
 /** For somebody who is new on this device only. */
@@ -13,7 +13,7 @@ export function RestoreOverlay({ onClose }: { onClose(): void }) {
         <h1>
           <KeyRound size={22} aria-hidden="true" /> {t('onboarding.restoreTitle')}
         </h1>
-        <AccountTransferPanel />
+        <TransferPanel />
         <Back />
       </div>
     </FullScreenLayer>

@@ -1,4 +1,5 @@
 import type { Feature } from '../../foundation/features';
+import { greet } from './greet';
 import type { onboardingTexts } from './texts';
 
 declare module '../../foundation/sheets' {
@@ -16,6 +17,7 @@ declare module '../../foundation/texts/catalogs' {
 /** What greets somebody new: what this app is, and which name and photo they go by. */
 export const onboarding = {
   texts: () => import('./texts').then(({ onboardingTexts }) => ({ onboarding: onboardingTexts })),
+  life: async () => (app) => ({ start: () => [greet(app)] }),
   sheets: {
     onboarding: () => import('./OnboardingFlow').then((module) => module.OnboardingFlow),
     profileSetup: () => import('./ProfileSetupSheet').then((module) => module.ProfileSetupSheet),

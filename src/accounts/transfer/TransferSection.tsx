@@ -1,7 +1,7 @@
 import { ArrowLeftRight } from 'lucide-react';
 import { useT } from '../../foundation/LocaleProvider';
 import { SettingsSection } from '../../ui';
-import { AccountTransferPanel } from '.';
+import { TransferPanel } from './TransferPanel';
 
 export function TransferSection() {
   const t = useT();
@@ -12,7 +12,7 @@ export function TransferSection() {
       title={t('profile.accountTransfer')}
       value={t('profile.keepNumber')}
     >
-      <AccountTransferPanel />
+      <TransferPanel />
     </SettingsSection>
   );
 }

@@ -1,23 +1,4 @@
 import type { Feature } from '../../foundation/features';
-import { addTexts } from '../../foundation/texts/catalogs';
-import { lazyScreen } from '../../ui';
-import type { accountTexts } from './texts';
-
-declare module '../../foundation/texts/catalogs' {
-  interface FeatureTexts {
-    account: typeof accountTexts;
-  }
-}
-
-/** Stands in the Me tab, and in the first steps of somebody who has an account already. */
-export const AccountTransferPanel = lazyScreen(async () => {
-  const [{ AccountTransferPanel }, { accountTexts }] = await Promise.all([
-    import('./AccountTransferPanel'),
-    import('./texts'),
-  ]);
-  addTexts({ account: accountTexts });
-  return AccountTransferPanel;
-});
 
 /** The account moves to another device, with all that hangs on it. */
 export const transfer = {

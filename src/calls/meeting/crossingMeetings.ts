@@ -2,15 +2,30 @@
  * Several people of a group may begin a meeting in the same moment and would wait for each other. All of them find the same answer
  * to which one goes on, and whoever has come to another one follows its host.
  */
+import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
 import type { Meeting } from './meeting';
-import type { MeetingRoom } from './meetingSignals';
-import type { MeetingBanner } from './meetingState';
+import type { MeetingBanners } from './meetingBanners';
+import type { MeetingBanner, MeetingUi } from './meetingState';
 
 /** An older announcement leads nobody anywhere, and an older meeting that has people stays where it is. */
 const NEWS_MS = 60_000;
 /** By then everybody who is in a meeting has offered a connection to whoever joins. */
 const ALL_ANSWER_MS = 5_000;
+
+/** What the rest of the service lends to whoever hears of meetings. */
+export type MeetingRoom = {
+  store: Store;
+  now(): number;
+  banners: MeetingBanners;
+  current(): Meeting | null;
+  change(meeting: Meeting, next: (ui: MeetingUi) => Partial<MeetingUi>): void;
+  tearDown(meeting: Meeting): void;
+  announce(meeting: Meeting): void;
+  moveTo(banner: MeetingBanner): Promise<void>;
+  removeParticipant(meeting: Meeting, did: Did): void;
+};
 
 type Deps = Pick<MeetingRoom, 'store' | 'now' | 'current' | 'moveTo' | 'announce'>;
 

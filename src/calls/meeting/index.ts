@@ -2,6 +2,7 @@ import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import { addTexts } from '../../foundation/texts/catalogs';
+import { canConnectDirectly } from '../../gateway/peerConnection';
 import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts } from './texts';
@@ -38,10 +39,19 @@ export const meetings = {
     addTexts(texts);
     return (app: App) => ({ meetings: createMeetings({ ...app, getIceServers, now: sharedNow }) });
   },
+  life:
+    async () =>
+    ({ services }) => ({
+      start: () => [services.meetings.start()],
+      leave: () => services.meetings.leaveMeeting(),
+    }),
   sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
   controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
-  thread: ({ services }) => ({
-    startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
-    Banners: MeetingBanner,
-  }),
+  thread: ({ services }) =>
+    canConnectDirectly()
+      ? {
+          startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
+          Banners: MeetingBanner,
+        }
+      : {},
 } satisfies Feature;

@@ -1,6 +1,7 @@
 /** One meeting as this user takes part in it, from the wish to its end. Whoever waits on its behalf asks `signal` afterwards. */
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
+import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { inTurn } from '../../messaging/inTurn';
@@ -26,17 +27,10 @@ export type Meeting = ReturnType<typeof createMeeting>;
 export function createMeeting(about: MeetingBanner, myDid: Did, { store, services, now }: MeetingWire) {
   const end = new AbortController();
   const toGroup = inTurn();
-  const turns = new Map<string, ReturnType<typeof inTurn>>();
+  const inTurnOf = createQueues();
   /** When each of the others sent what their present connection began with. What is older belongs to a former one. */
   const since = new Map<Did, number>();
   let lastStamp = 0;
-
-  function turnOf(did: Did, way: 'in' | 'out') {
-    const key = `${way} ${normalizeDid(did)}`;
-    const turn = turns.get(key) ?? inTurn();
-    turns.set(key, turn);
-    return turn;
-  }
 
   /** Later than all before, so that the others can tell what belongs to which connection. */
   function stamp(): number {
@@ -80,7 +74,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     /** In this order, with the next login where there is no connection. */
     tellPeer(did: Did, action: Action, more: Pick<MeetingSignal, 'sdp' | 'candidate' | 'isSharingScreen'>): void {
       const text = write(action, meeting.about, { targetDid: did, ...more });
-      void turnOf(did, 'out')(() => services.sendControl(did, text));
+      void inTurnOf(`out ${normalizeDid(did)}`, () => services.sendControl(did, text));
     },
 
     /** This side of a connection. */
@@ -91,7 +85,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     },
 
     /** What one participant says is done in its order. */
-    inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => turnOf(did, 'in')(job),
+    inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => inTurnOf(`in ${normalizeDid(did)}`, job),
 
     isOld: (did: Did, ts: number): boolean => ts < (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
     /** False for a signal that has come before. */

@@ -2,7 +2,6 @@
  * What the members of a group say about their meetings. Everybody keeps their own picture of a meeting and learns of the others by
  * these signals alone: whoever is in it offers a connection to whoever joins.
  */
-import type { Store } from '../../foundation/app';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { Did } from '../../foundation/records';
@@ -11,25 +10,11 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { nameFromSignal } from '../../messaging/selectNamed';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import { isGroupMember } from '../../protocol/groups/roles';
-import { createCrossingMeetings } from './crossingMeetings';
+import { createCrossingMeetings, type MeetingRoom } from './crossingMeetings';
 import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import type { Meeting } from './meeting';
-import type { MeetingBanners } from './meetingBanners';
 import type { MeetingArrival, Meetings } from './meetingServices';
-import { type MeetingBanner, type MeetingUi, withoutScreenOf } from './meetingState';
-
-/** What the rest of the service lends to whoever reads signals. */
-export type MeetingRoom = {
-  store: Store;
-  now(): number;
-  banners: MeetingBanners;
-  current(): Meeting | null;
-  change(meeting: Meeting, next: (ui: MeetingUi) => Partial<MeetingUi>): void;
-  tearDown(meeting: Meeting): void;
-  announce(meeting: Meeting): void;
-  moveTo(banner: MeetingBanner): Promise<void>;
-  removeParticipant(meeting: Meeting, did: Did): void;
-};
+import { type MeetingBanner, withoutScreenOf } from './meetingState';
 
 export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] {
   const { store, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;

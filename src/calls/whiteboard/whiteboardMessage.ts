@@ -1,5 +1,6 @@
 /** What boards say to each other: one JSON text for each message. */
 import { normalizeDid, sameDid } from '../../foundation/did';
+import { MAX_NICKNAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   numberInRange,
@@ -39,7 +40,6 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
 /** Of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes some 40. */
 export const MOST_POINTS = 5_000;
 const MOST_ID = 64;
-const MOST_NAME = 24;
 const WIDEST = 64;
 const HEX_COLOR = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
@@ -69,7 +69,7 @@ function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
   if (!id || !tool || !color || !HEX_COLOR.test(color) || !size) return null;
   // One that is missing would make another line of it.
   if (!points || points.length < (fields.points as unknown[]).length) return null;
-  const authorName = readText(fields.authorName, MOST_NAME) ?? '';
+  const authorName = readText(fields.authorName, MAX_NICKNAME_LENGTH) ?? '';
   return { id, authorDid, authorName, tool, color, size, points, createdAt: readNumber(fields.createdAt) ?? 0 };
 }
 

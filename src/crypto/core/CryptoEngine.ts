@@ -1,6 +1,6 @@
 /**
  * The crypto core's front door. One engine holds one identity with its prekeys, sessions and group keys, in memory:
- * it stores and sends nothing. Structured values pass as JSON text. A failing operation throws a `CoreError`, whose
+ * it stores and sends nothing. Structured values pass as JSON text. A failing operation throws a `CryptoError`, whose
  * text never quotes state, keys or plaintext. Everything is synchronous but what stretches a passphrase.
  *
  * How it works, and why: docs/security/crypto.md.
@@ -8,11 +8,12 @@
 import { type Bytes, toHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
+import { CryptoError } from '../CryptoError';
 import { type Account, describeAccount, printAccount, readAccount } from './account';
 import { createAccountExport, createBackup, generatePassphrase, openAccountExport, openBackup } from './backup';
 import { printBundle, readBundle } from './bundle';
-import { CoreError, guarded } from './CoreError';
 import { count, groupId, parse, personDid, print } from './codec';
+import { guarded } from './guarded';
 import { identityFromSeed, signCommit, signLogin } from './identity';
 import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
 import { createPrekeys, markUsed, type Prekeys, refresh, rotate, unused } from './prekeys';
@@ -125,7 +126,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {
-    if (!loaded) throw new CoreError('crypto engine missing');
+    if (!loaded) throw new CryptoError('crypto engine missing');
     return loaded;
   }
   const me = () => account().identity;
@@ -246,7 +247,8 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     },
     decrypt(text) {
       const envelope = parse(envelopeCodec, text);
-      if (envelope.recipient_did !== me().did) throw new CoreError('decryption failure or authentication tag mismatch');
+      if (envelope.recipient_did !== me().did)
+        throw new CryptoError('decryption failure or authentication tag mismatch');
       const { sender_did: sender } = envelope;
       const { peer, plaintext, accepted } = openMessage(peerOf(sender), envelope, me(), prekeys, now());
       records.set('peer', sender, peer);
@@ -264,7 +266,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     safety_number(did, keyHex) {
       const peer = normalizeDid(did);
       const identityKey = keyOf(peer, keyHex) ?? peerKeys.get(peer);
-      if (!identityKey) throw new CoreError('session not established');
+      if (!identityKey) throw new CryptoError('session not established');
       return safetyNumber({ did: me().did, identityKey: me().signing.public }, { did: peer, identityKey });
     },
 

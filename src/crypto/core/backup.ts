@@ -3,7 +3,7 @@
  * stretching is used, since so many rounds in script would take seconds; that is why these operations are waited for.
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { bytes, count, oneOf, parseJson, print, record, SUITE, suite, unreadable, type Value } from './codec';
 import { frame } from './frame';
 import { pbkdf2 } from './pbkdf2';
@@ -37,7 +37,7 @@ export async function createAccountExport(passphrase: string, account: string, r
 export async function openAccountExport(passphrase: string, text: string): Promise<string> {
   const json = parseJson(text);
   if ((json as { kind?: unknown } | null)?.kind !== 'account')
-    throw new CoreError('handshake rejected: not an account key file');
+    throw new CryptoError('handshake rejected: not an account key file');
   return openFile('account', 1, passphrase, accountExport.read(json));
 }
 
@@ -64,7 +64,7 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
 
 /** The salt is new for every file, and so are key and nonce. */
 async function stretch(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
-  if ([...passphrase].length < 8) throw new CoreError(`handshake rejected: ${kind} passphrase too short (min 8)`);
+  if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
   if (rounds < ROUNDS || rounds > MAX_ROUNDS) unreadable();
   // Keyboards differ in how they write an accented letter.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);

@@ -1,7 +1,7 @@
 /** The public keys that a person publishes, under one signature: nobody can exchange or leave out a single one. */
 import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { bytes, hexBytes, list, parseJson, print, record, SUITE, suite, type Value } from './codec';
 import { sign, verifies } from './curves';
 import { frame } from './frame';
@@ -42,12 +42,14 @@ export function readBundle(text: string, owner: Did): Bundle {
   try {
     keys = bundle.read(parseJson(text));
   } catch (error) {
-    if (error instanceof CoreError && error.message.includes('suite mismatch')) throw error;
-    throw new CoreError('prekey bundle invalid: unreadable');
+    const isOtherSuite =
+      error instanceof CryptoError && error.message === 'handshake rejected: suite mismatch, no downgrade';
+    if (isOtherSuite) throw error;
+    throw new CryptoError('prekey bundle invalid: unreadable');
   }
-  if (didFromIdentityKey(keys.identity_key) !== owner) throw new CoreError('prekey bundle invalid: another identity');
+  if (didFromIdentityKey(keys.identity_key) !== owner) throw new CryptoError('prekey bundle invalid: another identity');
   if (!verifies(keys.signature, signedPart(keys), keys.identity_key))
-    throw new CoreError('prekey bundle invalid: signature');
-  if (!keys.one_time_keys.length) throw new CoreError('prekey bundle invalid: no one-time keys');
+    throw new CryptoError('prekey bundle invalid: signature');
+  if (!keys.one_time_keys.length) throw new CryptoError('prekey bundle invalid: no one-time keys');
   return keys;
 }

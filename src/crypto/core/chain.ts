@@ -3,7 +3,7 @@
  * made, so that who takes the device later cannot read what was read before. Pairwise sessions and group keys use it.
  */
 import type { Bytes } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { bytes, count, list, record, type Value } from './codec';
 import { BOX_LENGTH, concat, equal, hkdf, hmac } from './primitives';
 
@@ -38,7 +38,7 @@ export function skipTo(
   id: Bytes,
   kept: readonly Skipped[],
 ): { chain: Chain; skipped: readonly Skipped[] } {
-  if (n - from.n > MAX_STEPS) throw new CoreError('skipped-key window exceeded');
+  if (n - from.n > MAX_STEPS) throw new CryptoError('skipped-key window exceeded');
   const numbers: number[] = [];
   const keys: Bytes[] = [];
   let chain = from;
@@ -72,7 +72,7 @@ export function takeKey(
     return { messageKey, chain, skipped: skipped.flatMap((other) => (other === entry ? rest : other)) };
   }
   // Used before, or forgotten.
-  if (n < chain.n) throw new CoreError('decryption failure or authentication tag mismatch');
+  if (n < chain.n) throw new CryptoError('decryption failure or authentication tag mismatch');
   const passed = skipTo(chain, n, id, skipped);
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }

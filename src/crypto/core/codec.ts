@@ -3,13 +3,13 @@
  * follow from the description. Whatever does not fit is refused with a text that quotes nothing.
  */
 import { type Bytes, fromBase64Url, fromHex, toBase64Url, toHex } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 
 export type Codec<T> = { write(value: T): unknown; read(json: unknown): T };
 export type Value<C> = C extends Codec<infer T> ? T : never;
 
 export function unreadable(): never {
-  throw new CoreError('serialization failure');
+  throw new CryptoError('serialization failure');
 }
 
 /** The protocol's version. It names the primitives; there is nothing to negotiate, so there is nothing to downgrade. */
@@ -18,7 +18,7 @@ export const suite: Codec<string> = {
   write: (value) => value,
   read: (json) => {
     if (typeof json !== 'string') unreadable();
-    if (json !== SUITE) throw new CoreError('handshake rejected: suite mismatch, no downgrade');
+    if (json !== SUITE) throw new CryptoError('handshake rejected: suite mismatch, no downgrade');
     return SUITE;
   },
 };

@@ -4,12 +4,12 @@
  */
 import sodium from 'libsodium-wrappers';
 import type { Bytes } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { attempt, concat, type KeyPair } from './primitives';
 
 /** The library has to be compiled first. Whoever uses the core waits for this once; until then all below fails. */
 export const curvesReady: Promise<void> = sodium.ready.catch(() => {
-  throw new CoreError('crypto engine missing');
+  throw new CryptoError('crypto engine missing');
 });
 
 /** RFC 7748, X25519. */

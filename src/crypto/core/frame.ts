@@ -4,7 +4,7 @@
  * keeps what was signed for one purpose from serving another.
  */
 import { type Bytes, utf8 } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 
 export function frame(label: string, ...fields: readonly (string | number | Uint8Array)[]): Bytes {
   const parts = [label, ...fields].map((field) => (field instanceof Uint8Array ? field : utf8(String(field))));
@@ -32,6 +32,7 @@ export function unframe<const L extends readonly number[]>(
   });
   // Framing them again proves the label and the lengths that were written.
   const again = frame(label, ...fields);
-  if (at !== framed.length || again.some((byte, i) => byte !== framed[i])) throw new CoreError('serialization failure');
+  if (at !== framed.length || again.some((byte, i) => byte !== framed[i]))
+    throw new CryptoError('serialization failure');
   return fields as { [K in keyof L]: Bytes };
 }

@@ -5,8 +5,8 @@
 import type { Bytes } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
+import { CryptoError } from '../CryptoError';
 import type { Bundle } from './bundle';
-import { CoreError } from './CoreError';
 import { SUITE } from './codec';
 import { agree, agreementKeys } from './curves';
 import { frame, unframe } from './frame';
@@ -89,9 +89,9 @@ export function acceptHandshake(
     KEM.ciphertext,
   ]);
   if (didFromIdentityKey(identityA) !== sender || !ownsAgreementKey(identityA, agreementA, signature))
-    throw new CoreError('signature verification failed');
+    throw new CryptoError('signature verification failed');
   const secrets = findSecrets(prekeys, prekey, oneTime);
-  if (!secrets) throw new CoreError('session not established');
+  if (!secrets) throw new CryptoError('session not established');
 
   const { medium, single } = secrets;
   const kem = kemKeys(medium.kemSeed);
@@ -105,7 +105,7 @@ export function acceptHandshake(
     kemCiphertext,
   });
   // It opened a session before, which is gone: a second one would show its messages again.
-  if (single.tags.some((tag) => equal(tag, tagOf(transcript)))) throw new CoreError('session not established');
+  if (single.tags.some((tag) => equal(tag, tagOf(transcript)))) throw new CryptoError('session not established');
   const root = rootOf(transcript, [
     agree(medium.agreement.secret, agreementA),
     agree(agreement.secret, ephemeral),

@@ -9,7 +9,7 @@ import { sha256 as nobleSha256, sha512 as nobleSha512 } from '@noble/hashes/sha2
 import { concatBytes } from '@noble/hashes/utils.js';
 import { ml_kem768 } from '@noble/post-quantum/ml-kem.js';
 import { type Bytes, utf8 } from '../../foundation/bytes';
-import { CoreError, type FailureText } from './CoreError';
+import { CryptoError, type FailureText } from '../CryptoError';
 import { bytes, record, type Value } from './codec';
 
 export type RandomBytes = (length: number) => Bytes;
@@ -62,6 +62,6 @@ export function attempt<T>(failure: FailureText, step: () => T): T {
   try {
     return step();
   } catch {
-    throw new CoreError(failure);
+    throw new CryptoError(failure);
   }
 }

@@ -4,7 +4,7 @@
  * operation gives the next state, and who could not use the result keeps the old one.
  */
 import type { Bytes } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { type Chain, chainCodec, isSkipped, skippedCodec, skipTo, step, takeKey } from './chain';
 import { bytes, count, list, optional, record, type Value } from './codec';
 import { agree, agreementKeys } from './curves';
@@ -44,7 +44,7 @@ export function nextToSend(
   let { own, root, sending } = ratchet;
   if (!own || !sending) {
     // A session can be sent on only after something was agreed with the peer's key.
-    if (!ratchet.peer) throw new CoreError('session not established');
+    if (!ratchet.peer) throw new CryptoError('session not established');
     own = agreementKeys(random(32));
     [root, sending] = turnRoot(root, agree(own.secret, ratchet.peer));
   }
@@ -66,7 +66,7 @@ export function keyToOpen(ratchet: Ratchet, { dh, pn, n }: Header): { ratchet: R
 function takePeerKey(ratchet: Ratchet, dh: Bytes, pn: number): Ratchet {
   const { own, peer, receiving, sending, skipped } = ratchet;
   // A peer makes a new key only in answer to a new one of ours.
-  if (!own) throw new CoreError('decryption failure or authentication tag mismatch');
+  if (!own) throw new CryptoError('decryption failure or authentication tag mismatch');
   const kept = peer && receiving ? skipTo(receiving, pn, peer, skipped).skipped : skipped;
   const [root, chain] = turnRoot(ratchet.root, agree(own.secret, dh));
   return {

@@ -1,6 +1,6 @@
 /** The seed that an account follows from. The page reads it too, before there is a worker. */
 import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { hkdf } from './primitives';
 
 /** Of the Ed25519 key whose hash is the DID. */
@@ -16,6 +16,6 @@ export function seedFromText(text: string): Bytes {
     .replace(/^0x/i, '')
     .replace(/^quor_sec_/i, '');
   const seed = /^([0-9a-f]{64}){1,2}$/i.test(digits) ? fromHex(digits) : null;
-  if (!seed) throw new CoreError('invalid key or nonce length');
+  if (!seed) throw new CryptoError('invalid key or nonce length');
   return seed;
 }

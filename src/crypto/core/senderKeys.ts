@@ -5,7 +5,7 @@
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
-import { CoreError } from './CoreError';
+import { CryptoError } from '../CryptoError';
 import { boxOf, chainCodec, nextOf, skippedCodec, step, takeKey } from './chain';
 import {
   bytes,
@@ -106,7 +106,7 @@ const distributed = (d: Omit<Distribution, 'signature'>): Bytes =>
 /** A chain that is known stays as it is: starting it again would open its messages again. */
 export function acceptDistribution(known: MemberKeys, d: Distribution): MemberKeys {
   if (didFromIdentityKey(d.identity_key) !== d.sender_did || !verifies(d.signature, distributed(d), d.identity_key))
-    throw new CoreError('signature verification failed');
+    throw new CryptoError('signature verification failed');
   if (known.some(({ id }) => equal(id, d.chain_id))) return known;
   return [...known, { id: d.chain_id, signer: d.signer, chain: d.chain, skipped: [], opened: '' }].slice(-MAX_CHAINS);
 }
@@ -144,9 +144,9 @@ const SIGNED = 'halvex/sk/1';
 /** The signature comes first: members share the chain, so only it tells who wrote. */
 export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { known: MemberKeys; plaintext: string } {
   const key = known.find(({ id }) => equal(id, message.chain_id));
-  if (!key) throw new CoreError('session not established');
+  if (!key) throw new CryptoError('session not established');
   if (!verifies(message.signature, named(SIGNED, message, message.ct), key.signer))
-    throw new CoreError('signature verification failed');
+    throw new CryptoError('signature verification failed');
   const opened = addOpened(key.opened, message.id, MAX_OPENED);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);

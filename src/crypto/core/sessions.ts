@@ -4,8 +4,8 @@
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
+import { CryptoError } from '../CryptoError';
 import type { Bundle } from './bundle';
-import { CoreError } from './CoreError';
 import { boxOf } from './chain';
 import { bytes, count, list, oneOf, optional, personDid, record, SUITE, suite, unreadable, type Value } from './codec';
 import { frame } from './frame';
@@ -109,7 +109,7 @@ export function sealMessage(
   random: RandomBytes,
 ): { peer: Peer; envelope: Envelope } {
   const current = present(peer);
-  if (!current) throw new CoreError('session not established');
+  if (!current) throw new CryptoError('session not established');
   const { ratchet, header, messageKey } = nextToSend(current.ratchet, random);
   const head = {
     suite: SUITE,
@@ -156,10 +156,10 @@ export function openMessage(
 }
 
 function acceptSession(envelope: Envelope, me: Identity, prekeys: Prekeys): { current: Session; accepted: Accepted } {
-  if (!envelope.hs) throw new CoreError('session not established');
+  if (!envelope.hs) throw new CryptoError('session not established');
   const { transcript, root, prekey, oneTime, peerKey } = acceptHandshake(me, prekeys, envelope.sender_did, envelope.hs);
   const tag = tagOf(transcript);
-  if (!equal(tag, envelope.s)) throw new CoreError('decryption failure or authentication tag mismatch');
+  if (!equal(tag, envelope.s)) throw new CryptoError('decryption failure or authentication tag mismatch');
   return {
     current: { transcript, opening: null, closedAt: null, ratchet: ratchetOfB(root, prekey) },
     accepted: { peerKey, oneTime, tag },

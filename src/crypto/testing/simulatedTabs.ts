@@ -5,6 +5,7 @@
  */
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { ActionName, Payload, Result } from '../actions';
+import { readFailure } from '../CryptoError';
 import type { Clock } from '../clock';
 import { type CryptoWorkerDeps, createCryptoWorker } from '../cryptoWorker';
 import type { Channel } from '../leaderChannel';
@@ -141,7 +142,8 @@ export function createBrowser(
     while (!held && wanted.length) wanted.shift()!.grant();
   }
 
-  function openTab() {
+  /** `tellsTextOnly`: the tab runs a former build, whose failures have no code. */
+  function openTab({ tellsTextOnly = false } = {}) {
     const tabId = `tab-${world.below(1e9)}`;
     let state: 'running' | 'frozen' | 'closed' = 'running';
     let frozen: (() => void)[] = [];
@@ -227,6 +229,7 @@ export function createBrowser(
         close: () => channels.delete(channel),
         postMessage(data) {
           const message = structuredClone(data);
+          if (tellsTextOnly) delete message.code;
           for (const other of tabs) if (other !== tab) other.hear(message);
         },
         deliver(data) {
@@ -265,7 +268,6 @@ export function createBrowser(
           id: number;
           ok: boolean;
           result: never;
-          error: string;
         };
         if (data.type === 'LEADERSHIP') notices.push(data.isLeader!);
         else if (data.type === 'ACCOUNT_ENDED') ended = true;
@@ -273,7 +275,7 @@ export function createBrowser(
           const answer = answers.get(data.id);
           answers.delete(data.id);
           if (data.ok) answer?.resolve(data.result);
-          else answer?.reject(new Error(data.error));
+          else answer?.reject(readFailure(data));
         }
         tab.onNotice?.();
       },

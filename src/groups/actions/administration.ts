@@ -15,7 +15,7 @@ import {
   canMuteMember,
   groupRoleOf,
 } from '../../protocol/groups/roles';
-import type { ActionDeps } from '../groupActions';
+import type { ActionDeps } from '../groupServices';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
 const CONNECT_WITHIN_MS = 15_000;
@@ -65,7 +65,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       );
     },
 
-    async handleTransferOwnership(groupId: GroupId, newOwnerDid: Did, _newOwnerName: string): Promise<void> {
+    async handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void> {
       mustOwn(own.open(groupId, 'groupErr.cannotTransfer'));
       const name = own.publicNameOf(newOwnerDid);
       await own.change(groupId, { kind: 'transfer', did: newOwnerDid, name }, 'groupErr.cannotTransfer');
@@ -81,7 +81,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       await own.change(groupId, { kind: 'admins', dids: [...dids] }, 'groupErr.groupMissing');
     },
 
-    async handleMuteGroupMember(groupId: GroupId, did: Did, _targetName: string, durationMs: number): Promise<void> {
+    async handleMuteGroupMember(groupId: GroupId, did: Did, durationMs: number): Promise<void> {
       const { group, role } = own.open(groupId, 'groupErr.groupMissing');
       if (!canMuteMember(role, groupRoleOf(did, group.createdBy, group.admins)))
         throw new ErrorForUser('groupErr.cannotMute');

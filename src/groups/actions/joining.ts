@@ -7,7 +7,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
-import type { ActionDeps } from '../groupActions';
+import type { ActionDeps } from '../groupServices';
 
 export function createJoining({ store, services }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));

@@ -1,4 +1,4 @@
-import type { ActionDeps, LateActions } from '../groupActions';
+import type { ActionDeps, LateActions } from '../groupServices';
 import { createAdministration } from './administration';
 import { createJoining } from './joining';
 import { createMembership } from './membership';

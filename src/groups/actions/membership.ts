@@ -6,7 +6,7 @@ import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findGroup } from '../../messaging/contactList';
 import { MAX_GROUP_MEMBERS } from '../../protocol/groups/roles';
-import type { ActionDeps } from '../groupActions';
+import type { ActionDeps } from '../groupServices';
 import type { OwnGroups } from './ownGroups';
 
 function checkSize(count: number) {

@@ -9,7 +9,7 @@ import { findContact, findGroup } from '../../messaging/contactList';
 import { callName } from '../../messaging/sending/mentions';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
-import type { ActionDeps } from '../groupActions';
+import type { ActionDeps } from '../groupServices';
 
 export type OwnGroup = { me: Identity; group: GroupRecord; role: GroupRole };
 

@@ -2,10 +2,10 @@
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupSending } from '../../messaging/sending/sendingPorts';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
-/** So long a text waits for the keys of its readers. Whoever lacks one by then gets it right behind. */
+/** So long a message waits for the keys of its readers. Whoever lacks one by then gets it right behind. */
 const KEYS_WAIT_MS = 5_000;
 /** A gateway that does not answer must not hold up what else waits. */
 const LOG_WAIT_MS = 15_000;

@@ -4,14 +4,14 @@
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
+import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { inTurn } from '../../messaging/inTurn';
 import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
-import type { GroupDeps } from '../createGroups';
-import { asService } from './letters';
+import type { GroupDeps } from '../groupServices';
 import {
   among,
   chainOf,
@@ -24,6 +24,7 @@ import {
   withHanded,
   withLost,
 } from './ownChains';
+import { asService } from './payloadOutbox';
 
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
@@ -31,7 +32,7 @@ const RENEW_EVERY_MS = 600_000;
 export function createKeySharing({ store, services, kv, locks }: GroupDeps, postman: Postman) {
   const chains = createOwnChains(kv);
   const renewals = inTurn();
-  const passes = new Map<GroupId, ReturnType<typeof inTurn>>();
+  const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
   /** Where somebody could not be reached yet. */
   const unfinished = new Map<GroupId, Did[]>();
@@ -93,10 +94,8 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
 
   /** One tab at a time, and in it one pass after the other. */
   function handOverAlone(groupId: GroupId): Promise<void> {
-    const next = passes.get(groupId) ?? inTurn();
-    passes.set(groupId, next);
     const work = () => handOver(groupId);
-    return next(async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
+    return inPasses(groupId, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
   }
 
   const pending = async (groupId: GroupId): Promise<Did[]> => (await chains.read(groupId)).flatMap(waitingFor);

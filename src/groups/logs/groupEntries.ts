@@ -5,7 +5,7 @@ import { readFields } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { inTurn } from '../../messaging/inTurn';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
 
 export const GROUPS_KEY = 'halvex_groups_v1';

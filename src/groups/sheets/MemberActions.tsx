@@ -28,7 +28,7 @@ export function MemberActions({ id, info, member }: Props) {
   async function transfer() {
     const text = t('group.transferConfirm', { name });
     if (await overlays.confirm({ title: groupName, text, confirmLabel: t('group.transferOwner') }))
-      await handOver(() => groupActions.handleTransferOwnership(groupId, did, name), 'warning');
+      await handOver(() => groupActions.handleTransferOwnership(groupId, did), 'warning');
   }
 
   return (
@@ -51,7 +51,7 @@ export function MemberActions({ id, info, member }: Props) {
         icon={isMuted ? <Mic size={16} /> : <MicOff size={16} />}
         busy={isMuting && '…'}
         onClick={() => {
-          if (isMuted) return void mute(() => groupActions.handleMuteGroupMember(groupId, did, name, -1));
+          if (isMuted) return void mute(() => groupActions.handleMuteGroupMember(groupId, did, -1));
           Haptics.light();
           openSheet(store, 'muteMember', { groupId, did });
         }}

@@ -6,7 +6,7 @@ import { MUTE_DURATIONS_MS } from '../../protocol/groups/roles';
 import { SettingsRow, useCloseLayer } from '../../ui';
 import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
-import { type GroupMember, useGroupInfo } from './useGroupInfo';
+import { useGroupInfo } from './useGroupInfo';
 
 const CHOICES: readonly [key: TextKey, ms: number][] = [
   ['group.mute1h', MUTE_DURATIONS_MS['1h']],
@@ -26,12 +26,12 @@ export function MuteMemberSheet({ groupId, did, onClose }: Props) {
   if (!member) return null;
   return (
     <GroupSheet title={`${t('group.muteMemberTitle')}: ${member.name}`} flush onClose={onClose}>
-      <Choices groupId={groupId} member={member} />
+      <Choices groupId={groupId} did={did} />
     </GroupSheet>
   );
 }
 
-function Choices({ groupId, member: { did, name } }: { groupId: GroupId; member: GroupMember }) {
+function Choices({ groupId, did }: { groupId: GroupId; did: Did }) {
   const t = useT();
   const { groupActions } = useServices();
   const close = useCloseLayer();
@@ -43,7 +43,7 @@ function Choices({ groupId, member: { did, name } }: { groupId: GroupId; member:
       chevron={false}
       danger={!ms}
       onPress={() =>
-        void mute(() => groupActions.handleMuteGroupMember(groupId, did, name, ms)).then((isDone) => isDone && close())
+        void mute(() => groupActions.handleMuteGroupMember(groupId, did, ms)).then((isDone) => isDone && close())
       }
     />
   ));

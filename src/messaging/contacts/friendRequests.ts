@@ -6,6 +6,7 @@ import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';
 import { normalizeDid, normalizeQuorId } from '../../foundation/did';
+import { readNickname } from '../../foundation/nickname';
 import {
   readAsText,
   readFields,
@@ -41,7 +42,7 @@ export type FriendRequestEnvelope = {
   notify?: boolean;
 };
 
-const nicknameOf = (value: unknown) => readTrimmed(value, 24) ?? 'QuorUser';
+const nicknameOf = (value: unknown) => readNickname(value) ?? 'QuorUser';
 const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
 /** Cut, as no handle is that long: what strangers send must not fill the small storage that requests are kept in. */
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;

@@ -5,6 +5,8 @@
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { isUserDid, normalizeQuorId as normalize, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import type { BodyOf, UncheckedAnswer } from '../../foundation/gatewayRequests';
+import { readNickname } from '../../foundation/nickname';
 import { resolveHttpBase } from '../../foundation/origin';
 import { readFields, readTrimmed } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
@@ -81,7 +83,7 @@ export function createQuorIdService({ fetch }: Deps) {
   /** What the directory says. Fails without a readable answer. */
   async function lookUp(path: string, name: string): Promise<{ status: number; entry: Entry | null }> {
     const response = await get(path, name);
-    const fields = response.ok ? readFields(await response.json()) : null;
+    const fields: UncheckedAnswer<'GET /quorid/*'> | null = response.ok ? readFields(await response.json()) : null;
     if (!fields?.found) return { status: response.status, entry: null };
     const did = normalizeDid(readTrimmed(fields.did) ?? '');
     return {
@@ -89,7 +91,7 @@ export function createQuorIdService({ fetch }: Deps) {
       entry: {
         did: isUserDid(did) ? did : undefined,
         quorId: normalize(readTrimmed(fields.quor_id) ?? '') || undefined,
-        nickname: readTrimmed(fields.nickname, 24),
+        nickname: readNickname(fields.nickname),
         avatar: readTrimmed(fields.avatar, 8),
       },
     };
@@ -153,7 +155,12 @@ export function createQuorIdService({ fetch }: Deps) {
   async function publishToGateway(quorId: string, did: Did, nickname: string, avatar: string): Promise<boolean> {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
-    const body = { quor_id: handle, did: owner, nickname: nickname || handle, avatar: avatar || DEFAULT_AVATAR };
+    const body: BodyOf<'POST /quorid/register'> = {
+      quor_id: handle,
+      did: owner,
+      nickname: nickname || handle,
+      avatar: avatar || DEFAULT_AVATAR,
+    };
     const own = ++publications;
 
     async function attempt(retries: number): Promise<boolean> {

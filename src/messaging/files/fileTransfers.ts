@@ -280,6 +280,12 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       }
     },
 
+    /** Goes on with what the tab was at that led before. Returns the undo. */
+    lead(): () => void {
+      void takeOver();
+      return downloads.leave;
+    },
+
     /** Joins the other tabs. Returns the undo. */
     start(): () => void {
       const current = new BroadcastChannel(CHANNEL_NAME);
@@ -289,20 +295,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
         if (message) hear(message);
       };
       post({ type: 'opened' });
-      let didLead = leads();
-      const stopFollowing = store.subscribe(() => {
-        if (leads() === didLead) return;
-        didLead = leads();
-        if (didLead) void takeOver();
-        else downloads.leave();
-      });
       const stopWatching = services.p2pDirectMesh.onLinkChange((did, isOpen) => {
         if (isOpen) return;
         sources.linkLost(did);
         downloads.linkLost(did);
       });
       return () => {
-        for (const stop of [stopFollowing, stopWatching]) stop();
+        stopWatching();
         downloads.leave();
         sources.clear();
         for (const timer of fetchEnds.values()) clearTimeout(timer);

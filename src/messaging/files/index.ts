@@ -39,6 +39,12 @@ export const files = {
       }),
     });
   },
+  life:
+    async () =>
+    ({ services }) => ({
+      start: () => [services.fileTransfers.start()],
+      lead: () => [services.fileTransfers.lead()],
+    }),
   inbound: ({ services }) => ({
     filePacket: (text, { senderDid }) => services.fileTransfers.takeText(text, senderDid),
   }),

@@ -14,6 +14,8 @@ import { createReceipts } from './receipts';
 import { createSessionRecovery } from './sessionRecovery';
 import { createUnread } from './unread';
 
+export { createIntroduction } from './introduction';
+
 type Deps = {
   store: Store;
   services: Services;

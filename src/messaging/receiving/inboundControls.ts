@@ -3,7 +3,7 @@
 import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
+import { isNews, type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
@@ -17,7 +17,7 @@ type Deps = {
   services: SignalTarget['services'] & {
     features: Pick<Rooms, 'controls'>;
     otherTabs: Pick<OtherTabs, 'post'>;
-    inboundMessages: Pick<InboundMessages, 'flush'>;
+    inboundMessages: Pick<InboundMessages, 'flush' | 'addNews'>;
     peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;
   };
 };
@@ -49,6 +49,10 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       return true;
     }
     if (!isAllowed(control, arrival)) return true;
+    if (isNews(control)) {
+      services.inboundMessages.addNews(text, arrival);
+      return true;
+    }
     const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
     if (applyControl(control, source, { store, services }))
       services.otherTabs.post(threadDid, systemRow(senderDid, relayedAt, text, fromMe));

@@ -8,9 +8,11 @@ import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
+import { createQueues } from '../../foundation/queues';
 import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
-import type { InboundDelivery } from '../../gateway/wire';
+import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
+import { KEY_TAGS, LETTER_TAGS } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
@@ -18,7 +20,6 @@ import { isBlocked } from '../contacts/blocklist';
 import { hasFriendGrace, parseFriendRequestEnvelope } from '../contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../contacts/inboundFriendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
-import { inTurn } from '../inTurn';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -31,14 +32,9 @@ import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
 
-const GROUP_KEYS: readonly unknown[] = ['group_sk_dist', 'group_sk_request', 'group_sk_response'];
-const GROUP_PAYLOADS: readonly unknown[] = [
-  ...GROUP_KEYS,
-  'group_unsupported',
-  'group_invite',
-  'group_join',
-  'group_kick',
-];
+/** The last one comes from older versions. */
+const GROUP_KEYS: readonly unknown[] = [...KEY_TAGS, 'group_sk_response'];
+const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 type Deps = InboundFriendRequestsDeps &
@@ -73,12 +69,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   const ledger = createDeliveryLedger(deps);
   const secondTries = createSecondTries(deps);
   const handleFriendRequest = createInboundFriendRequests(deps);
-  const turns = new Map<Did, ReturnType<typeof inTurn>>();
-  const turnOf = (did: Did) => {
-    const turn = turns.get(did) ?? inTurn();
-    turns.set(did, turn);
-    return turn;
-  };
+  const inTurnOf = createQueues();
 
   const settle = perFrame<Arrival>((arrivals) => {
     services.inboundMessages.flush();
@@ -175,7 +166,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     });
     opening.catch(() => 'met below, in its turn');
     // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
-    return turnOf(senderDid)(async () => {
+    return inTurnOf(senderDid, async () => {
       try {
         const opened = await opening;
         await step(() => takeOpened(opened, arrival));
@@ -188,7 +179,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /** False for what stays at the gateway. */
-  const takeByType: Record<string, (arrival: Arrival) => Promise<unknown>> = {
+  const takeByType: Record<RelayEnvelope['type'] | 'CHAT', (arrival: Arrival) => Promise<unknown>> = {
     MESSAGE: takeMessage,
     PREKEY_MESSAGE: takeMessage,
     SESSION_RESET: takeMessage,
@@ -201,7 +192,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
         // The key may be in what came just before from the same person.
-        const earlier = turnOf(arrival.senderDid)(async () => {});
+        const earlier = inTurnOf(arrival.senderDid, async () => {});
         return secondTries.patiently(async () => groupFanout(envelope, arrival, earlier));
       }
       warn('dropping a message to a group from:', arrival.senderDid);

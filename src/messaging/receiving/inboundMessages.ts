@@ -9,6 +9,7 @@ import type { Arrival } from '../arrival';
 import { sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
+import { systemRow } from '../systemRow';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { OtherTabs } from './otherTabs';
 import type { Receipts } from './receipts';
@@ -46,6 +47,12 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   return {
     /** What was added stands in the state when this returns. */
     flush: show.flush,
+
+    /** A signal that is news: a line in the thread, which counts like a message. */
+    addNews(text: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
+      const row = systemRow(senderDid, relayedAt, text, fromMe);
+      show.add({ threadDid, message: isGroupDid(threadDid) ? { ...row, groupId: threadDid } : row });
+    },
 
     /** A text that disappeared on its way leaves no trace. */
     add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {

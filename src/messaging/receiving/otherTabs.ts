@@ -8,7 +8,7 @@ import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { parsePeerControl } from '../../protocol/controlMessage';
+import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { findContact } from '../contactList';
 import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendRequests';
@@ -26,7 +26,7 @@ export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 export type InboxBroadcast = {
   type: 'inbox_msg';
   threadId: Did;
-  /** A row as it was added, or a signal as the text of a system row. */
+  /** A row as it was added, or as the text of a system row a signal that is none. */
   message: ChatMessage;
   /** Who wrote to the user: a contact by now. */
   ensureContact?: { did: Did; name: string };
@@ -70,7 +70,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
   function apply({ threadId, message, ensureContact }: InboxBroadcast) {
     if (ensureContact) store.set('contacts', (all) => addUnconfirmed(all, ensureContact.did, ensureContact.name));
     const control = parsePeerControl(message.text);
-    if (control && control.kind !== 'refused') {
+    if (control && control.kind !== 'refused' && !isNews(control)) {
       showRows.flush();
       const { senderDid: actorDid, isSelf, id: rowId } = message;
       applyControl(control, { threadDid: threadId, actorDid, isSelf, rowId }, { store, services });

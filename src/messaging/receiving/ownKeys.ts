@@ -34,6 +34,7 @@ export function createOwnKeys({ store, services, fetch }: Deps) {
   /** Whose keys are there was seen on this connection. */
   let isSeen = false;
   let isRenewing = false;
+  const followers = new Set<() => void>();
 
   async function look(): Promise<void> {
     const { session, otherDevice } = services;
@@ -65,6 +66,16 @@ export function createOwnKeys({ store, services, fetch }: Deps) {
 
     loggedIn(): void {
       isSeen = false;
+    },
+
+    /** The gateway has them, so that whoever hears from this device can write to it. */
+    stored(): void {
+      for (const tell of followers) tell();
+    },
+    /** Tells each time that it has them. Returns the undo. */
+    onStored(tell: () => void): () => void {
+      followers.add(tell);
+      return () => void followers.delete(tell);
     },
 
     /** Some of them were used. */

@@ -37,7 +37,6 @@ function open(state: Partial<AppState> = {}) {
     store,
     services: {
       sendControl: send,
-      messageOutbox: { deliver: ({ conversationId, text }) => send(conversationId, text) },
       otherDevice: onlyDevice,
     },
     now: Date.now,

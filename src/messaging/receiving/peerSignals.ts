@@ -5,6 +5,7 @@
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';
+import { readNickname } from '../../foundation/nickname';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
@@ -15,7 +16,7 @@ import { updateMessages } from '../conversations';
 import { inTurn } from '../inTurn';
 import { advanceStatus, sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
-import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
+import type { Delivery } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
@@ -34,7 +35,6 @@ type Deps = {
   store: Store;
   services: {
     sendControl: SendControl;
-    messageOutbox: Pick<MessageOutbox, 'deliver'>;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
   };
   now(): number;
@@ -207,18 +207,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       // Later than the choice that it replaces, though this device's clock may be behind.
       const setAt = Math.max(nextMessageId(), (contact.expireSetAt ?? 0) + 1);
       applyExpireSetting(did, seconds, false, setAt);
-      const text = encodeExpireControl(seconds, setAt);
-      if (!contact.isGroup) {
-        await services.sendControl(did, text);
-        return;
-      }
-      const job = { id: nextMessageId(), conversationId: did, isGroup: true, text, notify: false } as const;
-      await services.messageOutbox.deliver(job);
+      await services.sendControl(did, encodeExpireControl(seconds, setAt));
     },
 
     /** Only people whom the user knows may name themselves. */
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
-      const name = nickname.trim().slice(0, 24);
+      const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {

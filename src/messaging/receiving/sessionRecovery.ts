@@ -2,6 +2,7 @@
  * What is done when a person's messages can no longer be read, and when that person's device says the same of ours: the two
  * begin a new session, and whatever had not arrived by then is sent again.
  */
+import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
 import type { Store } from '../../foundation/app';
 import { appEventBus } from '../../foundation/appEventBus';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
@@ -46,17 +47,23 @@ type Deps = {
 const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
 
 /** The message was read before. */
-export const isDuplicateCryptoError = (error: unknown): boolean =>
-  /duplicate message|handshake glare/i.test(textOf(error));
+export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
-/** What the crypto core says of a message that it will never be able to read; anything else may pass. */
-export const isUnreadableError = (error: unknown): boolean =>
-  /session not established|skipped-key|signature verification|decryption failure|serialization|handshake rejected/i.test(
-    textOf(error),
-  );
+/** What the crypto worker says of a message that it will never be able to read; anything else may pass. */
+const IS_UNREADABLE: Readonly<Record<CryptoCode, boolean>> = {
+  'no session': true,
+  unreadable: true,
+  repeat: false,
+  'no keys': false,
+  refused: false,
+  broken: false,
+};
+export function isUnreadableError(error: unknown): boolean {
+  const code = codeOf(error);
+  return code !== undefined && IS_UNREADABLE[code];
+}
 
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
@@ -247,7 +254,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       if (services.otherDevice.hasRenewedSince(did, relayedAt)) return true;
       const failures = (failuresInARow.get(did) ?? 0) + 1;
       failuresInARow.set(did, failures);
-      console.warn('[SessionRecovery] unreadable message', did, failures, textOf(error));
+      console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
       return attemptFor(did);
     },

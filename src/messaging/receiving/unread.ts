@@ -2,6 +2,7 @@
 import type { Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
+import { isNews } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
 import { countUnread, markRead, markUnread, messagesOf } from '../conversations';
@@ -116,10 +117,11 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       for (const message of messages.toReversed()) {
         const sender = isGroup ? normalizeDid(message.senderDid) : did;
         const id = sharedIdOf(message);
-        if (message.isSelf || message.isSystem || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
+        if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
         // It is newer than what the friend wrote and nobody has seen yet.
         if (isAgentDid(message.senderDid)) continue;
-        if (!messageContent(message).control) newest.set(sender, id);
+        const { control } = messageContent(message);
+        if (control ? isNews(control) : !message.isSystem) newest.set(sender, id);
       }
       services.receipts.readAll(newest, isGroup ? did : undefined);
     },

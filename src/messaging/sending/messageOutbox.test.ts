@@ -202,7 +202,7 @@ test('without keys a text to a person fails at once; a group’s text waits', as
   };
   expect((await outbox.deliver(group)).outcome).toBe('parked');
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
-  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, mentioning, { mentionedDids: [CAL] });
+  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, mentioning, { notify: true, mentionedDids: [CAL] });
 });
 
 test('an unsent message that waits never leaves, even when it is just being encrypted', async () => {

@@ -8,9 +8,9 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import type { CipherEnvelope, Did, MessageId, MessageStatus } from '../../foundation/records';
+import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
-import { parsePeerControl } from '../../protocol/controlMessage';
+import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
@@ -18,8 +18,8 @@ import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
-import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
-import { createRenumbering } from './renumbering';
+import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
+import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { withWaiting } from './waitingRows';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
@@ -29,20 +29,6 @@ export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 /** The wait after so many attempts. */
 export const outboxBackoffMs = (attempts: number): number => Math.min(30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
-
-export type MessageOutboxEntry = QueueJob & {
-  isGroup: boolean;
-  /** As it travels: an envelope, or a control message. */
-  text: string;
-  /** Made once for a person; every further attempt sends the same. */
-  encryptedEnvelope?: CipherEnvelope;
-  /** Written to the gateway at least once: somebody may have it. */
-  handedOver?: true;
-  /** Under which its row stood before it was numbered anew. */
-  formerId?: MessageId;
-  /** Control traffic, which has no row and wakes nobody. */
-  notify?: false;
-};
 
 export type OutboxFlushResult = { sent: number; failed: number };
 /** "sent": the gateway has it. "parked": it goes out later, by itself. */
@@ -92,7 +78,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { groups } = features.outbound;
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
-    const { conversationId: did, text, notify } = entry;
+    const { conversationId: did, text } = entry;
+    const notify = entry.notify !== false || isNews(parsePeerControl(text));
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
@@ -103,7 +90,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (isChannelDid(did)) return { deliver: async () => true };
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, text)),
-      notify: notify !== false,
+      notify,
     };
     return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
   }

@@ -3,15 +3,28 @@
  * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
  */
 import type { Store } from '../../foundation/app';
-import type { MessageId } from '../../foundation/records';
+import type { CipherEnvelope, MessageId } from '../../foundation/records';
 import { clampMessageId, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
 import type { Move } from '../moveRows';
 import type { StateSaver } from '../stored/stateSaver';
-import type { MessageOutboxEntry } from './messageOutbox';
-import type { Jobs } from './persistentQueue';
+import type { Jobs, QueueJob } from './persistentQueue';
 import { moveOf, writtenAt } from './waitingRows';
+
+export type MessageOutboxEntry = QueueJob & {
+  isGroup: boolean;
+  /** As it travels: an envelope, or a control message. */
+  text: string;
+  /** Made once for a person; every further attempt sends the same. */
+  encryptedEnvelope?: CipherEnvelope;
+  /** Written to the gateway at least once: somebody may have it. */
+  handedOver?: true;
+  /** Under which its row stood before it was numbered anew. */
+  formerId?: MessageId;
+  /** Control traffic, which wakes nobody unless it is news, and has no status. */
+  notify?: false;
+};
 
 type Deps = {
   store: Store;

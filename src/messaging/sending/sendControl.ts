@@ -1,14 +1,16 @@
 /**
- * Control traffic to one person: encrypted like a message, but it wakes nobody, unless it invites to a call. Without a connection
- * it waits for the next one or is dropped, as its kind says.
+ * The way out for control traffic: encrypted like a message, but it wakes nobody, unless it is news or invites to a call. Without
+ * a connection it waits for the next one or is dropped, as its kind says.
  */
 import type { Store } from '../../foundation/app';
+import { isGroupDid } from '../../foundation/did';
 import type { Did, MessageId } from '../../foundation/records';
-import { parsePeerControl } from '../../protocol/controlMessage';
+import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { isConnected, type Session } from '../session';
 import type { Delivery, MessageOutbox } from './messageOutbox';
+import { withWaiting } from './waitingRows';
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'sendEnvelope'>;
 type Deps = {
@@ -22,27 +24,26 @@ type Deps = {
 };
 
 /** Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. */
-export type SendControl = (peerDid: Did, text: string) => Promise<Delivery>;
+export type SendControl = (did: Did, text: string) => Promise<Delivery>;
 
 export function createSendControl({ store, services, nextMessageId, now }: Deps): SendControl {
-  return async (peerDid, text) => {
+  return async (did, text) => {
     const control = parsePeerControl(text);
     const waits = control && control.kind !== 'refused' && kindOf(control).waits;
-    if (waits === true)
-      return services.messageOutbox.deliver({
-        id: nextMessageId(),
-        conversationId: peerDid,
-        isGroup: false,
-        text,
-        notify: false,
-      });
+    if (waits === true || isNews(control)) {
+      const id = nextMessageId();
+      const job = { id, conversationId: did, isGroup: isGroupDid(did), text, notify: false } as const;
+      const { myIdentity: me } = store.get();
+      if (me && isNews(control)) store.set('conversations', (all) => withWaiting(all, [job], me));
+      return services.messageOutbox.deliver(job);
+    }
     const { session } = services;
     const fields = control?.kind === 'call' ? callEnvelopeFields(control, now()) : { notify: false };
     // An invitation that rings later than it was sent would find nobody.
     const mayWait = waits === 'in memory' && !fields.notify;
     if (!session || !(mayWait || isConnected(store.get(), session))) return { outcome: 'failed' };
     try {
-      const envelope = { ...(await session.crypto.encrypt(peerDid, text)), ...fields };
+      const envelope = { ...(await session.crypto.encrypt(did, text)), ...fields };
       if (mayWait) {
         session.gateway.sendEnvelope(envelope);
         return { outcome: 'sent' };

@@ -1,10 +1,12 @@
 /** The rows of texts that wait in the outbox. */
 import type { Conversations, Did, Identity, MessageId } from '../../foundation/records';
+import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { appendMessages, messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
 import { type Move, moveRows } from '../moveRows';
 import { ownRow } from '../ownRow';
+import { systemRow } from '../systemRow';
 
 /** Of what stands in the outboxes. */
 type Waiting = {
@@ -38,8 +40,9 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
   let result = moveRows(conversations, waiting.map(moveOf));
   for (const { id, conversationId: did, text, notify, isGivenUp } of waiting) {
     const isThere = messagesOf(result, did).some((message) => message.isSelf && sharedIdOf(message) === id);
-    if (notify === false || isThere) continue;
-    const row = ownRow(me, id, text);
+    const isNotice = notify === false;
+    if (isThere || (isNotice && !isNews(parsePeerControl(text)))) continue;
+    const row = isNotice ? systemRow(me.did, id, text, true) : ownRow(me, id, text);
     result = appendMessages(result, did, isGivenUp ? { ...row, status: 'failed' } : row);
   }
   return result;

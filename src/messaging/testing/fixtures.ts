@@ -58,7 +58,6 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     store,
     services: {
       sendControl: async () => ({ outcome: 'sent' }),
-      messageOutbox: { deliver: async () => ({ outcome: 'sent' }) },
       otherDevice: onlyDevice,
     },
     now: Date.now,

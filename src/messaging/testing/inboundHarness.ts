@@ -3,6 +3,7 @@
  * gateway and shell are plain functions that note what they are asked.
  */
 import { vi } from 'vitest';
+import { readFailure } from '../../crypto/CryptoError';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { AppState, Services } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
@@ -36,7 +37,7 @@ function createTab(state: Partial<AppState>) {
     /** What the last toast offers. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
-      if (fails) throw new Error(fails as string);
+      if (fails) throw readFailure({ error: fails });
       return {
         text: text as string,
         msgType: type,

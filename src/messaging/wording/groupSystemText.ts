@@ -8,11 +8,17 @@ import {
   memberDisplayName,
   strangerName,
 } from '../../foundation/displayNames';
-import type { ChatMessage, Did } from '../../foundation/records';
+import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { getLocale, type TextParams, translate } from '../../foundation/translate';
 import { type GroupPayload, parsePayload } from '../../protocol/groups/parseGroupPayload';
-import type { Reader } from './systemMessageText';
+
+/** Who reads the text, and where. */
+export type Reader = {
+  isGroup?: boolean;
+  contacts: readonly Contact[];
+  me?: Identity | null;
+};
 
 type Said = [key: TextKey, params?: TextParams] | undefined;
 type By = { byDid: Did; byName: string };
@@ -110,6 +116,7 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
         return ['groupSys.protocolTooNew', { v: event.protocolVersion }];
       case 'group_sk_dist':
       case 'group_sk_request':
+      case 'group_link':
       case 'plain':
         return undefined;
     }

@@ -4,7 +4,8 @@ import type { ChatMessage } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import type { StructuredBody } from '../../protocol/structuredBody';
-import { type Reader, systemMessageText } from './systemMessageText';
+import type { Reader } from './groupSystemText';
+import { systemMessageText } from './systemMessageText';
 
 function mediaPreviewText({ mime, name }: { mime: string; name: string }): string {
   if (mime.startsWith('image/')) return translate('msg.photo');

@@ -4,25 +4,13 @@ import { expireNoticeText } from '../../foundation/expiry';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import type { ControlMessage } from '../../protocol/controlMessage';
+import type { ControlMessage, NewsTag } from '../../protocol/controlMessage';
 import type { SessionNotice } from '../../protocol/controls/localNotices';
 import { messageContent } from '../../protocol/messageContent';
 import { callLogText } from './callLogText';
-import { groupSystemText } from './groupSystemText';
+import { groupSystemText, type Reader } from './groupSystemText';
 
-/** Who reads the text, and where. */
-export type Reader = {
-  isGroup?: boolean;
-  contacts: readonly Contact[];
-  me?: Identity | null;
-};
-
-type Row<C> = {
-  /** Null for a signal that is never shown. */
-  says: ((control: C, message: ChatMessage, reader: Reader) => string) | null;
-  /** Whether it counts as unread: the app's own notices and signals do not. */
-  isNews: boolean;
-};
+type Says<C> = (control: C, message: ChatMessage, reader: Reader) => string;
 
 export const recalledNoticeText = (
   message: { isSelf: boolean; senderDid: Did },
@@ -49,37 +37,34 @@ function decryptFailText(scope: 'dm' | 'group', hint: boolean): string {
   return hint ? translate('groupSys.groupDecryptHint', { text }) : text;
 }
 
-const silent: Row<unknown> = { says: null, isNews: false };
-
-/** A new kind compiles only with a row here. */
-const controlWording: { readonly [K in ControlMessage['kind']]: Row<Extract<ControlMessage, { kind: K }>> } = {
-  receipt: silent,
-  delivered: silent,
-  typing: silent,
-  react: silent,
-  profile: silent,
-  edit: silent,
-  call: silent,
-  group_meeting: silent,
-  p2p_direct: silent,
-  moments: silent,
-  recall: { says: (_, message, { contacts, me }) => recalledNoticeText(message, contacts, me), isNews: true },
-  expire: { says: ({ ttlSec }, { isSelf }, { isGroup }) => expireNoticeText(ttlSec, !isSelf, isGroup), isNews: false },
-  call_log: { says: callLogText, isNews: true },
-  session_notice: { says: ({ variant }) => sessionNoticeText(variant), isNews: false },
-  decrypt_fail: { says: ({ scope, hint }) => decryptFailText(scope, hint), isNews: true },
-  peer_offline: { says: ({ name }) => translate('groupSys.peerOfflineQueued', { name }), isNews: false },
-  legacy_plain: {
-    says: ({ text }) => [translate('groupSys.legacyPlain'), text.trim()].filter(Boolean).join(' · '),
-    isNews: true,
-  },
+/** A new kind compiles only with a row here. Null for a signal that is never shown; what is news has to say something. */
+const controlWording: {
+  readonly [K in ControlMessage['kind']]:
+    | Says<Extract<ControlMessage, { kind: K }>>
+    | (K extends NewsTag ? never : null);
+} = {
+  receipt: null,
+  delivered: null,
+  typing: null,
+  react: null,
+  profile: null,
+  edit: null,
+  call: null,
+  group_meeting: null,
+  p2p_direct: null,
+  moments: null,
+  recall: (_, message, { contacts, me }) => recalledNoticeText(message, contacts, me),
+  expire: ({ ttlSec }, { isSelf }, { isGroup }) => expireNoticeText(ttlSec, !isSelf, isGroup),
+  call_log: callLogText,
+  session_notice: ({ variant }) => sessionNoticeText(variant),
+  decrypt_fail: ({ scope, hint }) => decryptFailText(scope, hint),
+  peer_offline: ({ name }) => translate('groupSys.peerOfflineQueued', { name }),
+  legacy_plain: ({ text }) => [translate('groupSys.legacyPlain'), text.trim()].filter(Boolean).join(' · '),
 };
-
-export const wordingOf = ({ kind }: ControlMessage): Row<ControlMessage> => controlWording[kind] as Row<ControlMessage>;
 
 /** Nothing for a signal that is never shown. */
 export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
   const { control } = messageContent(message);
-  if (control) return wordingOf(control).says?.(control, message, reader);
+  if (control) return (controlWording[control.kind] as Says<ControlMessage> | null)?.(control, message, reader);
   return (message.isSystem && groupSystemText(message, reader)) || message.text.trim() || undefined;
 }

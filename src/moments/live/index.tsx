@@ -28,5 +28,6 @@ export const live = {
     addTexts({ live: liveTexts });
     return (app: App) => ({ liveRoom: createLiveRoom(app) });
   },
+  life: async () => (app: App) => ({ start: () => [app.services.liveRoom.end] }),
   thread: () => ({ Panel: LiveRoom }),
 } satisfies Feature;

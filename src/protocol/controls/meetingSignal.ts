@@ -2,7 +2,7 @@
 import { type Fields, readAsText, readBoolean, readList, readNumber, readOneOf } from '../../foundation/readers';
 import type { Did, GroupId } from '../../foundation/records';
 import { readCandidate } from './callSignal';
-import { CONTROL_PREFIX } from './encodeControl';
+import { CONTROL_PREFIX, controlFields } from './encodeControl';
 import type { CallMode } from './localNotices';
 
 const ACTIONS = ['start', 'join', 'leave', 'end', 'offer', 'answer', 'ice', 'state_sync', 'screen_share'] as const;
@@ -29,8 +29,7 @@ export type MeetingSignal = {
 
 /** The JSON alone, without the prefix of a control message. */
 export const encodeGroupMeetingPayload = (signal: Omit<MeetingSignal, 'kind' | 'ts'> & { ts?: number }): string =>
-  JSON.stringify({
-    k: 'group_meeting',
+  controlFields('group_meeting', {
     act: signal.action,
     mid: signal.meetingId,
     gid: signal.groupId,

@@ -1,5 +1,6 @@
 /** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
 import { clampExpireSeconds } from '../../foundation/expiry';
+import { readNickname } from '../../foundation/nickname';
 import { type Fields, readBoolean, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import type { GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
@@ -8,7 +9,6 @@ import { encodeControl } from './encodeControl';
 /** Longest text of an edit; a longer message cannot be edited. */
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
-const MAX_NICKNAME_LENGTH = 24;
 
 /** Everything up to and including `upTo` was read. */
 export const encodeReceiptControl = (upTo: MessageId, groupId?: GroupId): string =>
@@ -55,12 +55,12 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {
-    n: nickname.trim().slice(0, MAX_NICKNAME_LENGTH) || 'QuorUser',
+    n: readNickname(nickname) ?? 'QuorUser',
     av: avatar?.type === 'media_v1' && avatar.cid && avatar.key && avatar.iv ? avatar : undefined,
   });
 
 export function parseProfile(fields: Fields): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor } | null {
-  const nickname = readTrimmed(fields.n, MAX_NICKNAME_LENGTH);
+  const nickname = readNickname(fields.n);
   if (!nickname) return null;
   return { kind: 'profile', nickname, avatar: readMediaDescriptor(fields.av) ?? undefined };
 }

@@ -15,9 +15,33 @@ export type Distribution = Readonly<Record<string, unknown>>;
 /** How far its sender had read the group's log, and the link that they know: a member who is behind can tell. */
 export type KnownSoFar = { seq?: number; inviteLink?: InviteLink };
 
+/** Keys and requests for them. */
+export const KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
+/** What one member sends another. */
+export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick'] as const;
+export type LetterTag = (typeof LETTER_TAGS)[number];
+/** What goes to a whole group, and what its rows say. */
+type OtherTag =
+  | 'group_link'
+  | 'group_created'
+  | 'group_add'
+  | 'group_leave'
+  | 'group_dissolve'
+  | 'group_rename'
+  | 'group_avatar'
+  | 'group_notice'
+  | 'group_transfer'
+  | 'group_mute_all'
+  | 'group_set_admins'
+  | 'group_mute_member'
+  | 'group_key_sync'
+  | 'group_seq_fallback';
+export type GroupTag = LetterTag | OtherTag;
+
 /** `kind` stands first; a field without a value is left out. */
-const payload = (kind: string, fields: object): string =>
-  JSON.stringify({ kind, protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });
+const tagged = (kind: GroupTag, fields: object): string => JSON.stringify({ kind, ...fields });
+const payload = (kind: GroupTag, fields: object): string =>
+  tagged(kind, { protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });
 
 const cut = (name: string) => name.slice(0, NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
@@ -55,6 +79,10 @@ export const senderKeyPayload = (distribution: Distribution, { seq, inviteLink }
 /** `chainId` names the key that is missing. */
 export const skRequestPayload = (groupId: GroupId, more: { chainId?: string; seq?: number } = {}): string =>
   payload('group_sk_request', { groupId, ...more });
+
+/** For those who belong to the group already. */
+export const linkPayload = (groupId: GroupId, inviteLink: InviteLink): string =>
+  tagged('group_link', { groupId, inviteLink });
 
 /** Without a valid token nobody is let in. */
 export const joinPayload = (groupId: GroupId, memberDid: Did, memberName: string, token?: string): string =>

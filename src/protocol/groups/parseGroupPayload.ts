@@ -15,7 +15,7 @@ import {
 } from '../../foundation/readers';
 import type { Did, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import { GROUP_NAME_LENGTH, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { GROUP_NAME_LENGTH, type GroupTag, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './protocolVersion';
 import { readNotice } from './readNotice';
 import { MAX_GROUP_MEMBERS } from './roles';
@@ -84,6 +84,10 @@ const READERS = {
     const groupId = did(fields.groupId);
     const [chainId, seq] = [readText(fields.chainId, 200), readWhole(fields.seq)];
     return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq } : null;
+  },
+  group_link(fields: Fields) {
+    const inviteLink = readInviteLink(fields.inviteLink);
+    return inviteLink ? { kind: 'group_link' as const, inviteLink } : null;
   },
   group_join(fields: Fields) {
     const [groupId, memberDid] = [did(fields.groupId), did(fields.memberDid)];
@@ -166,9 +170,9 @@ const READERS = {
     const [targetName, expiresAt] = [name(fields.targetName), readNumber(fields.expiresAt) ?? 0];
     return { kind: 'group_mute_member' as const, groupId, targetDid, targetName, expiresAt, ...actor(fields) };
   },
-};
+} satisfies { [T in GroupTag]: (fields: Fields) => { kind: T } | null };
 
-type Kind = keyof typeof READERS;
+type Kind = GroupTag;
 type Read<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof READERS)[K]>>>;
 export type PayloadOf<K extends Kind> = Read<K>;
 export type GroupPayload =

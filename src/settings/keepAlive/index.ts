@@ -13,6 +13,7 @@ declare module '../../foundation/texts/catalogs' {
 export const keepAlive = {
   texts: async (): Promise<Namespaces> =>
     KeepAliveBridge.isSupported() ? { keepAlive: (await import('./texts')).keepAliveTexts } : {},
+  life: async () => (KeepAliveBridge.isSupported() ? (await import('./keepAliveLife')).keepAliveLife : () => ({})),
   meRows: async (): Promise<MeRows> =>
     KeepAliveBridge.isSupported() ? { notify: { keepAlive: (await import('./KeepAlivePanel')).KeepAlivePanel } } : {},
 } satisfies Feature;

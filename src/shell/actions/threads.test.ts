@@ -3,7 +3,7 @@ import type { AppState } from '../../foundation/app';
 import { createUnread } from '../../messaging/receiving/unread';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
-import { encodeSessionNoticeControl, encodeTypingControl } from '../../protocol/controlMessage';
+import { encodeCallLogControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { shellStore } from '../testing/shellStore';
 import { createDrafts } from './drafts';
 import { createThreads } from './threads';
@@ -56,30 +56,25 @@ test('a message that is being edited is no draft', () => {
   expect(store.get().drafts).toEqual({ [BEA]: 'later' });
 });
 
-const talk = [
-  message(T),
-  message(T + 1, 'mine', { isSelf: true }),
-  message(T + 2),
-  message(T + 3, '@all tea?'),
-  // Nobody wrote this, so it is not counted.
-  message(T + 4, encodeSessionNoticeControl('auto'), { isSystem: true }),
-];
+/** So many are unread. What the app says by itself never is. */
+const talk = (unread: number) =>
+  [
+    message(T),
+    message(T + 1, 'mine', { isSelf: true }),
+    message(T + 2),
+    message(T + 3, '@all tea?'),
+    message(T + 4, encodeCallLogControl({ reason: 'missed_remote' }), { isSystem: true }),
+  ].map((row, i) => (!row.isSelf && !row.isSystem && i >= 4 - unread ? { ...row, isUnread: true } : row));
 
 test.each([
-  ['nothing new', {}, {}, null, null],
-  ['three new ones', { unreadByDid: { [BEA]: 3 } }, {}, T, T + 3],
-  [
-    'one new one without a call',
-    { unreadByDid: { [BEA]: 1 }, conversations: { [BEA]: talk.slice(0, 3) } },
-    {},
-    T + 2,
-    T + 2,
-  ],
-  ['a message asked for', { unreadByDid: { [BEA]: 2 } }, { focusMsgId: T }, T + 2, T],
-])('a thread opens with %s', (_what, state, options, unreadDividerId, focusMsgId) => {
-  const { store, threads } = start({ conversations: { [BEA]: talk }, ...state });
+  ['nothing new', talk(0), {}, null, null],
+  ['new ones, one of which calls everybody', talk(2), {}, T + 2, T + 3],
+  ['one new one that calls nobody', talk(2).slice(0, 3), {}, T + 2, T + 2],
+  ['a message asked for', talk(2), { focusMsgId: T }, T + 2, T],
+])('a thread opens with %s', (_what, messages, options, unreadDividerId, focusMsgId) => {
+  const { store, threads } = start({ conversations: { [BEA]: messages } });
   threads.openThread(BEA, options);
-  expect(store.get()).toMatchObject({ inThread: true, unreadByDid: {}, unreadDividerId, focusMsgId });
+  expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
 });
 
 test('the senders learn how far was read, and nothing while nobody can see it', async () => {
@@ -90,7 +85,7 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
     const late = message(T + 5, 'written before the others', { claimedId: T - 5 });
     // Newer than what the friend has just written, and nobody has seen.
     const answer = message(T + 9, 'the assistant’s', { senderDid: 'did:quor:agent:x' });
-    const conversations = { [BEA]: [...talk, late, answer], [GROUP]: group };
+    const conversations = { [BEA]: [...talk(0), late, answer], [GROUP]: group };
     const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
     threads.openThread(BEA);
     vi.runAllTimers();

@@ -6,8 +6,8 @@ import type { Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { emptyComposer } from '../../messaging/state';
-import { draftFor, unreadCountFor } from '../../messaging/stored/historyStore';
-import { findMentionOfMe, nthNewestIncomingId } from '../../thread/list/unreadMessages';
+import { draftFor } from '../../messaging/stored/historyStore';
+import { findMentionOfMe, firstUnreadId } from '../../thread/list/unreadMessages';
 
 export type OpenThreadOptions = { focusMsgId?: MessageId; fromDeepLink?: boolean };
 export type Threads = ReturnType<typeof createThreads>;
@@ -32,16 +32,14 @@ export function createThreads({ store, services }: Deps) {
 
   return {
     openThread(did: Did, { focusMsgId, fromDeepLink }: OpenThreadOptions = {}): void {
-      const { contacts, activeContactDid, composer, unreadByDid, conversations, myIdentity } = store.get();
+      const { contacts, activeContactDid, composer, conversations, myIdentity } = store.get();
       const contact = findContact(contacts, did);
       const target = contact?.did ?? (normalizeDid(did) || did);
       if (composer.did && !sameDid(composer.did, target)) keepDraft();
 
-      const unread = unreadCountFor(unreadByDid, target);
       const messages = messagesOf(conversations, target);
-      const dividerId = unread ? nthNewestIncomingId(messages, unread) : null;
-      const focus =
-        focusMsgId ?? (unread ? (findMentionOfMe(messages, myIdentity?.did ?? '', unread) ?? dividerId) : null);
+      const dividerId = firstUnreadId(messages);
+      const focus = focusMsgId ?? findMentionOfMe(messages, myIdentity?.did ?? '') ?? dividerId;
 
       if (!sameDid(composer.did, target) || !sameDid(activeContactDid, target) || composer.editing)
         store.set('composer', { ...emptyComposer, did: target, text: draftFor(store.get().drafts, target) });

@@ -5,8 +5,8 @@
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { readFields, readWhole } from '../../foundation/readers';
+import { watch } from '../../foundation/watch';
 import { findContact } from '../../messaging/contactList';
-import { watch } from './watch';
 
 const DEPTH_KEY = 'hvDepthV1';
 const THREAD_KEY = 'hvThreadV1';

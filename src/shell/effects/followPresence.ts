@@ -1,8 +1,8 @@
 /** Says anew who may see the user, whenever the mode, the friends or the blocklist change. */
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
+import { watch } from '../../foundation/watch';
 import { presenceAudience, publishPresence } from '../session/publishPresence';
-import { watch } from './watch';
 
 export function followPresence({ store, services }: App): () => void {
   let published = '';

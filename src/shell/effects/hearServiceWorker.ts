@@ -34,7 +34,6 @@ export function hearServiceWorker({ store, services }: App): void {
     'message',
     ({ data, ports }: MessageEvent<FromWorker | null>) => {
       if (data?.type === 'OPEN_CHAT') store.set('openingLink', (now) => chatLink(data.chatWith) ?? now);
-      else if (data?.type === 'DECLINE_CALL') services.calls?.rejectIncoming(data.chatWith);
       else if (data?.type === 'INBOX_DRAINED') takeInbox(data.items);
       // The gateway found this page silent, though somebody looks at it.
       else if (data?.type === 'PUSH_WAKE_SYNC') {

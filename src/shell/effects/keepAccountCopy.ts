@@ -1,7 +1,7 @@
 /** The gateway's copy of the account follows the people whom the user knows: after every change, and after every login. */
 import type { App } from '../../foundation/app';
+import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
-import { watch } from './watch';
 
 const DELAY_MS = 1_500;
 

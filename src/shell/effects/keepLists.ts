@@ -4,9 +4,9 @@ import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname } from '../../foundation/displayNames';
 import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerContacts';
+import { watch } from '../../foundation/watch';
 import { saveBlocklist } from '../../messaging/contacts/blocklist';
 import { saveFriendRequests } from '../../messaging/contacts/friendRequests';
-import { watch } from './watch';
 
 const SYNC_DELAY_MS = 400;
 

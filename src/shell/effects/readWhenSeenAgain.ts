@@ -1,6 +1,6 @@
 /** What came in while nobody could see the open conversation counts as read once somebody can. */
 import type { App } from '../../foundation/app';
-import { watch } from './watch';
+import { watch } from '../../foundation/watch';
 
 export function readWhenSeenAgain({ store, services }: App): () => void {
   const read = () => {

@@ -1,6 +1,6 @@
 /** One tab holds the connection. The others learn from it who is online, and whether there is a connection at all. */
 import type { App, AppState } from '../../foundation/app';
-import { watch } from './watch';
+import { watch } from '../../foundation/watch';
 
 const CHANNEL_NAME = 'halvex-connection-v1';
 

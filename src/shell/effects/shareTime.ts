@@ -4,7 +4,7 @@
  */
 import type { App } from '../../foundation/app';
 import { type SharedClock, sharedClock } from '../../foundation/clock';
-import { watch } from './watch';
+import { watch } from '../../foundation/watch';
 
 const CHANNEL_NAME = 'halvex-time-v1';
 /** Until it is known. */

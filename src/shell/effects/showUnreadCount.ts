@@ -2,8 +2,8 @@
 
 import type { App } from '../../foundation/app';
 import { setTitleUnread } from '../../foundation/documentTitle';
+import { watch } from '../../foundation/watch';
 import { selectTotalUnread } from '../state/selectTotalUnread';
-import { watch } from './watch';
 
 export function showUnreadCount({ store }: App): () => void {
   const stop = watch(store, selectTotalUnread, (total) => {

@@ -9,9 +9,24 @@ declare module '../../foundation/sheets' {
   }
 }
 
+const ASK_AFTER_MS = 1_200;
+
 /** Finding people, and becoming friends. */
 export const friends = {
   services: (app) => ({ friendActions: createFriendActions(app) }),
+  life:
+    async () =>
+    ({ services }) => {
+      const send = () => void services.friendActions.sendWaitingRequests();
+      return {
+        // Whoever is asked can answer only then.
+        start: () => [services.ownKeys.onStored(send)],
+        login() {
+          const timer = setTimeout(send, ASK_AFTER_MS);
+          return [() => clearTimeout(timer)];
+        },
+      };
+    },
   sheets: {
     addFriend: () => import('./AddFriendSheet').then((module) => module.AddFriendSheet),
     friendRequests: () => import('./FriendRequestsSheet').then((module) => module.FriendRequestsSheet),

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
+import { withoutReload } from '../../foundation/bootReloadGuard';
 import { lazyScreen } from '../../ui';
-import { withoutReload } from '../bootReloadGuard';
 import { features } from '../features';
 import { withTexts } from '../withTexts';
 import styles from './HomeCards.module.css';

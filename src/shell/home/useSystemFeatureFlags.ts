@@ -1,6 +1,7 @@
 /** What the server that serves this page announces. The last word holds while it cannot be asked. */
 import { useEffect, useState } from 'react';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { readFields, readText } from '../../foundation/readers';
 
 const ASK_EVERY_MS = 30_000;
@@ -12,7 +13,7 @@ export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<Sys
   try {
     // The page's own server, not the gateway that the user may have chosen.
     const answer = await fetch(`${location.origin}/api/features`, { cache: 'no-store' });
-    const fields = answer.ok ? readFields(await answer.json()) : null;
+    const fields: UncheckedAnswer<'GET /api/features'> | null = answer.ok ? readFields(await answer.json()) : null;
     if (!fields) return undefined;
     return {
       isMaintenanceMode: Boolean(fields.maintenance_mode),

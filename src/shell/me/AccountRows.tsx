@@ -1,12 +1,13 @@
 import { AtSign, Check, Copy, Pencil } from 'lucide-react';
 import { useState } from 'react';
-import { changeNickname, MAX_NICKNAME_LENGTH } from '../../accounts/changeNickname';
+import { changeNickname } from '../../accounts/changeNickname';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
+import { MAX_NICKNAME_LENGTH } from '../../foundation/nickname';
 import { Button, isEnter, SettingsRow, TextField, useCopy, useEscape } from '../../ui';
 import styles from './AccountRows.module.css';
 

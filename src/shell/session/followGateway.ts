@@ -12,7 +12,7 @@ import { nextMessageId } from '../../messaging/messageClock';
 import { systemRow } from '../../messaging/systemRow';
 import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
-import type { Run } from './startSession';
+import type { Run } from './run';
 
 /** A connection that is back this soon was never worth a word. */
 const DISCONNECT_GRACE_MS = 2_800;
@@ -38,8 +38,6 @@ export function followGateway(app: App, run: Run): () => void {
     );
   };
 
-  const stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
-
   const reconnected = () => {
     clearTimeout(disconnected);
     disconnected = undefined;
@@ -49,9 +47,6 @@ export function followGateway(app: App, run: Run): () => void {
     reconnected();
     afterLogin.onAuthOk();
   });
-  gateway.onBundleStored(afterLogin.onBundleStored);
-  gateway.onBundleRejected(afterLogin.onBundleRejected);
-  gateway.onDevices(services.otherDevice.heard);
   gateway.onPendingQueueChange((count) => store.set('pendingOutboundCount', count));
   gateway.onIncomingMessage(services.inboundDispatcher);
 
@@ -99,7 +94,6 @@ export function followGateway(app: App, run: Run): () => void {
   return () => {
     clearTimeout(disconnected);
     stopWatching();
-    for (const stop of stopGroups) stop();
     afterLogin.stop();
     services.outboxSync.cancelOutboxFlush();
   };

@@ -1,7 +1,7 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
-import type { Services, Store } from '../../foundation/app';
+import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import type { Conversations, Identity } from '../../foundation/records';
+import type { Conversations } from '../../foundation/records';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
@@ -9,6 +9,7 @@ import { withWaiting } from '../../messaging/sending/waitingRows';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
 import { envelopeExpiry } from '../../protocol/messageEnvelope';
+import type { Run } from './run';
 
 /** Rows of older versions carry their expiry in the text alone. */
 function withExpiry(messages: Conversations[string]): Conversations[string] {
@@ -20,18 +21,8 @@ function withExpiry(messages: Conversations[string]): Conversations[string] {
 }
 
 /** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
-export async function loadStoredState(
-  {
-    store,
-    services,
-  }: {
-    store: Store;
-    services: Pick<Services, 'historyStore' | 'messageOutbox' | 'mediaOutbox' | 'unread' | 'groupLogs'>;
-  },
-  me: Identity,
-  signal: AbortSignal,
-): Promise<void> {
-  const { historyStore, messageOutbox, mediaOutbox, unread, groupLogs } = services;
+export async function loadStoredState({ store, services }: App, { identity: me, lives, signal }: Run): Promise<void> {
+  const { historyStore, messageOutbox, mediaOutbox, unread } = services;
   const [contacts, conversations, verified, drafts, texts, uploads] = await Promise.all([
     historyStore.loadContacts(),
     historyStore.loadConversations(),
@@ -39,7 +30,7 @@ export async function loadStoredState(
     historyStore.loadDrafts(),
     messageOutbox.getAll(),
     mediaOutbox.getAll(),
-    groupLogs.load(me.did),
+    lives.load(me.did),
   ]);
   if (signal.aborted) return;
   const waiting = [...texts, ...uploads];

@@ -1,5 +1,4 @@
 /** Wakes the connection when the user or the network comes back. One return fires several events: they count once. */
-import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
@@ -36,12 +35,7 @@ export function resumeOnReturn(app: App): () => void {
       resume();
     }),
     nativeBridge.listen<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => {
-      KeepAliveBridge.setAppForeground(isActive);
-      if (!isActive) return;
-      resume();
-      const { session, backgroundNotices } = services;
-      if (session)
-        void backgroundNotices.checkKeepAliveHealth({ gatewayWsUrl: session.gateway.url, myDid: session.identity.did });
+      if (isActive) resume();
     }),
   ];
   return () => {

@@ -6,7 +6,8 @@
 import type { App } from '../../foundation/app';
 import { resolveWsUrl } from '../../foundation/origin';
 import { emptyMessagingState } from '../../messaging/state';
-import { addSessionServices, features } from '../features';
+import { addLives, addSessionServices, features } from '../features';
+import type { Lives } from './lives';
 
 /** Needed only once an account is open. */
 export const sessionScript = {
@@ -14,7 +15,7 @@ export const sessionScript = {
     const [session, effects] = await Promise.all([
       import('./startSession'),
       import('../effects/startEffects'),
-      ...features.map((one) => one.sessionServices?.()),
+      ...features.flatMap((one) => [one.sessionServices?.(), one.life?.()]),
     ]);
     return { ...session, ...effects };
   },
@@ -31,6 +32,7 @@ declare module '../../foundation/app' {
 export function createSessionRunner(app: App) {
   const { store, services } = app;
   let running: AbortController | null = null;
+  let lives: Lives | undefined;
   let added: Promise<void> | null = null;
   let hasEffects = false;
 
@@ -64,11 +66,13 @@ export function createSessionRunner(app: App) {
     const current = new AbortController();
     running = current;
     const run = async () => {
-      const [{ startSession, startEffects }] = await Promise.all([sessionScript.preload(), addServices()]);
+      const [{ startSession, createLives, startEffects }] = await Promise.all([sessionScript.preload(), addServices()]);
+      const all = await addLives(app);
       if (current.signal.aborted) return;
+      lives = createLives(all);
       if (!hasEffects) startEffects(app);
       hasEffects = true;
-      await startSession(app, wsUrl, current.signal);
+      await startSession(app, { wsUrl, lives, signal: current.signal });
     };
     run().catch((error: unknown) => {
       if (current.signal.aborted) return;
@@ -96,7 +100,7 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      await Promise.all([services.calls?.leave(), services.meetings?.leaveMeeting()]);
+      await lives?.leave();
       services.drafts.settle();
       await services.stateSaver.save();
       ended.abort();
@@ -105,8 +109,7 @@ export function createSessionRunner(app: App) {
 
     /** Ends the session as it stands: its account is gone, and what is unsaved would come back where another tab has cleared. */
     abandon(): void {
-      void services.calls?.leave();
-      void services.meetings?.leaveMeeting();
+      void lives?.leave();
       services.historyStore.forget();
       services.accountVault.lock();
       running?.abort();

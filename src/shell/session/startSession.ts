@@ -7,28 +7,27 @@ import { deviceSettings } from '../../device/deviceSettings';
 import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
 import type { App } from '../../foundation/app';
+import { clearBootReloadFlag } from '../../foundation/bootReloadGuard';
+import { every } from '../../foundation/every';
 import { onHttpBaseChange, resolveHttpBase } from '../../foundation/origin';
-import type { Did, Identity } from '../../foundation/records';
+import type { Did } from '../../foundation/records';
+import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
-import { followChannels } from '../../moments/channels/channelContacts';
-import { clearBootReloadFlag } from '../bootReloadGuard';
-import { watch } from '../effects/watch';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
 import { resumeOnReturn } from './resumeOnReturn';
+import type { Run } from './run';
+
+export { createLives } from './lives';
 
 const TOUCH_EVERY_MS = 15_000;
 
-/** What the steps after the login need to know of this run. */
-export type Run = {
-  signal: AbortSignal;
-  identity: Identity;
-};
+type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string };
 
-export async function startSession(app: App, wsUrl: string, signal: AbortSignal): Promise<void> {
+export async function startSession(app: App, { wsUrl, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
   /** Run in reverse when the session ends. */
   const undo: (() => void)[] = [];
@@ -73,7 +72,7 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
     identity.nickname,
     services.profileStore.load().avatarEmoji,
   );
-  const run: Run = { signal, identity };
+  const run: Run = { signal, identity, lives };
 
   // First they listen: what other tabs receive and write meanwhile joins what is read.
   store.set('isCryptoLeader', crypto.isLeader);
@@ -81,14 +80,11 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   undo.push(services.otherTabs.start());
   undo.push(services.unread.start());
   undo.push(services.incoming.start());
-  await loadStoredState(app, identity, signal);
+  await loadStoredState(app, run);
   if (signal.aborted) return;
   store.set('myQuorId', quorId);
   store.set('myIdentity', identity);
   store.set('isCryptoLeader', crypto.isLeader);
-  undo.push(services.momentsActions.start());
-  undo.push(followChannels(app));
-  undo.push(services.liveRoom.end);
 
   const gateway = new GatewayClient(wsUrl);
   undo.push(() => gateway.dispose());
@@ -98,29 +94,24 @@ export async function startSession(app: App, wsUrl: string, signal: AbortSignal)
   else gateway.enableFollowerProxy();
   gateway.setAuthSigner(crypto.signAuth);
   services.session = { crypto, gateway, identity };
+  undo.push(lives.end);
+  lives.start();
+  if (signal.aborted) return;
+  lives.lead(leads(crypto.isLeader));
   undo.push(
     crypto.onLeadershipChange((isLeader) => {
       store.set('isCryptoLeader', leads(isLeader));
+      lives.lead(leads(isLeader));
       if (leads(isLeader)) gateway.promoteToLeader();
       else gateway.demoteToFollower();
     }),
   );
 
-  undo.push(services.otherDevice.start());
   undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));
-  const touch = setInterval(() => {
-    keepInTouch(app);
-    void services.messageOutbox.wakeWhenDue();
-    services.messageOutbox.failLost().catch(() => undefined);
-    // The tab that was uploading may have been closed.
-    void services.mediaOutbox.flush();
-    void services.groupKeys.flushSenderKeys().catch(() => undefined);
-    if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
-  }, TOUCH_EVERY_MS);
-  undo.push(() => clearInterval(touch));
+  undo.push(every(TOUCH_EVERY_MS, () => keepInTouch(app)));
   undo.push(
     watch(
       store,

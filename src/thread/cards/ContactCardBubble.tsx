@@ -6,7 +6,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { findContact } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { addUnconfirmed } from '../../messaging/contacts/isConfirmedPeer';
-import type { BodyProps } from './bodyRenderers';
+import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 
 /** Somebody is introduced. They are no friend by that: they hear of the user only from the user's first message. */

@@ -13,7 +13,7 @@ import { fileSizeText } from '../../messaging/wording/fileSizeText';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { type FileManifest, isSoundManifest } from '../../protocol/fileOffer';
 import { ProgressBar, Spinner } from '../../ui';
-import type { BodyProps } from './bodyRenderers';
+import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import styles from './FileOfferCard.module.css';
 

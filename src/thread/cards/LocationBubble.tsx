@@ -2,7 +2,7 @@ import { MapPin } from 'lucide-react';
 import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import type { BodyProps } from './bodyRenderers';
+import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import { coordinatesOf } from './mapLinks';
 

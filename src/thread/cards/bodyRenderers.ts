@@ -3,18 +3,12 @@
  * that a message is always something a person can read.
  */
 import type { ComponentType } from 'react';
-import type { ChatMessage } from '../../foundation/records';
-import type { StructuredBody } from '../../protocol/structuredBody';
+import type { BodyKind, BodyProps } from './bodyProps';
 import { ContactCardBubble } from './ContactCardBubble';
 import { FileOfferCard } from './FileOfferCard';
 import { LocationBubble } from './LocationBubble';
 import { RedPacketBubble, TransferBubble } from './MoneyBubbles';
 
-type Bodies = {
-  [K in StructuredBody['type']]: Extract<StructuredBody, { type: K }>;
-};
-export type BodyKind = keyof Bodies;
-export type BodyProps<K extends BodyKind = BodyKind> = { body: Bodies[K]; message: ChatMessage };
 type BodyRenderers = { readonly [K in BodyKind]?: ComponentType<BodyProps<K>> };
 
 declare module '../../foundation/features' {

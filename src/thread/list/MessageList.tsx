@@ -20,11 +20,11 @@ import { useBubbleGestures } from './useBubbleGestures';
 import { useDrawnMessages } from './useDrawnMessages';
 import { useFocusedMessage } from './useFocusedMessage';
 import { useKeepPlaceOnResize } from './useKeepPlaceOnResize';
-import { useRowActions } from './useRowActions';
+import { type ComposerActions, useRowActions } from './useRowActions';
 import { useRowKeys } from './useRowKeys';
 import { useThreadScroll } from './useThreadScroll';
 
-export type MessageListProps = {
+export type MessageListProps = ComposerActions & {
   /** The open thread. Everything else about it comes from the store. */
   did: Did;
   /** Null outside selection mode. */
@@ -32,10 +32,6 @@ export type MessageListProps = {
   onToggleSelect(msgId: MessageId): void;
   /** Marked wherever it stands in a message. */
   searchQuery?: string;
-  /** Puts "@name" into the composer. */
-  onMentionPeer(name: string): void;
-  /** Puts the text of a message that was unsent back into the composer. */
-  onReEdit(text: string): void;
 };
 
 /** The messages of the open thread, newest at the bottom. */

@@ -5,10 +5,17 @@ import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { handleResetSession } from '../../messaging/receiving/handleResetSession';
 import type { RowActions } from '../row/threadScene';
-import type { MessageListProps } from './MessageList';
+
+/** What a row asks of the composer. */
+export type ComposerActions = {
+  /** Puts "@name" into it. */
+  onMentionPeer(name: string): void;
+  /** Puts the text of a message that was unsent back into it. */
+  onReEdit(text: string): void;
+};
 
 /** The same object for as long as the thread is open, whatever functions the screen around it hands in. */
-export function useRowActions(did: Did, props: MessageListProps): RowActions {
+export function useRowActions(did: Did, props: ComposerActions): RowActions {
   const store = useStore();
   const services = useServices();
   const latest = useRef(props);

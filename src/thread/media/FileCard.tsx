@@ -1,10 +1,16 @@
 import { FileText, Film } from 'lucide-react';
 import { StorageQuota } from '../../device/storageQuota';
 import { useT } from '../../foundation/LocaleProvider';
+import type { AnyMedia } from '../../protocol/media';
 import { Spinner } from '../../ui';
 import styles from './FileCard.module.css';
-import type { BubbleProps } from './MediaBubble';
 import { useSaveMedia } from './useSaveMedia';
+
+export type BubbleProps = {
+  media: AnyMedia;
+  /** Where an own file is on its way out; null once it has arrived, and for files of others. */
+  note: string | null;
+};
 
 /** Whatever is not shown here: a press fetches it, and hands it on. */
 export function FileCard({ media, note }: BubbleProps) {

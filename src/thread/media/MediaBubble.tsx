@@ -8,12 +8,6 @@ import { FileCard } from './FileCard';
 import { PictureBubble } from './PictureBubble';
 import { VoiceBubble } from './VoiceBubble';
 
-export type BubbleProps = {
-  media: AnyMedia;
-  /** Where an own file is on its way out; null once it has arrived, and for files of others. */
-  note: string | null;
-};
-
 /** An attachment in its row: on its way out, still at the gateway, or here. */
 export function MediaBubble({ media, message }: { media: AnyMedia; message: ChatMessage }) {
   const note = useSendingNote(media, message);

@@ -7,7 +7,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
 import type { AnyMedia } from '../../protocol/media';
 import { type MediaView, Spinner } from '../../ui';
-import type { BubbleProps } from './MediaBubble';
+import type { BubbleProps } from './FileCard';
 import styles from './PictureBubble.module.css';
 
 const LEAST_WIDE_PX = 120;

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { type MediaView, Spinner } from '../../ui';
-import type { BubbleProps } from './MediaBubble';
+import type { BubbleProps } from './FileCard';
 import styles from './VoiceBubble.module.css';
 import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
 

@@ -40,7 +40,6 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     sent: 'sent' as SendOutcome,
   };
   const control = vi.fn(async (_did: string, _text: string) => world.delivery);
-  const groupControl = vi.fn(async (_job: object) => world.delivery);
   const send = vi.fn(async (_did: string, _draft: Draft) => world.sent);
   const toast = vi.fn();
   const takeBack = vi.fn(async () => world.isParked);
@@ -51,12 +50,11 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const actions = createMessageActions({
     store,
     now: () => world.time,
-    nextMessageId: () => ++world.time,
     nextFrame: (then) => then(),
     services: {
       session: { gateway: { isReady: () => world.isReady } },
       messageSender: { send } as never,
-      messageOutbox: { takeBack, rewrite: async () => world.isParked, deliver: groupControl } as never,
+      messageOutbox: { takeBack, rewrite: async () => world.isParked } as never,
       sendControl: control,
       stateSaver: {
         save: async () => {},
@@ -70,7 +68,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;
-  return { ...actions, store, world, control, groupControl, send, toast, takeBack, openThread, row };
+  return { ...actions, store, world, control, send, toast, takeBack, openThread, row };
 }
 
 type Change = 'recall' | 'edit';
@@ -133,7 +131,7 @@ test.each(changes)(
 );
 
 test('a reaction is set, changed and taken back, in groups for everybody', async () => {
-  const { sendReaction, control, groupControl, row } = harness([own()]);
+  const { sendReaction, control, row } = harness([own()]);
   for (const emoji of ['👍', '❤️', '❤️']) await sendReaction(BEA, T, emoji);
   expect(control.mock.calls.map(([, text]) => JSON.parse(text.slice(text.indexOf('{'))))).toEqual(
     ['👍', '❤️', ''].map((e) => ({ k: 'react', mid: T, e })),
@@ -142,17 +140,15 @@ test('a reaction is set, changed and taken back, in groups for everybody', async
 
   await sendReaction(GROUP, T, '👍');
   expect(row(GROUP).reactions).toEqual([{ emoji: '👍', dids: [ME] }]);
-  expect(groupControl).toHaveBeenCalledWith(
-    expect.objectContaining({ conversationId: GROUP, isGroup: true, notify: false }),
-  );
+  expect(control).toHaveBeenLastCalledWith(GROUP, expect.anything());
 });
 
 test('a reaction to the assistant is for the members of a group, and for no friend', async () => {
-  const { sendReaction, control, groupControl, row } = harness([message(T, 'tea', { senderDid: 'did:quor:agent:x' })]);
+  const { sendReaction, control, row } = harness([message(T, 'tea', { senderDid: 'did:quor:agent:x' })]);
   await sendReaction(BEA, T, '👍');
   await sendReaction(GROUP, T, '👍');
   expect([row(), row(GROUP)]).toMatchObject(Array(2).fill({ reactions: [{ emoji: '👍', dids: [ME] }] }));
-  expect([control.mock.calls.length, groupControl.mock.calls.length]).toEqual([0, 1]);
+  expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
 });
 
 test('whoever asked in a group can unsend the answer, which stands under their name there', async () => {
@@ -161,11 +157,11 @@ test('whoever asked in a group can unsend the answer, which stands under their n
     canRecall(answer, T, person(BEA, 'Bea')),
     canRecall(answer, T, person(GROUP, '', { isGroup: true })),
   ]).toEqual([false, true]);
-  const { sendRecall, control, groupControl, row } = harness([answer]);
+  const { sendRecall, control, row } = harness([answer]);
   await sendRecall(BEA, row());
   await sendRecall(GROUP, row(GROUP));
   expect([row().recalled, row(GROUP).recalled]).toEqual([undefined, true]);
-  expect([control.mock.calls.length, groupControl.mock.calls.length]).toEqual([0, 1]);
+  expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
 });
 
 test('a forward carries the words and whose they are, and nothing else', async () => {

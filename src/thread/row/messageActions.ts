@@ -16,7 +16,6 @@ import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
 import { selectNamed } from '../../messaging/selectNamed';
-import type { Delivery } from '../../messaging/sending/messageOutbox';
 import { isConnected } from '../../messaging/session';
 import { emptyComposer } from '../../messaging/state';
 import { draftFor } from '../../messaging/stored/historyStore';
@@ -46,7 +45,6 @@ type Deps = {
       toast(text: string): void;
     };
   now(): number;
-  nextMessageId(): MessageId;
   nextFrame?(then: () => void): void;
 };
 
@@ -55,7 +53,7 @@ export const reactionOf = ({ reactions }: ChatMessage, me: Did): string =>
   reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
 
 export function createMessageActions(deps: Deps) {
-  const { store, services, now, nextMessageId, nextFrame = (then) => requestAnimationFrame(then) } = deps;
+  const { store, services, now, nextFrame = (then) => requestAnimationFrame(then) } = deps;
   const toast = (key: TextKey) => services.toast(translate(key));
 
   /** Null for the assistant and for whoever is no longer in the list. */
@@ -68,13 +66,6 @@ export function createMessageActions(deps: Deps) {
   /** What the others are told takes effect here at once. */
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
-
-  /** Tells everyone in a conversation, now or with the next connection. */
-  function tell(thread: Contact, text: string): Promise<Delivery> {
-    if (!thread.isGroup) return services.sendControl(thread.did, text);
-    const job = { id: nextMessageId(), conversationId: thread.did, isGroup: true, text, notify: false } as const;
-    return services.messageOutbox.deliver(job);
-  }
 
   /** Of a message that nobody has seen with its former text. */
   const forgetEdits = (did: Did, msgId: MessageId) =>
@@ -109,7 +100,7 @@ export function createMessageActions(deps: Deps) {
     applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, emoji: mine });
     // Between two people, the assistant's answers stand on this device alone.
     if (open.thread.isGroup || !isAgentDid(message.senderDid))
-      await tell(open.thread, encodeReactionControl(sharedId, mine));
+      await services.sendControl(open.thread.did, encodeReactionControl(sharedId, mine));
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
@@ -194,7 +185,8 @@ export function createMessageActions(deps: Deps) {
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
-      const isDone = neverLeft || (await tell(thread, encodeRecallControl(sharedId))).outcome === 'sent';
+      const isDone =
+        neverLeft || (await services.sendControl(thread.did, encodeRecallControl(sharedId))).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
 
@@ -215,7 +207,7 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
-      const isDone = neverLeft || (await tell(thread, control)).outcome === 'sent';
+      const isDone = neverLeft || (await services.sendControl(thread.did, control)).outcome === 'sent';
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
     },
 

@@ -1,9 +1,7 @@
 import type { Rows } from '../rows';
 
-/** The Me tab: the own profile and the settings. */
+/** Backgrounds of chats, to choose from in the Me tab. */
 export const profile = {
-  chatBackup: ['聊天备份', 'Chat backup'],
-  suggestBackup: ['建议备份', 'Backup recommended'],
   wallpaperDefault: ['默认', 'Default'],
   wallpaperDusk: ['暮蓝', 'Dusk'],
   wallpaperSlate: ['岩灰', 'Slate'],

@@ -1,12 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import type { Services } from '../../foundation/app';
-import { BEA, CAL, GROUP, message, person, T } from '../../messaging/testing/fixtures';
-import { shellStore } from '../testing/shellStore';
+import type { Services } from '../foundation/app';
+import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { nameStrangers } from './nameStrangers';
 
 test('the gateway is asked for the names of strangers, and for nobody else', async () => {
   const speakers = [BEA, CAL, 'did:quor:agent:do-ruziz'];
-  const store = shellStore({
+  const store = messagingStore({
     contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })],
     conversations: { [GROUP]: speakers.map((senderDid, i) => message(T + i, 'hi', { senderDid })) },
     groups: [{ id: GROUP, members: [BEA, CAL] } as never],

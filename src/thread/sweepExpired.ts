@@ -1,9 +1,9 @@
 /** Takes disappearing messages away when their time has come, and at once when the page is seen again. */
 
-import type { App } from '../../foundation/app';
-import { sharedClock } from '../../foundation/clock';
-import { correctFuture } from '../../messaging/correctFuture';
-import { sweepExpired as sweep } from '../../messaging/overdue';
+import type { App } from '../foundation/app';
+import { sharedClock } from '../foundation/clock';
+import { correctFuture } from '../messaging/correctFuture';
+import { sweepExpired as sweep } from '../messaging/overdue';
 
 const TICK_MS = 1_000;
 

@@ -3,10 +3,10 @@
  * person, and the gateway keeps no copy of the account. So the user chooses another one, now or after the next start.
  */
 
-import { changeNickname } from '../../accounts/changeNickname';
-import type { App } from '../../foundation/app';
-import { translate } from '../../foundation/translate';
-import { onWindowEvent } from '../../foundation/windowEvents';
+import type { App } from '../foundation/app';
+import { translate } from '../foundation/translate';
+import { onWindowEvent } from '../foundation/windowEvents';
+import { changeNickname } from './changeNickname';
 
 export function replaceTakenHandle({ store, services }: App): () => void {
   const { accountVault, overlays, quorIdService, toast } = services;

@@ -1,15 +1,14 @@
 import { expect, test, vi } from 'vitest';
-import type { App } from '../../foundation/app';
-import type { ChatMessage } from '../../foundation/records';
-import { applyControl } from '../../messaging/controlKinds';
-import { createMediaFiles } from '../../messaging/media/mediaFiles';
-import { moveRows } from '../../messaging/moveRows';
-import { sweepExpired } from '../../messaging/overdue';
-import { BEA, CAL, ME, message, T } from '../../messaging/testing/fixtures';
-import { emptyMoments } from '../../moments/momentsState';
-import { parseMediaDescriptor, serializeMediaDescriptor } from '../../protocol/media';
-import { parseMomentPost } from '../../protocol/moments';
-import { shellStore } from '../testing/shellStore';
+import type { App } from '../foundation/app';
+import type { ChatMessage } from '../foundation/records';
+import { applyControl } from '../messaging/controlKinds';
+import { createMediaFiles } from '../messaging/media/mediaFiles';
+import { moveRows } from '../messaging/moveRows';
+import { sweepExpired } from '../messaging/overdue';
+import { BEA, CAL, ME, message, messagingStore, T } from '../messaging/testing/fixtures';
+import { emptyMoments } from '../moments/momentsState';
+import { parseMediaDescriptor, serializeMediaDescriptor } from '../protocol/media';
+import { parseMomentPost } from '../protocol/moments';
 import { clearUpGone } from './clearUpGone';
 
 const photo = (id: number, cid: string, more: Partial<ChatMessage> = {}) =>
@@ -25,7 +24,7 @@ test('a photo leaves the device with the last message that speaks of it, in whic
     { id: 'p', authorDid: ME, images: [parseMediaDescriptor(photo(T, 'posted').text)] },
     false,
   )!;
-  const store = shellStore({
+  const store = messagingStore({
     moments: { ...emptyMoments, posts: [album] },
     conversations: {
       [BEA]: [
@@ -78,7 +77,7 @@ test('others are told of what has expired, and not of what was deleted', async (
   const told = vi.fn();
   vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
   const brief = { expireAt: T + 9 };
-  const store = shellStore({
+  const store = messagingStore({
     moments: emptyMoments,
     conversations: { [BEA]: [message(T, 'a', brief), photo(T + 1, 'b', brief)], [CAL]: [message(T)] },
   });

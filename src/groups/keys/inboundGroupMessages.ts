@@ -3,19 +3,20 @@
  * message.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
+import { codeOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
-import { parseFields, readFields, readWhole } from '../../foundation/readers';
+import { createQueues } from '../../foundation/queues';
+import { readFields, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
-import { inTurn } from '../../messaging/inTurn';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
-import { parsePayload, readInviteLink } from '../../protocol/groups/parseGroupPayload';
-import type { GroupDeps } from '../createGroups';
-import { createLateTexts } from './lateTexts';
-import type { Letters } from './letters';
+import { parsePayload } from '../../protocol/groups/parseGroupPayload';
+import type { GroupDeps } from '../groupServices';
+import { createLateMessages, type Opened } from './lateMessages';
+import type { PayloadOutbox } from './payloadOutbox';
 
 /** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
 const MOST_UNKNOWN = 300;
@@ -24,22 +25,13 @@ const MOST_UNKNOWN = 300;
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
-/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
-export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
-
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-export function createGroupTexts(deps: GroupDeps, letters: Letters) {
+export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOutbox) {
   const { store, services } = deps;
-  const turns = new Map<GroupId, ReturnType<typeof inTurn>>();
+  const inTurnOf = createQueues();
   /** Of groups without a record, once on each connection. */
   const lookups = new Map<GroupId, Promise<void>>();
-
-  function turnOf(groupId: GroupId) {
-    const turn = turns.get(groupId) ?? inTurn();
-    turns.set(groupId, turn);
-    return turn;
-  }
 
   /** Whether both belonged to the group when the gateway took it. */
   function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
@@ -80,17 +72,16 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
     } catch (error) {
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
-      return /session not established/i.test(String(error)) ? 'keyless' : 'unreadable';
+      return codeOf(error) === 'no session' ? 'keyless' : 'unreadable';
     }
   }
 
   async function take(text: string, arrival: Arrival): Promise<void> {
     const { threadDid: groupId, senderDid } = arrival;
     if (await services.inboundControls(text, arrival)) return;
-    const payload = text.startsWith('{') ? parseFields(text) : null;
-    const inviteLink = payload?.kind === 'group_link' ? readInviteLink(payload.inviteLink) : undefined;
-    if (inviteLink) return services.groupLogs.learn(groupId, { inviteLink });
-    if (parsePayload(text).kind !== 'plain')
+    const payload = parsePayload(text);
+    if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
+    if (payload.kind !== 'plain')
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
@@ -102,10 +93,10 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
     services.inboundMessages.add(text, arrival);
   }
 
-  const late = createLateTexts(deps, { letters, open, take });
+  const late = createLateMessages(deps, { payloads, open, take });
 
   /** Tries again what waits for a key, of one sender or of all. */
-  const drain = (groupId: GroupId, senderDid?: Did) => turnOf(groupId)(() => late.drain(groupId, senderDid));
+  const drain = (groupId: GroupId, senderDid?: Did) => inTurnOf(groupId, () => late.drain(groupId, senderDid));
 
   return {
     /**
@@ -127,7 +118,7 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      const { isStored, isRead = true } = await turnOf(groupId)(async () => {
+      const { isStored, isRead = true } = await inTurnOf(groupId, async () => {
         const opened = await opening;
         if (opened === 'repeat') return {};
         if (typeof opened === 'string') {
@@ -163,4 +154,4 @@ export function createGroupTexts(deps: GroupDeps, letters: Letters) {
   };
 }
 
-export type GroupTexts = ReturnType<typeof createGroupTexts>;
+export type InboundGroupMessages = ReturnType<typeof createInboundGroupMessages>;

@@ -1,10 +1,10 @@
 /** Members of groups need not be friends. What they call themselves is looked up once, when they come into view. */
-import type { App, AppState } from '../../foundation/app';
-import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
-import type { Did } from '../../foundation/records';
-import { findContact, findGroup } from '../../messaging/contactList';
-import { messagesOf } from '../../messaging/conversations';
-import { watch } from './watch';
+import type { App, AppState } from '../foundation/app';
+import { isPersonDid, normalizeDid, sameDid } from '../foundation/did';
+import type { Did } from '../foundation/records';
+import { watch } from '../foundation/watch';
+import { findContact, findGroup } from '../messaging/contactList';
+import { messagesOf } from '../messaging/conversations';
 
 /** A gateway answers 300 questions a minute, and others have some, too. */
 const AT_ONCE = 20;

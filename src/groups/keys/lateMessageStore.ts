@@ -52,7 +52,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     .toReversed();
 }
 
-export function createWaitingTexts(kv: Kv, now: () => number) {
+export function createLateMessageStore(kv: Kv, now: () => number) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();

@@ -1,4 +1,4 @@
-import type { AppState, Store } from '../../foundation/app';
+import type { AppState, Store } from './app';
 
 /** Runs `effect` now and whenever what `select` picks becomes another value. Returns the undo. */
 export function watch<T>(

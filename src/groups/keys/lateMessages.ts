@@ -14,26 +14,28 @@ import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
-import type { Opened } from './groupTexts';
-import type { Letters } from './letters';
-import { createWaitingTexts, type GroupRetryEntry } from './waitingTexts';
+import { createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
+import type { PayloadOutbox } from './payloadOutbox';
 
 /** A key that is just being handed over comes by itself. */
 const ASK_AFTER_MS = 3_000;
 
+/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
+export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
+
 type Parts = {
-  letters: Letters;
+  payloads: PayloadOutbox;
   open(sk: GroupCiphertext): Promise<Opened>;
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
-export function createLateTexts(
+export function createLateMessages(
   { store, services, kv, now, nextMessageId }: GroupDeps,
-  { letters, open, take }: Parts,
+  { payloads, open, take }: Parts,
 ) {
-  const waiting = createWaitingTexts(kv, now);
+  const waiting = createLateMessageStore(kv, now);
   /** Who was asked for a key and has not sent one since, and for which messages: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
@@ -50,7 +52,7 @@ export function createLateTexts(
     asked.add(sender);
     const more = { chainId: String(sk.chain_id), seq: services.groupLogs.seqOf(groupId) };
     setTimeout(() => {
-      if (asked.has(sender)) void letters.tell(senderDid, skRequestPayload(groupId, more));
+      if (asked.has(sender)) void payloads.tell(senderDid, skRequestPayload(groupId, more));
     }, delayMs);
   }
 

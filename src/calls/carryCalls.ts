@@ -1,8 +1,9 @@
 /** What the device tells a call: another network, an answer given on the phone's notification, the end of the page. */
-import { KeepAliveBridge, type NotificationAction } from '../../device/keepAliveBridge';
-import { withSound } from '../../device/sound';
-import type { App } from '../../foundation/app';
-import type { NetworkState } from '../../messaging/sending/networkWatchdog';
+import { KeepAliveBridge, type NotificationAction } from '../device/keepAliveBridge';
+import { withSound } from '../device/sound';
+import type { FromWorker } from '../device/workerMessages';
+import type { App } from '../foundation/app';
+import type { NetworkState } from '../messaging/sending/networkWatchdog';
 
 const FIRST_TOUCHES = ['pointerdown', 'keydown', 'touchstart'];
 
@@ -20,6 +21,14 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
   const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action));
   takePending();
   addEventListener('focus', takePending, { signal });
+
+  globalThis.navigator?.serviceWorker?.addEventListener(
+    'message',
+    ({ data }: MessageEvent<FromWorker | null>) => {
+      if (data?.type === 'DECLINE_CALL') calls.rejectIncoming(data.chatWith);
+    },
+    { signal },
+  );
 
   const whenClosed = () => {
     void calls.leave();

@@ -9,7 +9,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
-import { kickPayload } from '../../protocol/groups/groupPayloads';
+import { kickPayload, type LetterTag } from '../../protocol/groups/groupPayloads';
 import {
   type GroupPayload,
   type PayloadOf,
@@ -18,17 +18,17 @@ import {
 } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
-import type { GroupDeps } from '../createGroups';
+import type { GroupDeps } from '../groupServices';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
-import { type GroupTexts, standingWith } from './groupTexts';
+import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
-import type { Letters } from './letters';
+import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-type Parts = { letters: Letters; sharing: KeySharing; texts: GroupTexts };
+type Parts = { payloads: PayloadOutbox; sharing: KeySharing; messages: InboundGroupMessages };
 
-export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }: Parts) {
+export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, messages }: Parts) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
@@ -47,21 +47,21 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
     const logged = groupLogs.logged(groupId);
     if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
     if (!isGroupMember(logged, senderDid)) return;
-    // A text of somebody else may have come first.
+    // A message of somebody else may have come first.
     if (!standing)
       store.set('contacts', (all) =>
         updateContact(all, groupId, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
       );
     const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
     if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
-    // The first texts may have come before.
+    // The first messages may have come before.
     const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
     const row = { ...systemRow(senderDid, rowId, text), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);
     services.otherTabs.post(groupId, row);
   }
 
-  /** Any key may come: whose texts count is judged when they do. */
+  /** Any key may come: whose messages count is judged when they do. */
   async function takeKey(distribution: SenderKeyDistribution, text: string, { senderDid }: Arrival): Promise<void> {
     const { session, groupLogs } = services;
     if (!session) throw new Error('Not connected');
@@ -77,7 +77,7 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
     const inviteLink = readInviteLink(parseFields(text)?.inviteLink);
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     // Whoever wrote may have to wait for their turn behind this very key.
-    void texts.keyCame(groupId, senderDid).catch((error) => warn('late texts not read', error));
+    void messages.keyCame(groupId, senderDid).catch((error) => warn('late messages not read', error));
   }
 
   async function takeRequest({ groupId, chainId, seq = 0 }: PayloadOf<'group_sk_request'>, senderDid: Did) {
@@ -89,7 +89,7 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
     if (includesDid(group?.bannedDids, senderDid)) {
       warn('rejecting sk_request from banned peer:', senderDid);
       const name = displayNameForDid(store.get().contacts, senderDid);
-      await letters.tell(senderDid, kickPayload(groupId, senderDid, name, me(), ''));
+      await payloads.tell(senderDid, kickPayload(groupId, senderDid, name, me(), ''));
     } else if (group && isGroupMember(group, senderDid)) await sharing.answer(group, senderDid, chainId);
     else warn('rejecting sk_request from non-member:', senderDid);
   }
@@ -114,6 +114,7 @@ export function createGroupLetters(deps: GroupDeps, { letters, sharing, texts }:
         return services.otherTabs.post(senderDid, row);
       }
       default: {
+        payload satisfies Exclude<GroupPayload, { kind: LetterTag }>;
         const { kind, distribution } = parseFields(text) ?? {};
         const answer = kind === 'group_sk_response' ? readFields(distribution) : null;
         if (answer) return takeKey(answer as SenderKeyDistribution, text, arrival);

@@ -1,5 +1,5 @@
 /** Looks for texts whose time has come. Timers of hidden pages come late, so it looks at once when the page is seen again. */
-import type { App } from '../../foundation/app';
+import type { App } from '../foundation/app';
 
 const LOOK_EVERY_MS = 5_000;
 

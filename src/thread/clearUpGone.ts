@@ -2,12 +2,12 @@
  * Whatever leaves a conversation takes its file with it, be it expired, unsent, deleted, cleared or blocked, in this tab or another.
  * The account that leaves as a whole is no such case: this has ended by then.
  */
-import type { App } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
-import { hasExpired } from '../../foundation/expiry';
-import { dispatchWindowEvent } from '../../foundation/windowEvents';
-import { goneMessages } from '../../messaging/goneMessages';
-import { withOverdue } from '../../messaging/overdue';
+import type { App } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
+import { hasExpired } from '../foundation/expiry';
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import { goneMessages } from '../messaging/goneMessages';
+import { withOverdue } from '../messaging/overdue';
 
 export function clearUpGone({ store, services }: App): () => void {
   let last = store.get();

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type BackupNudgeLevel, backupNudgeLevel } from '../../accounts/backup/nudgeLevel';
 import { stubPage } from '../../device/testing/stubPage';
-import type { Services } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
-import { shellStore } from '../testing/shellStore';
+import { openSheet } from '../../foundation/sheets';
+import { messagingStore } from '../../messaging/testing/fixtures';
+import { type BackupNudgeLevel, backupNudgeLevel } from './nudgeLevel';
 import { remindOfBackup } from './remindOfBackup';
 
 const DAY = 86_400_000;
@@ -30,26 +30,31 @@ test.each<[daysAgo: number | null, messages: number, contacts: number, level: Ba
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-test('the reminder counts what people wrote, comes once a day, and never where nothing makes backups', async () => {
+test('the reminder counts what people wrote, comes once a day, and not to somebody who is making a backup', async () => {
   const messages = (count: number, kind: Partial<ChatMessage> = {}) =>
     Array.from({ length: count }, () => ({ text: 'hello', senderDid: ADA, ...kind }) as ChatMessage);
-  const store = shellStore({ conversations: { [ADA]: messages(99) } });
+  const store = messagingStore({ conversations: { [ADA]: messages(99) } });
   let now = NOW;
-  const told: number[] = [];
-  const backup = { lastRunAt: async () => 0, remind: (count: number) => void told.push(count) };
-  const start = (room: object) =>
-    remindOfBackup({ store, services: { features: { backup: room } } as Services }, () => now);
+  const stop = remindOfBackup(
+    { store },
+    () => now,
+    async () => 0,
+  );
+  /** What the reminder says, if there is one. */
   const holds = async (list: ChatMessage[], did = ADA) => {
+    store.set('openSheets', (open) => open.filter(({ name }) => name !== 'backupNudge'));
     store.set('conversations', (all) => ({ ...all, [did]: list }));
     await new Promise((settled) => setTimeout(settled));
-    return told;
+    return store.get().openSheets.find(({ name }) => name === 'backupNudge')?.about;
   };
-  const undo = [start(backup), start({})];
-  expect(await holds(messages(500), 'did:quor:agent:1')).toEqual([]);
-  expect(await holds([...messages(99), ...messages(500, { isSystem: true })])).toEqual([]);
-  expect(await holds(messages(100))).toEqual([100]);
-  expect(await holds(messages(101))).toEqual([100]);
+  expect(await holds(messages(500), 'did:quor:agent:1')).toBeUndefined();
+  expect(await holds([...messages(99), ...messages(500, { isSystem: true })])).toBeUndefined();
+  expect(await holds(messages(100))).toEqual({ durableMsgCount: 100 });
+  expect(await holds(messages(101))).toBeUndefined();
   now += DAY;
-  expect(await holds(messages(102))).toEqual([100, 102]);
-  for (const stop of undo) stop();
+  expect(await holds(messages(102))).toEqual({ durableMsgCount: 102 });
+  now += DAY;
+  openSheet(store, 'cloudBackup', {});
+  expect(await holds(messages(103))).toBeUndefined();
+  stop();
 });

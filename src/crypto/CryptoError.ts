@@ -1,0 +1,81 @@
+/**
+ * How the crypto worker says no. Whoever decides by a failure reads its code; the text is for `errorMessageFor` and the log. Texts
+ * stay as they are: a leading tab may still run the former build, which sends nothing else.
+ */
+import { readFields, readText } from '../foundation/readers';
+
+export type CryptoCode =
+  /** The message was read before. */
+  | 'repeat'
+  /** Nothing here could open it: no session with its sender, or no key of theirs in that group. */
+  | 'no session'
+  /** What was given fits no key, now or later. */
+  | 'unreadable'
+  /** The peer has published no keys that hold, or the gateway does not say. */
+  | 'no keys'
+  /** The user has to give another password, key or file. */
+  | 'refused'
+  /** The core itself failed. */
+  | 'broken';
+
+/** Every way in which the core and a look-up of keys may fail. None of these quotes what was given. */
+const CODES = {
+  'session not established': 'no session',
+  'duplicate message rejected': 'repeat',
+  'skipped-key window exceeded': 'unreadable',
+  'signature verification failed': 'unreadable',
+  'decryption failure or authentication tag mismatch': 'unreadable',
+  'serialization failure': 'unreadable',
+  'handshake rejected: suite mismatch, no downgrade': 'unreadable',
+  'prekey bundle invalid: unreadable': 'no keys',
+  'prekey bundle invalid: another identity': 'no keys',
+  'prekey bundle invalid: no one-time keys': 'no keys',
+  'prekey bundle invalid: signature': 'no keys',
+  'prekey bundle invalid: keys': 'no keys',
+  'handshake rejected: backup passphrase too short (min 8)': 'refused',
+  'handshake rejected: account passphrase too short (min 8)': 'refused',
+  'handshake rejected: not an account key file': 'refused',
+  'invalid key or nonce length': 'refused',
+  'crypto engine missing': 'broken',
+  'encryption failure': 'broken',
+  NO_SESSION: 'no session',
+  PEER_NO_KEYS: 'no keys',
+  PREKEY_RATE: 'no keys',
+  PREKEY_NETWORK: 'no keys',
+} as const satisfies Record<string, CryptoCode>;
+export type FailureText = keyof typeof CODES | `PREKEY_HTTP:${number}`;
+
+const isKnown = (text: string): text is keyof typeof CODES => Object.hasOwn(CODES, text);
+const codeOfText = (text: string): CryptoCode | undefined =>
+  isKnown(text) ? CODES[text] : text.startsWith('PREKEY_HTTP:') ? 'no keys' : undefined;
+
+export class CryptoError extends Error {
+  declare readonly message: FailureText;
+  readonly code: CryptoCode;
+  constructor(text: FailureText, code = codeOfText(text)!) {
+    super(text);
+    this.code = code;
+  }
+}
+
+/** Undefined when something else went wrong than what was asked: storage, a time limit, a worker that ended. */
+export const codeOf = (error: unknown): CryptoCode | undefined =>
+  error instanceof CryptoError ? error.code : undefined;
+
+/** It says something of what was asked, and any other tab would say the same. */
+export const isAnswer = (error: unknown): boolean => error instanceof CryptoError && error.code !== 'broken';
+
+/** As a worker tells it to its page and to other tabs. */
+export const tellFailure = (error: unknown) => ({
+  error: error instanceof Error ? error.message : String(error),
+  code: codeOf(error) ?? null,
+});
+
+const ALL_CODES = new Set<unknown>(Object.values(CODES));
+
+export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
+  const { error, code } = readFields(told) ?? {};
+  const text = readText(error) || unsaid;
+  const known = code === null ? undefined : ALL_CODES.has(code) ? (code as CryptoCode) : codeOfText(text);
+  return known ? new CryptoError(text as FailureText, known) : new Error(text);
+}

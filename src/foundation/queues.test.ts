@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { createQueues } from './queues';
+
+test('work under one name keeps its order, also past a failure; other names wait for nothing', async () => {
+  const inTurn = createQueues();
+  const done: string[] = [];
+  let goOn = () => {};
+  const pause = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const job = (name: string, before?: Promise<void>) => async () => {
+    await before;
+    done.push(name);
+    if (name === 'a1') throw new Error(name);
+  };
+  const runs = [inTurn('a', job('a1', pause)), inTurn('a', job('a2')), inTurn('b', job('b1'))];
+  await runs[2];
+  expect(done).toEqual(['b1']);
+  goOn();
+  expect((await Promise.allSettled(runs)).map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+  await inTurn('a', job('a3'));
+  expect(done).toEqual(['b1', 'a1', 'a2', 'a3']);
+});

@@ -1,0 +1,164 @@
+/** What the real core says of a message, on its way through two tabs to what is done about it. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
+import { generateWrapKey } from '../../crypto/recordCipher';
+import { createBrowser, createWorld } from '../../crypto/testing/simulatedTabs';
+import { stubPage } from '../../device/testing/stubPage';
+import type { CipherEnvelope, PrekeyBundle } from '../../foundation/records';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { person, T } from '../testing/fixtures';
+import { createInboundHarness } from '../testing/inboundHarness';
+
+keepQuiet();
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: T });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Ann has written before. Bob's second tab asks for the first, which leads. */
+async function annWritesBob({ tellsTextOnly = false } = {}) {
+  const world = createWorld(1);
+  const bundles = new Map<string, PrekeyBundle>();
+  const fetch = async (_url: string, request?: RequestInit) => {
+    const { dids } = JSON.parse(String(request?.body)) as { dids: string[] };
+    return Response.json({ results: dids.map((did) => ({ did, found: bundles.has(did), bundle: bundles.get(did) })) });
+  };
+  const [annsBrowser, bobsBrowser] = [createBrowser(world, fetch), createBrowser(world, fetch)];
+  const [ann, leader, bob] = [annsBrowser.openTab(), bobsBrowser.openTab({ tellsTextOnly }), bobsBrowser.openTab()];
+  const dids: string[] = [];
+  for (const tab of [ann, leader, bob]) {
+    const start = { httpBase: 'https://gw', requireStored: false, locale: 'en', nativeShell: false } as const;
+    const { identity, bundle } = await world.value(tab.ask('INIT', start));
+    bundles.set(identity.did, bundle);
+    dids.push(identity.did);
+  }
+  const [annDid, bobDid] = dids as [string, string];
+  const write = (plaintext: string): Promise<CipherEnvelope> =>
+    world.value(ann.ask('ENCRYPT', { peerDid: bobDid, plaintext }));
+  const read = (envelope: CipherEnvelope) => world.value(bob.ask('DECRYPT', { envelope }));
+  const forget = async ({ id }: CipherEnvelope) => world.value(bob.ask('CONFIRM_SAVED', { envelopeIds: [id] }));
+  return { world, leader, bob, annDid, bobsBrowser, write, read, forget };
+}
+type Scene = Awaited<ReturnType<typeof annWritesBob>>;
+
+const spoilt = async ({ write }: Scene, field: string, value: unknown) => ({ ...(await write('hi')), [field]: value });
+
+type Row = [
+  what: string,
+  arrives: (scene: Scene) => Promise<CipherEnvelope>,
+  code: CryptoCode | undefined,
+  text: string,
+  becomes: 'dropped' | 'asked for again by a new session' | 'tried again',
+];
+const rows: Row[] = [
+  [
+    'a repeat',
+    async ({ write, read, forget }) => {
+      const envelope = await write('hi');
+      await read(envelope);
+      await forget(envelope);
+      return envelope;
+    },
+    'repeat',
+    'duplicate message rejected',
+    'dropped',
+  ],
+  [
+    'one for a session that is not there',
+    (scene) => spoilt(scene, 'hs', undefined),
+    'no session',
+    'session not established',
+    'asked for again by a new session',
+  ],
+  [
+    'one that was changed on its way',
+    (scene) => spoilt(scene, 'ct', 'A'.repeat(40)),
+    'unreadable',
+    'decryption failure or authentication tag mismatch',
+    'asked for again by a new session',
+  ],
+  [
+    'one that is cut off',
+    (scene) => spoilt(scene, 'ct', undefined),
+    'unreadable',
+    'serialization failure',
+    'asked for again by a new session',
+  ],
+  [
+    'one of another protocol',
+    (scene) => spoilt(scene, 'suite', 'halvex/0'),
+    'unreadable',
+    'handshake rejected: suite mismatch, no downgrade',
+    'asked for again by a new session',
+  ],
+  [
+    'one too far ahead',
+    async (scene) => {
+      const envelope = await scene.write('hi');
+      return { ...envelope, h: { ...(envelope.h as object), n: 30_000 } };
+    },
+    'unreadable',
+    'skipped-key window exceeded',
+    'asked for again by a new session',
+  ],
+  [
+    'any while the disk fails',
+    async ({ write, bobsBrowser }) => {
+      const envelope = await write('hi');
+      bobsBrowser.failStorage(true);
+      return envelope;
+    },
+    undefined,
+    'the disk is full',
+    'tried again',
+  ],
+  [
+    'any while the own keys cannot be read',
+    async ({ world, write, leader, bob, bobsBrowser }) => {
+      const envelope = await write('hi');
+      await bobsBrowser.kv.put('storage_wrap_key', await generateWrapKey(crypto.subtle));
+      leader.close();
+      await world.until(bob.isLeader, 'the second tab leads');
+      return envelope;
+    },
+    undefined,
+    'decryption failure or authentication tag mismatch',
+    'tried again',
+  ],
+];
+
+test.each(rows.flatMap((row) => (['this', 'the former'] as const).map((build) => [build, ...row] as const)))(
+  'the leading tab runs %s build: %s',
+  async (build, _what, arrives, code, text, becomes) => {
+    const scene = await annWritesBob({ tellsTextOnly: build === 'the former' });
+    const envelope = await arrives(scene);
+    const error = await scene.read(envelope).catch((failure: Error) => failure);
+    expect([codeOf(error), (error as Error).message]).toEqual([code, text]);
+
+    const tabs = createInboundHarness({ contacts: [person(scene.annDid, 'Ann')] });
+    const decrypt = vi.fn(() => Promise.reject(error));
+    tabs.world.decrypt = decrypt;
+    void tabs.receive(tabs.delivery(scene.annDid, envelope));
+    await tabs.settle();
+    await vi.advanceTimersByTimeAsync(2_000);
+    tabs.saveToDisk();
+    await tabs.settle();
+    const outcome = {
+      tries: decrypt.mock.calls.length > 1 ? 'several' : 'one',
+      isOver: tabs.confirmed.length > 0,
+      left: tabs.relayed.map(({ type }) => type),
+    };
+    expect(outcome).toEqual(
+      {
+        dropped: { tries: 'one', isOver: true, left: [] },
+        'asked for again by a new session': { tries: 'one', isOver: true, left: ['SESSION_RESET'] },
+        'tried again': { tries: 'several', isOver: false, left: [] },
+      }[becomes],
+    );
+    tabs.stop();
+  },
+);

@@ -1,0 +1,9 @@
+/** What a card is drawn from, by its kind. */
+import type { ChatMessage } from '../../foundation/records';
+import type { StructuredBody } from '../../protocol/structuredBody';
+
+type Bodies = {
+  [K in StructuredBody['type']]: Extract<StructuredBody, { type: K }>;
+};
+export type BodyKind = keyof Bodies;
+export type BodyProps<K extends BodyKind = BodyKind> = { body: Bodies[K]; message: ChatMessage };

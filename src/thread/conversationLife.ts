@@ -1,0 +1,10 @@
+/** Messages go when their time has come, and so does what hangs on them. */
+import type { App } from '../foundation/app';
+import type { Life } from '../foundation/features';
+import { clearUpGone } from './clearUpGone';
+import { sweepExpired } from './sweepExpired';
+
+export const conversationLife = (app: App): Life => ({
+  // Whatever takes messages away comes after what clears up behind them.
+  start: () => [clearUpGone(app), sweepExpired(app)],
+});
