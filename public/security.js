@@ -24,6 +24,7 @@
         '目前还不能在多台设备上同时登录，换设备前请先抄下恢复助记词。',
         '群聊是过渡方案，不是产品级的 MLS。',
         '为了省电，应用不发送掩护流量。',
+        '通话中的六位数字能识破只是居中转接的人：碰巧一致的机会是百万分之一。但如果对方先试约一百万个证书（只需几秒），就能让数字一致。',
       ],
       auditTitle: '给审计用的入口',
       auditBody:
@@ -50,6 +51,7 @@
         'You cannot be signed in on several devices at once yet. Write down your recovery words before you change devices.',
         'Groups use a transitional scheme, not product-grade MLS.',
         'The app sends no cover traffic, to save battery.',
+        'The six digits of a call unmask whoever merely passes it on: by chance they match once in a million calls. Somebody who first tries about a million certificates, which takes seconds, can make them match.',
       ],
       auditTitle: 'For auditors',
       auditBody:

@@ -1,4 +1,5 @@
 /** What every connection from device to device needs, whether it carries a call, an account or files. */
+import { sdpFingerprint } from './certificates';
 
 export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPeerConnection {
   const servers = { iceServers: [...iceServers] };
@@ -17,14 +18,21 @@ export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPe
   }
 }
 
-/** Takes what the other side says of itself. Candidates may come before the description that they belong to, and are kept for it. */
+/**
+ * Takes what the other side says of itself. One certificate counts for as long as the connection lives: whoever names another one
+ * later is somebody else. Candidates may come before the description that they belong to, and are kept for it.
+ */
 export function createRemoteEnd(pc: RTCPeerConnection) {
   const early: RTCIceCandidateInit[] = [];
+  let certificate: string | undefined;
   /** One that the browser refuses is dropped; there are others. */
   const add = (candidate: RTCIceCandidateInit) => pc.addIceCandidate(candidate).catch(() => undefined);
   return {
     async describe(description: RTCSessionDescriptionInit): Promise<void> {
+      const named = sdpFingerprint(description.sdp);
+      if (!named || named !== (certificate ?? named)) throw new Error('Not the one certificate of the other side');
       await pc.setRemoteDescription(description);
+      certificate = named;
       for (const candidate of early.splice(0)) await add(candidate);
     },
     async addCandidate(candidate: RTCIceCandidateInit): Promise<void> {

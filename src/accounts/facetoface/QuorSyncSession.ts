@@ -2,11 +2,11 @@
  * One side of one transfer: a direct connection to the other device, and everything on it encrypted with the secret of the code.
  * Signals may get lost, so each side repeats its own until the other answers. It decides nothing: what arrives goes to its owner.
  */
-import { sdpFingerprint } from '../../calls/link/sessionDescription';
 import { computeCallSas } from '../../crypto/callSas';
 import { parseFields, readOneOf, readText } from '../../foundation/readers';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { TextParams } from '../../foundation/translate';
+import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
 import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
@@ -142,7 +142,7 @@ export function createQuorSyncSession(options: Options) {
       notifyProgress('handshaking', 'quorSync.connected');
       // On a busy device it opens before the page knows the descriptions that it was opened with.
       const code = await nextSignal(async () => {
-        const ends = [pc?.localDescription, pc?.remoteDescription].map((one) => sdpFingerprint(one?.sdp));
+        const ends = pc ? [sdpFingerprint(pc.localDescription?.sdp), remoteFingerprint(pc)] : [];
         return ends[0] && ends[1] && computeCallSas(ends[0], ends[1]);
       });
       if (code && !isClosed && channel === opened) options.onOpen(code);
