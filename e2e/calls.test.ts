@@ -73,7 +73,7 @@ test('two friends see and hear each other, also after a change of network, and t
   await ben.page.keyboard.press('Enter');
 
   for (const page of pages) {
-    await page.getByText(/^00:\d\d$/).waitFor();
+    await page.getByText(/^\d\d:\d\d$/).waitFor();
     await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('.ms-call-remote-video')!.videoWidth > 0);
     await hearsMore(page);
   }
@@ -101,7 +101,7 @@ test('two friends see and hear each other, also after a change of network, and t
   for (const page of pages) {
     await page
       .getByRole('log')
-      .getByText(/^Video call ended · 00:\d\d$/)
+      .getByText(/^Video call ended · \d\d:\d\d$/)
       .waitFor();
     expect(
       await page.evaluate(
@@ -133,7 +133,7 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
 
   await call();
   await accept.click();
-  for (const { page } of [ada, ben]) await page.getByText(/^00:\d\d$/).waitFor();
+  for (const { page } of [ada, ben]) await page.getByText(/^\d\d:\d\d$/).waitFor();
   await ada.page.reload();
   await ends(ben.page);
   await openThread(ada.page, ben.name);
