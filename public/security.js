@@ -14,6 +14,7 @@
         '握手采用后量子混合方案（PQXDH），之后使用双棘轮；加密核心开源，位于代码仓库的 src/crypto/core 目录。',
         '推送通知不含消息正文，只负责唤醒应用。',
         '加密备份包含解密后的聊天记录，但不含会话密钥；备份密码不会被保存。',
+        '账号从一台设备直接迁移到另一台时，双方会显示六位数字。夹在中间的人每尝试一百万次才会碰巧一致一次。',
       ],
       cannotTitle: '我们不承诺、也还没做完的',
       cannot: [
@@ -41,6 +42,7 @@
         'Handshakes use a post-quantum hybrid (PQXDH), and a double ratchet follows. The crypto core is open source: src/crypto/core in the code repository.',
         'Push notifications carry no message text. They only wake the app.',
         'Encrypted backups hold your decrypted history, but no session keys. The backup password is not stored.',
+        'When an account moves from device to device, both show six digits. Somebody in between matches them once in a million attempts.',
       ],
       cannotTitle: 'What we do not claim / is unfinished',
       cannot: [

@@ -2,8 +2,8 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import { addTexts } from '../foundation/texts/catalogs';
+import { createEar, disguises } from '../gateway/testing/eavesdropper';
 import { callPartners, type Partner } from './testing/callPartners';
-import { createEar, disguises } from './testing/eavesdropper';
 import { watchConnections, waysOf } from './testing/watchConnections';
 import { callTexts } from './texts';
 
