@@ -40,7 +40,8 @@ export async function createCertificate(): Promise<{ certificate: RTCCertificate
 
 /**
  * Takes what the other side says of itself. One certificate counts for as long as the connection lives: whoever names another one
- * later is somebody else, and so is whoever begins with one that is not expected. Candidates may come before the description that they belong to, and are kept for it.
+ * later is somebody else, and so is whoever begins with one that is not expected. Candidates may come before the description that
+ * they belong to, and are kept for it.
  */
 export function createRemoteEnd(pc: RTCPeerConnection, isExpected = (_fingerprint: string) => true) {
   const early: RTCIceCandidateInit[] = [];
