@@ -1,6 +1,9 @@
 /** What every connection from device to device needs, whether it carries a call, an account or files. */
 import { sdpFingerprint } from './certificates';
 
+/** Some browsers are built without it, and some leave it out when they are told to guard their user. */
+export const canConnectDirectly = (): boolean => globalThis.RTCPeerConnection !== undefined;
+
 export function createPeerConnection(
   iceServers: readonly RTCIceServer[],
   certificates?: RTCCertificate[],
@@ -21,13 +24,13 @@ export function createPeerConnection(
   }
 }
 
-export function requirePeerConnections(): void {
-  if (!globalThis.RTCPeerConnection) throw new Error('WebRTC is not supported on this platform');
+export function requireDirectConnections(): void {
+  if (!canConnectDirectly()) throw new Error('WebRTC is not supported on this platform');
 }
 
 /** For connections that shall all be known by the same one. */
 export async function createCertificate(): Promise<{ certificate: RTCCertificate; fingerprint: string }> {
-  requirePeerConnections();
+  requireDirectConnections();
   const keys: EcKeyGenParams = { name: 'ECDSA', namedCurve: 'P-256' };
   const certificate = await RTCPeerConnection.generateCertificate(keys);
   // Every browser names it in an offer, and not every one elsewhere.

@@ -51,7 +51,7 @@ export function createServices(store: Store): Services {
     conversationActions: createConversationActions(app),
     threads: createThreads(app),
     incoming: createIncoming(app),
-    messageActions: createMessageActions({ ...app, now, nextMessageId }),
+    messageActions: createMessageActions({ ...app, now }),
 
     // The account, and the session that runs on it: filled by each start-up.
     ...createAccountServices(createAccountHost(app)),

@@ -7,7 +7,7 @@ import { parseFields, readOneOf, readText } from '../../foundation/readers';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { TextParams } from '../../foundation/translate';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
-import { createPeerConnection, createRemoteEnd, requirePeerConnections } from '../../gateway/peerConnection';
+import { createPeerConnection, createRemoteEnd, requireDirectConnections } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
 import { type CodeAgreement, createCodeAgreement } from './codeAgreement';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
@@ -297,7 +297,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     /** Fails where there are no direct connections. */
     async setupConnection(): Promise<void> {
       notifyProgress('pairing', 'quorSync.pairing');
-      requirePeerConnections();
+      requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
       repeat = setInterval(repeatSignals, REPEAT_MS);

@@ -50,7 +50,6 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const actions = createMessageActions({
     store,
     now: () => world.time,
-    nextMessageId: () => ++world.time,
     nextFrame: (then) => then(),
     services: {
       session: { gateway: { isReady: () => world.isReady } },

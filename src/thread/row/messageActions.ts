@@ -45,7 +45,6 @@ type Deps = {
       toast(text: string): void;
     };
   now(): number;
-  nextMessageId(): MessageId;
   nextFrame?(then: () => void): void;
 };
 
