@@ -14,6 +14,7 @@ import { ownGroupRole } from '../messaging/ownGroupRole';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { canEditGroupInfo } from '../protocol/groups/roles';
 import { ContactAvatar, IconButton, PageHeader } from '../ui';
+import { useStartCall } from './composer/useStartCall';
 import { useThreadContact } from './composer/useThreadContact';
 import { ThreadBanners } from './ThreadBanners';
 import styles from './ThreadHeader.module.css';
@@ -30,13 +31,12 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   const t = useT();
   const store = useStore();
   const { threads, features } = useServices();
-  const { startCall, startMeeting, openGroupInfo } = features.thread;
+  const { openGroupInfo } = features.thread;
   const contact = useThreadContact(did);
   const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   const status = useStatusLine(contact);
-  const { isGroup, isAi, isChannel } = contact;
-  const start = isGroup ? startMeeting : startCall;
-  const canCall = start && !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
+  const { isGroup, isAi } = contact;
+  const startCall = useStartCall(contact);
   const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
   const openInfo = isGroup ? openGroupInfo : (target: Did) => openSheet(store, 'remark', { did: target });
 
@@ -62,17 +62,17 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
       actions={
         !isAi && (
           <>
-            {canCall && (
+            {startCall && (
               <>
                 <IconButton
                   label={t(isGroup ? 'thread.groupAudioMeeting' : 'thread.audioCall')}
-                  onClick={withTap(() => start?.(did, 'audio'))}
+                  onClick={withTap(() => startCall(did, 'audio'))}
                 >
                   <Phone size={20} />
                 </IconButton>
                 <IconButton
                   label={t(isGroup ? 'thread.groupVideoMeeting' : 'thread.videoCall')}
-                  onClick={withTap(() => start?.(did, 'video'))}
+                  onClick={withTap(() => startCall(did, 'video'))}
                 >
                   <Video size={22} />
                 </IconButton>

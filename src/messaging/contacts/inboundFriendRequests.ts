@@ -3,7 +3,7 @@
  * asks the user, and answers what the user has asked, but what is known of a friend it leaves alone.
  */
 
-import type { Store } from '../../foundation/app';
+import type { Services, Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { didFallbackName, displayNickname } from '../../foundation/displayNames';
@@ -11,7 +11,6 @@ import type { Did, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid } from '../contactList';
-import type { PeerSignals } from '../receiving/peerSignals';
 import type { Session } from '../session';
 import {
   buildFriendRequestEnvelope,
@@ -37,7 +36,7 @@ export type InboundFriendRequestsDeps = {
     } | null;
     quorIdService: Pick<QuorIdService, 'askForHandle' | 'lookupProfile' | 'lookupQuorIdByDid'>;
     otherDevice: { mayTell(): boolean };
-    peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;
+    peerSignals: Pick<Services['peerSignals'], 'maybeExchangeProfile'>;
     platformPush: {
       showNotification(notification: { title: string; body: string; threadId: Did; onClick(): void }): Promise<unknown>;
     };

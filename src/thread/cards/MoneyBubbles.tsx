@@ -9,6 +9,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
+import { RedPacketStore } from './RedPacketStore';
 
 /** Nothing for an amount that is none. */
 const amountText = (amount: number, token: string): string =>
@@ -34,14 +35,16 @@ export function TransferBubble({ body, message }: BodyProps<'crypto_transfer_v1'
   );
 }
 
+/** A packet that this device knows reads as it is noted here, whatever a later card says of it. */
 export function RedPacketBubble({ body, message }: BodyProps<'red_packet_v1'>) {
   const t = useT();
-  const { packetType, exclusiveName, totalAmount, tokenSymbol, greetings } = body;
+  const packet = { ...body, type: body.packetType, ...RedPacketStore.getRedPacket(body.packetId) };
+  const { type, exclusiveName, totalAmount, tokenSymbol, greetings } = packet;
   const kind = {
     lucky: () => t('redPacket.bubbleLucky'),
     exclusive: () => t('redPacket.bubbleExclusive', { target: exclusiveName }),
     equal: () => t('redPacket.bubbleNormal'),
-  }[packetType]();
+  }[type]();
   return (
     <CardFrame icon="🧧" title={greetings.trim() || t('redPacket.title')}>
       <span>{[kind, amountText(totalAmount, tokenSymbol)].filter(Boolean).join(' · ')}</span>

@@ -7,9 +7,16 @@ import { setLocale } from '../../foundation/translate';
 import { p2pFileTexts } from '../../messaging/files/texts';
 import type { TransferProgress } from '../../messaging/files/transferProgress';
 import { type FileManifest, fileIdOf } from '../../protocol/fileOffer';
-import { encodeCardBody, encodeLocationBody, encodeP2pFileOffer } from '../../protocol/structuredBody';
+import {
+  encodeCardBody,
+  encodeLocationBody,
+  encodeP2pFileOffer,
+  parseStructuredBody,
+  type RedPacketBody,
+} from '../../protocol/structuredBody';
 import { RED_PACKET, TRANSFER } from '../testing/everyRow';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
+import { RedPacketStore } from './RedPacketStore';
 
 const NOON = new Date(2026, 0, 5, 12).getTime();
 const DAN = `did:quor:${'da'.repeat(16)}`;
@@ -77,6 +84,13 @@ test('nobody gets money by a message, nor is told so', async () => {
   expect(nonsense).not.toContain('USDT');
   // The one of the last bubble shows how it was protected.
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
+});
+
+test('a red packet reads as this device has noted it, whatever a later card says of it', async () => {
+  RedPacketStore.initFromStructuredPacket(parseStructuredBody(RED_PACKET) as RedPacketBody);
+  show(RED_PACKET.replace('88.8', '9999'));
+  await expect.element(page.getByText('Lucky red packet · 88.8 USDT')).toBeVisible();
+  localStorage.clear();
 });
 
 test('a double click on a file receives it, and then saves it once; the focus stays on the button', async () => {

@@ -1,4 +1,4 @@
-import { Contact, FileLock, Image, type LucideIcon, MapPin } from 'lucide-react';
+import { Contact, FileLock, Image, type LucideIcon, MapPin, Phone, Video } from 'lucide-react';
 import { useRef } from 'react';
 import { Haptics } from '../../device/haptics';
 import { type App, useServices, useStore } from '../../foundation/app';
@@ -10,8 +10,10 @@ import { ACCEPTED_FILES } from '../../messaging/media/fileTypes';
 import { BottomSheet, useCloseLayer } from '../../ui';
 import styles from './AttachSheet.module.css';
 import { sendContactCard, sendCurrentLocation } from './sharing';
+import { useStartCall } from './useStartCall';
+import { useThreadContact } from './useThreadContact';
 
-/** What can be sent beside text. */
+/** What there is for a conversation beside text. */
 export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   return (
@@ -19,6 +21,7 @@ export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
       <div className={styles.tiles}>
         <FileTile did={did} icon={Image} title="chatActions.image" accept={PICTURE_FILES} />
         <FileTile did={did} icon={FileLock} title="chatActions.file" accept={ACCEPTED_FILES} />
+        <CallTiles did={did} />
         <ShareTile did={did} icon={MapPin} title="chatActions.location" share={sendCurrentLocation} />
         <ShareTile did={did} icon={Contact} title="chatActions.card" share={sendContactCard} />
       </div>
@@ -43,7 +46,22 @@ function ShareTile({ did, share, ...tile }: TileProps & { did: Did; share(app: A
   return <Tile {...tile} onPress={() => share({ store, services }, did)} />;
 }
 
-function Tile({ icon: Icon, title, onPress }: TileProps & { onPress(): Promise<void> }) {
+function CallTiles({ did }: { did: Did }) {
+  const contact = useThreadContact(did);
+  const start = useStartCall(contact);
+  if (!start) return null;
+  const [audio, video] = contact.isGroup
+    ? (['chatActions.groupAudio', 'chatActions.groupVideo'] as const)
+    : (['chatActions.singleAudio', 'chatActions.singleVideo'] as const);
+  return (
+    <>
+      <Tile icon={Phone} title={audio} onPress={() => start(did, 'audio')} />
+      <Tile icon={Video} title={video} onPress={() => start(did, 'video')} />
+    </>
+  );
+}
+
+function Tile({ icon: Icon, title, onPress }: TileProps & { onPress(): unknown }) {
   const t = useT();
   const close = useCloseLayer();
   const isPressed = useRef(false);
@@ -54,7 +72,7 @@ function Tile({ icon: Icon, title, onPress }: TileProps & { onPress(): Promise<v
     isPressed.current = true;
     Haptics.light();
     close();
-    void onPress();
+    onPress();
   }
 
   return (
