@@ -7,6 +7,16 @@ import { launchOptions } from './scripts/chromium.mjs';
 /** A busy machine is no failure. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
+const inNode = {
+  environment: 'node',
+  // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
+  execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
+  pool: 'threads',
+  isolate: false,
+  ...patience,
+} as const;
+const freshModules = './scripts/freshModules.ts';
+
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/reporter.mjs'],
@@ -16,26 +26,22 @@ export default defineConfig({
       {
         // Plain logic, and the gateway.
         test: {
+          ...inNode,
           name: 'node',
-          environment: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
-          // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
-          execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
-          ...patience,
+          setupFiles: [freshModules],
         },
       },
       {
         // The gateway once more, as one of several that share a database.
         test: {
+          ...inNode,
           name: 'postgres',
-          environment: 'node',
           include: ['server/**/*.test.ts'],
           exclude: ['server/store/sqlite/**'],
-          execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
-          ...patience,
           globalSetup: ['./server/testing/preparePostgres.ts'],
-          setupFiles: ['./server/testing/needPostgres.ts'],
+          setupFiles: [freshModules, './server/testing/needPostgres.ts'],
         },
       },
       {

@@ -70,7 +70,8 @@ test('a post reaches exactly those whom its author means, and wakes only whom it
   await eventually(() => expect(notices(ann)).toEqual(['comment Bob']));
   expect(mailOf(bob, marker).map(({ to }) => to)).toEqual([ann.did]);
 
-  // Everybody hears of what is said for all, but it wakes only those who are told of it.
+  // Everybody who has the post hears of what is said for all, but it wakes only those who are told of it.
+  await eventually(() => expect(postOf(bob, 'For everybody')).toBeDefined());
   const last = people.gateway().frames.length;
   cal.services.momentsActions.toggleLike(postOf(cal, 'For everybody'));
   await eventually(() => expect(postOf(bob, 'For everybody')?.likes).toHaveLength(1));
