@@ -6,12 +6,12 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { createAddressReader, plainAddress } from './addresses';
+import { serveBuilds } from './builds';
 import { createHttp, refuse } from './http';
 import { isPrivateAddress } from './networks';
 import { createRoutes } from './routes';
 import type { Services } from './services';
 import { projectRoot } from './settings';
-import { createStaticFiles } from './staticFiles';
 import { startStun } from './stun';
 
 const NOTICE_EVERY_MS = 5_000;
@@ -55,7 +55,7 @@ function createAddressOf({ settings, say }: Pick<Deps, 'settings' | 'say'>) {
 
 export async function startListening({ givenServer, packBest, ...services }: Deps) {
   const { settings, switches, ends, sockets, say, report } = services;
-  const staticFiles = createStaticFiles(settings.appDir, packBest);
+  const page = await serveBuilds({ ...services, appDir: settings.appDir, packBest });
   const addressOf = createAddressOf(services);
   const stun = await startStun(settings.turnUrls.length ? 0 : settings.stunPort, say);
   ends.add(stun.stop);
@@ -77,7 +77,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
       if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
       if (status) return refuse(status, 'as the test wants it');
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
-      return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
+      return (await page.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
     bearerOf: services.tokens.read,
     addressOf,
@@ -106,7 +106,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
       own.close();
       own.closeAllConnections();
     });
-    if (packBest) void staticFiles.prepare();
+    if (packBest) void page.prepare();
     return own;
   }
   const server = givenServer ?? (await listen());
@@ -118,7 +118,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
   return {
     port,
     origin: `http://${host}:${port}`,
-    hasApp: !staticFiles.isMissing(),
+    hasApp: !page.isMissing(),
     middleware(request: IncomingMessage, response: ServerResponse, next: () => void) {
       handle(request, response).then((answered) => answered || next(), next);
     },
