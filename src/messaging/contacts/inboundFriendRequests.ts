@@ -45,7 +45,7 @@ export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
   const mayOpen = atMostEvery(OPENING_PAUSE_MS, now);
-  const openRequests = () => openSheet(store, 'friendRequests', {});
+  const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
   function befriend({ sender_did: did, nickname, avatar }: FriendRequestEnvelope) {
