@@ -16,12 +16,15 @@ import { createAlerts } from './alerts';
 import { createAllowances } from './allowances';
 import { createBackups } from './backups';
 import { createBlobs } from './blobs';
+import { serveBuilds } from './builds';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
+import { createClock } from './clock';
 import { createTokens, gatewayDid } from './credentials';
 import { createDirectory } from './directory';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
+import { keepTime } from './keepTime';
 import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createDelivery } from './mail/delivery';
 import { createRelay } from './mail/relay';
@@ -33,8 +36,8 @@ import { createRoutes } from './routes';
 import { defaultSettings, projectRoot, type Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
-import { createStaticFiles } from './staticFiles';
 import { openOwnDatabase } from './store/sqlite/ownDatabase';
+import type { Store } from './store/store';
 import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
@@ -54,6 +57,8 @@ export type GatewayOptions = Partial<Settings> & {
   /** Packs the page as small as can be, which keeps the processor busy for some seconds. */
   packBest?: boolean;
   log?(line: string): void;
+  /** The clock of this machine, which a test may set wrong. */
+  clock?(): number;
 };
 
 export type Gateway = {
@@ -69,6 +74,8 @@ export type Gateway = {
   frames: ReceivedFrame[];
   /** Change these at any time to make the gateway misbehave. */
   switches: Switches;
+  /** What it keeps, for a test that looks through its books. */
+  store: Store;
   /** Mailbox and other limits, as they are now; may be changed. */
   settings: Settings;
   /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
@@ -99,6 +106,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     copyOf,
     packBest = false,
     log = () => {},
+    clock: machineNow = Date.now,
     ...given
   } = options;
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
@@ -112,8 +120,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
   if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
 
-  let clockOffset = 0;
-  const now = () => Date.now() + clockOffset;
+  const clock = createClock(machineNow);
+  const { now } = clock;
   // A full disk must not fill with lines about itself.
   const reports = createQuota(1, REPORT_EVERY_MS, now);
   /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */
@@ -128,6 +136,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   let sockets!: Sockets;
   const common = {
     settings,
+    clock,
     now,
     report,
     say,
@@ -152,9 +161,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         },
       });
   const { store, siblings, files } = database;
-  clockOffset = database.clockAheadMs;
+  await keepTime({ clock, database, chores });
   const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...deps, store, sources });
+  const allowances = createAllowances({ ...deps, store, sources, addUp: database.addUpRoom });
   const disk = database.openDisk(allowances);
   const base = { ...deps, store, siblings, files, sources, allowances, disk };
   const tokens = await createTokens(store, now);
@@ -233,7 +242,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   readNotice();
   chores.every(NOTICE_EVERY_MS, readNotice);
 
-  const staticFiles = createStaticFiles(settings.appDir, packBest);
+  const page = await serveBuilds({ ...base, appDir: settings.appDir, packBest });
   const readAddress = createAddressReader(settings.trustedProxies);
   let proxyNamed = settings.trustedProxies.length > 0;
   const addressOf = (request: IncomingMessage) => {
@@ -276,7 +285,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
       if (status) return refuse(status, 'as the test wants it');
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
-      return (await staticFiles.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
+      return (await page.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
     },
     intake,
     bearerOf: tokens.read,
@@ -317,7 +326,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       await database.close();
       throw error;
     }
-    if (packBest) void staticFiles.prepare();
+    if (packBest) void page.prepare();
   }
   const { port, address } = (server.address() as AddressInfo | null) ?? { port: settings.port, address: '::' };
   const host = /^(::|0\.0\.0\.0)$/.test(address) ? '127.0.0.1' : address.includes(':') ? `[${address}]` : address;
@@ -326,14 +335,15 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     port,
     origin: `http://${host}:${port}`,
     did,
-    hasApp: !staticFiles.isMissing(),
+    hasApp: !page.isMissing(),
     middleware,
     frames,
     switches,
     settings,
+    store,
     cut: (one) => sockets.cut(one),
     advance(ms) {
-      clockOffset += ms;
+      clock.pass(ms);
       return chores.run();
     },
     async stop() {
@@ -348,7 +358,6 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         await closed;
       }
       server.off('upgrade', upgrade);
-      await soon(allowances.save());
       const closed = database.close();
       // What still runs finds no database any more.
       isOver = true;
