@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { Chores } from './chores';
+import type { Clock } from './clock';
 import type { Groups } from './groups';
 import type { Call, Wake } from './mail/mailbox';
 import { type Push, pushLifetimeMs } from './push';
@@ -35,11 +36,12 @@ type Deps = {
   groups: Pick<Groups, 'withMember'>;
   chores: Chores;
   sockets(): Pick<Sockets, 'of'>;
-  now(): number;
+  clock: Pick<Clock, 'now' | 'earliest'>;
   report(event: string, error: unknown): void;
 };
 
-export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, now, report }: Deps) {
+export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, clock, report }: Deps) {
+  const { now } = clock;
   const { query } = store;
   /** Who has already heard that this person is away. */
   const told = new Map<Did, Set<Did>>();
@@ -72,7 +74,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
   });
   chores.every(600_000, async () => {
     await query('DELETE FROM ringing WHERE ends_at <= ?', now());
-    await query('DELETE FROM wakes WHERE at <= ?', now() - pushLifetimeMs(settings));
+    await query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings));
   });
 
   function tellSender(sender: Did, recipient: Did, wakeId: string) {
@@ -104,7 +106,13 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
   }
 
   let lastPush: Promise<void> = Promise.resolve();
-  async function prepare(recipient: Did, { sender, group, call, tellSender: wants }: Wake, isConnected: boolean) {
+  /** What has to be done in turn. `woken` runs when the push services have it, or nobody can be woken. */
+  async function prepare(
+    recipient: Did,
+    { sender, group, call, tellSender: wants }: Wake,
+    woken: () => void,
+    isConnected: boolean,
+  ) {
     const known = told.get(recipient) ?? new Set();
     const tells = wants && !isConnected && !known.has(sender);
     if (tells) {
@@ -112,7 +120,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       told.set(recipient, known.add(sender));
     }
     const canWake = await push.reaches(recipient);
-    if (!tells && !canWake) return undefined;
+    if (!tells && !canWake) return woken;
     const id = randomBytes(16).toString('base64url');
     const thread = (await groups.withMember(sender, group)) ?? sender;
     const isInvitation = call?.action === 'invite';
@@ -121,11 +129,11 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
-    if (!canWake) return undefined;
+    if (!canWake) return woken;
     // A call that is over, or rings already, needs no other push.
     return isInvitation
-      ? () => inTurn(() => startRinging(sender, recipient, call, id))
-      : () => push.send(recipient, { w: id, p: 0 }, thread);
+      ? () => inTurn(() => startRinging(sender, recipient, call, id)).then(woken)
+      : () => push.send(recipient, { w: id, p: 0 }, thread, woken);
   }
 
   return {
@@ -148,16 +156,16 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
 
     /**
      * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
-     * this one is on its way.
+     * this one is on its way; `woken` runs when nobody has to see to it any more.
      */
-    absent(recipient: Did, wake: Wake, isConnected = false): Promise<void> {
+    absent(recipient: Did, wake: Wake, woken: () => void, isConnected = false): Promise<void> {
       const earlier = lastPush;
-      const prepared = prepare(recipient, wake, isConnected);
+      const prepared = prepare(recipient, wake, woken, isConnected);
       // It may fail before its turn, which is when somebody looks.
       prepared.catch(() => {});
       lastPush = earlier
         .then(() => prepared)
-        .then((send) => send?.())
+        .then((send) => send())
         .catch((error) => report('somebody away could not be woken', error));
       return lastPush;
     },
@@ -175,7 +183,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
         query<WakeRow>(
           'SELECT sender AS thread, is_call, call_mode FROM wakes WHERE id = ? AND at > ?',
           id,
-          now() - pushLifetimeMs(settings),
+          clock.earliest() - pushLifetimeMs(settings),
         ),
       );
       return wake && { sender_did: wake.thread, is_call: Number(wake.is_call) === 1, call_mode: wake.call_mode };

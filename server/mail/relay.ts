@@ -4,7 +4,7 @@ import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { personDid } from '../credentials';
-import { createQuota } from '../limits';
+import { createQuota } from '../rates';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
 import { type Call, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
@@ -156,10 +156,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (call) alerts.noteCall(from.did, recipient, call);
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);
-        else if (place === 'away') {
-          const woken = alerts.absent(recipient, wake);
-          absences.push(mailbox.shared ? woken.then(() => mailbox.shared!.woken(recipient, n)) : woken);
-        }
+        else if (place === 'away') absences.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));
       }
       return absences;
     }
