@@ -81,7 +81,7 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await expect.poll(() => frames.slice(before).some(({ action }) => action === 'Relay')).toBe(true);
   await page.getByText('No chats yet').waitFor();
   await write(ada.page, 'still there?');
-  await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nstill there/)]);
+  await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?~amy_l\nstill there/)]);
 });
 
 test.concurrent('a link opens the chat with a friend, and the requests for a stranger, however slow the disk', async () => {
