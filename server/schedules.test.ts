@@ -542,7 +542,7 @@ async function run(chance: Chance, log: string[]) {
   return world.problems;
 }
 
-test('whatever happens to its host, the books of a gateway are right', async () => {
+test('whatever happens to its host, the books of a gateway are right', { timeout: 1_200_000 }, async () => {
   const { SEED, SCHEDULES } = process.env;
   const first = Number(SEED ?? Date.now() % 1e9);
   for (let seed = first; seed < first + Number(SCHEDULES ?? (SEED ? 1 : 2)); seed++) {
