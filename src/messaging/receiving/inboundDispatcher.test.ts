@@ -266,6 +266,16 @@ describe('ids', () => {
   });
 });
 
+test('an envelope that a friend brings over a direct link never passes for one that the gateway has yet to bring', async () => {
+  const { store, receive, delivery, settle } = open();
+  const coming = delivery(BEA, text(T, 'hi'));
+  const { envelope, relayed_at } = delivery(CAL, { type: 'CHAT' as never, id: coming.delivery_id });
+  await receive({ envelope, relayed_at });
+  await receive(coming);
+  await settle();
+  expect(store.get().conversations[BEA]).toHaveLength(1);
+});
+
 describe('a delivery is reported as saved', () => {
   test('once its row is stored, with every repeat that came meanwhile', async () => {
     const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
