@@ -343,6 +343,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
     /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
     async sendAgain(did: Did): Promise<void> {
+      await clock.whenKnown();
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },
