@@ -19,10 +19,9 @@ import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
 import { decryptMigrationPayload } from './migrationLink';
 import { passwordForms } from './passwordBox';
-import { PaymentPin } from './paymentPin';
 import { readPinBridge, writePinBridge } from './pinBridge';
 import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
-import { isSixDigits } from './storedPins';
+import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 import {
   changeVault,
   getVaultHints,
@@ -32,6 +31,7 @@ import {
   isSignedOut,
   openVault,
   sealForSignIn,
+  sealOfVault,
   storeErased,
   storeVault,
   VAULT_KEY,
@@ -56,7 +56,7 @@ export type AccountVaultDeps = {
   biometrics?: BiometricKeystoreBridge;
   startCrypto?: StartCrypto;
 };
-type Session = { readonly data: Readonly<VaultData>; readonly password: string };
+type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
 /** How an account comes onto this device. */
 export type Arrival = {
@@ -100,9 +100,13 @@ export function createAccountVault({
     if (wasOpen) dispatchWindowEvent('halvex:vault:zeroized', { isAutoLock, timestamp: now() });
   }
 
-  /** The timer may come late, as after a night in a closed laptop: every question looks at the clock. */
+  /**
+   * The timer may come late, as after a night in a closed laptop: every question looks at the clock. And another tab may have
+   * changed the password: this one would bring the former back.
+   */
   function current(): Session | null {
-    if (session && idleTimeoutMs && now() - lastActiveAt >= idleTimeoutMs) lock(true);
+    const isIdle = idleTimeoutMs > 0 && now() - lastActiveAt >= idleTimeoutMs;
+    if (session && (isIdle || session.seal !== sealOfVault())) lock(true);
     return session;
   }
 
@@ -111,21 +115,28 @@ export function createAccountVault({
     if (current() && idleTimeoutMs) idleTimer = setTimeout(watchIdle, lastActiveAt + idleTimeoutMs - now());
   }
 
-  /** Runs at every key and pointer event, so it only notes the time: the timer looks again by itself. */
+  /** Runs at every key and pointer event, so it sets no timer: the one that runs looks again by itself. */
   function touchActivity(): void {
     if (current()) lastActiveAt = now();
   }
 
-  /** A password of 6 digits is this device's PIN as well. */
+  /** A password of 6 digits is this device's PIN as well, where there is none. */
   async function adoptPin(password: string): Promise<void> {
     if (!isSixDigits(password)) return;
-    // Refused while there is a payment PIN already.
-    await Promise.allSettled([writePinBridge(password, password), PaymentPin.setPaymentPin(password)]);
+    const hasPin = paymentPin.isStored() || appLockPin.load();
+    await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
+  }
+
+  /** Whoever knows the former password, which people use elsewhere too, knows the PINs that it made. */
+  function endFormerPins(): void {
+    removeLocal('halvex_vault_pin_bridge_v1');
+    // The app lock's is somebody's choice, and the payment PIN with it.
+    if (!appLockPin.load()) paymentPin.remove();
   }
 
   async function open(data: VaultData, password: string): Promise<VaultData> {
     close();
-    session = { data, password };
+    session = { data, password, seal: sealOfVault() };
     lastActiveAt = now();
     watchIdle();
     for (const event of ['pointerdown', 'keydown'] as const) {
@@ -154,7 +165,7 @@ export function createAccountVault({
   async function renewCopy({ data, password }: Session): Promise<void> {
     const copy = await copyOf(data, password);
     // Another account may have come meanwhile.
-    if (copy && session?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
+    if (copy && current()?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
   }
 
   async function unlockVault(typed: string): Promise<VaultData> {
@@ -220,8 +231,7 @@ export function createAccountVault({
       await storeVault(data, password, { sealed, copy });
       await clear?.();
       if (people) await signIn(data, fill);
-      // It holds the former password, which people use elsewhere too.
-      removeLocal('halvex_vault_pin_bridge_v1');
+      endFormerPins();
       port.registerQuorId(handle, did, name);
       port.saveProfile({ nickname: name });
       void StorageQuota.requestPersistence();
@@ -236,7 +246,7 @@ export function createAccountVault({
       const { nickname, quorId: former } = opened.data;
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
       await storeVault(data, opened.password, { copy: await copyOf(data, opened.password) });
-      if (session === opened) session = { data, password: opened.password };
+      if (session === opened) session = { ...opened, data, seal: sealOfVault() };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
       dispatchWindowEvent('halvex:vault:copy-made');
@@ -245,8 +255,9 @@ export function createAccountVault({
     /** Another display name, which comes back with the account. */
     rename(nickname: string): void {
       changeVault({ nicknameHint: nickname });
-      if (!session) return;
-      session = { ...session, data: { ...session.data, nickname } };
+      const opened = current();
+      if (!opened) return;
+      session = { ...opened, data: { ...opened.data, nickname } };
       void renewCopy(session).catch(() => {});
     },
 
@@ -290,7 +301,7 @@ export function createAccountVault({
       const { did, ...secrets } = keys;
       const data: VaultData = { ...secrets, quorId: hints.quorId, nickname: hints.nickname, createdAt: now() };
       await storeVault(data, copy.password);
-      removeLocal('halvex_vault_pin_bridge_v1');
+      endFormerPins();
       await open(data, copy.password);
       return null;
     },
