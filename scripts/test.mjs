@@ -5,10 +5,11 @@ import { existsSync } from 'node:fs';
 import { install, root } from './install.mjs';
 
 install();
-const { chromiumPath, hasWindowless } = await import('./chromium.mjs');
+const { chromiumPath, firefoxPath, hasWindowless } = await import('./chromium.mjs');
 
 const missing = {
   Chromium: !process.env.CHROMIUM_PATH && !hasWindowless() && ['chromium', 'chromium-headless-shell'],
+  Firefox: !firefoxPath() && ['firefox-esr'],
   PostgreSQL: !existsSync('/usr/lib/postgresql') && ['postgresql'],
 };
 const apt = (...words) =>
@@ -28,6 +29,11 @@ for (const [name, packages] of Object.entries(missing)) {
 if (!chromiumPath()) {
   console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
   process.exit(1);
+}
+if (!firefoxPath()) {
+  console.warn(
+    'Firefox is missing, so nothing is tried in it. Install it (Debian: apt-get install firefox-esr) or set FIREFOX_PATH.',
+  );
 }
 
 const bin = (name) => `${root}/node_modules/.bin/${name}`;
