@@ -46,7 +46,10 @@ function buildRecord(): Plugin {
 const oldBrowserNotice: Plugin = {
   name: 'old-browser-notice',
   transformIndexHtml: (html) => ({
-    html: html.replace('%OLD_BROWSER%', common.oldBrowser.join('<br /><br />').replaceAll('{browsers}', browserNames())),
+    html: html.replace(
+      '%OLD_BROWSER%',
+      common.oldBrowser.join('<br /><br />').replaceAll('{browsers}', browserNames()),
+    ),
     tags: [
       {
         tag: 'style',
