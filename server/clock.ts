@@ -18,7 +18,7 @@ export function createClock(machineNow: () => number) {
   const elapsed = () => performance.now() + passedMs;
 
   let trusted = { time: now(), at: elapsed() };
-  /** Another time has come, this much later. */
+  /** Another time has come, this much later. Whoever sleeps at night is later each day, and it was at least that late since then. */
   let doubt: { byMs: number; since: number } | undefined;
 
   /** The last time that could be trusted, and how long ago that was. */
@@ -28,8 +28,12 @@ export function createClock(machineNow: () => number) {
     const expected = Math.floor(trusted.time + at - trusted.at);
     const byMs = time - expected;
     if (Math.abs(byMs) >= HARMLESS_MS) {
-      if (!doubt || Math.abs(doubt.byMs - byMs) >= HARMLESS_MS) doubt = { byMs, since: at };
+      const wasLess = doubt && doubt.byMs > 0 && doubt.byMs - byMs < HARMLESS_MS;
+      if (!doubt || !(wasLess || Math.abs(doubt.byMs - byMs) < HARMLESS_MS)) doubt = { byMs, since: at };
       if (at - doubt.since < HELD_MS) return expected;
+      trusted = { time: expected + doubt.byMs, at };
+      doubt = undefined;
+      return steady();
     }
     doubt = undefined;
     trusted = { time, at };
@@ -52,9 +56,12 @@ export function createClock(machineNow: () => number) {
     correct(byMs: number) {
       correctionMs = byMs;
     },
-    /** Goes on from a time that was trusted before the start. */
-    resume(time: number) {
+    /** What has to be known after a restart, as text. */
+    save: () => [steady(), ...(doubt ? [doubt.byMs, Math.floor(elapsed() - doubt.since)] : [])].join(' '),
+    resume(saved: string) {
+      const [time = now(), byMs, heldMs = 0] = saved.split(' ').map(Number);
       trusted = { time, at: elapsed() };
+      doubt = byMs === undefined ? undefined : { byMs, since: elapsed() - heldMs };
     },
     /** Time passes, as a test wants it. */
     pass(ms: number) {
