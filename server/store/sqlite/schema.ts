@@ -231,6 +231,9 @@ export const schema: readonly string[] = [
   ) GROUP BY did;
   DROP TABLE kept;
 
+  -- What was taken until now is known by former ids, as a PostgreSQL has to hear that takes this over within a day.
+  INSERT INTO secrets SELECT 'former ids until', CAST((strftime('%s') + 86400) * 1000 AS TEXT) WHERE EXISTS (SELECT 1 FROM accepted);
+
   -- What the files of each person take, the smallest like any other.
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   INSERT INTO file_room SELECT did, sum(max(bytes, 4096)) FROM files GROUP BY did;
