@@ -1,6 +1,6 @@
 /** How long somebody waits who calls a friend: both are in real browsers on this machine. */
 import type { Page } from 'playwright';
-import { signUpPeople } from '../e2e/people';
+import { signUpPeople } from '../e2e/signUpPeople';
 import { openThread } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';

@@ -1,6 +1,7 @@
 /** How long somebody holds two phones, whose old one has gone dark meanwhile. */
-import { signUpPeople } from '../e2e/people';
+
 import { answerCode, fillWithHistory, scanTransferCode, showTransferCode } from '../e2e/sideBySide';
+import { signUpPeople } from '../e2e/signUpPeople';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 

@@ -1,7 +1,7 @@
 /** A large file on its way from one device to the other, beside what the line between them bears. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
-import { signUpPeople } from '../e2e/people';
+import { signUpPeople } from '../e2e/signUpPeople';
 import { openThread } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';

@@ -1,7 +1,7 @@
 /** What a meeting of three costs the page, and what drawing does on a full board. All are in real browsers on this machine. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
-import { signUpPeople } from '../e2e/people';
+import { signUpPeople } from '../e2e/signUpPeople';
 import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';

@@ -1,105 +1,23 @@
 /**
  * People whom no test has to sign up. They did so once, for real, before all tests: each test gets a copy of their devices and of
- * the gateway that knows them.
+ * the gateway that knows them. `signUpPeople` makes them.
  */
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { BrowserContextOptions } from 'playwright';
-import { appIn } from './appInPage';
-import { closeBrowser } from './browser';
-import { type Person, startTestApp } from './testApp';
 
 /** The two know each other, and nobody else. */
 export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
 export const STRANGERS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
-const folder = resolve(import.meta.dirname, '../build/people');
-const ORIGIN = 'http://people.invalid';
-const DAY_MS = 86_400_000;
+export const peoplesFolder = resolve(import.meta.dirname, '../build/people');
+/** Stands for the address of whichever gateway a copy belongs to. */
+export const PEOPLES_ORIGIN = 'http://people.invalid';
 
-export const peoplesGateway = join(folder, 'gateway');
+export const peoplesGateway = join(peoplesFolder, 'gateway');
 
 /** Undefined for somebody who has to sign up. */
 export function storedDevice(name: string, origin: string): BrowserContextOptions['storageState'] {
-  const file = join(folder, `${name}.json`);
-  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8').replaceAll(ORIGIN, origin)) : undefined;
-}
-
-/** Anew for each build, and every day. */
-export async function signUpPeople(): Promise<void> {
-  const made = join(folder, 'made.json');
-  const build = readFileSync(resolve(folder, '../.built'), 'utf8');
-  if (existsSync(made)) {
-    const last = JSON.parse(readFileSync(made, 'utf8'));
-    if (last.build === build && Date.now() - last.at < DAY_MS) return;
-  }
-  console.log('Signing up the people of the tests …');
-  for (let triesLeft = 2; ; triesLeft--) {
-    try {
-      await signUpAnew(`${folder}.unfinished`);
-      break;
-    } catch (error) {
-      if (!triesLeft) throw error;
-      console.warn('Once more, since it failed:', error);
-    }
-  }
-  rmSync(folder, { recursive: true, force: true });
-  writeFileSync(join(`${folder}.unfinished`, 'made.json'), JSON.stringify({ build, at: Date.now() }));
-  renameSync(`${folder}.unfinished`, folder);
-}
-
-/** Two at a time: all at once, they would keep a busy machine from answering anybody. */
-async function signUpAnew(unfinished: string): Promise<void> {
-  rmSync(unfinished, { recursive: true, force: true });
-  mkdirSync(unfinished, { recursive: true });
-  const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });
-  const keep = async (person: Person) => {
-    const device = JSON.stringify(await keepDevice(person, app.origin));
-    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, ORIGIN));
-    await person.context.close();
-  };
-  try {
-    await Promise.all((await app.twoUsers(FRIENDS)).map(keep));
-    const waiting = [...STRANGERS];
-    const signUpNext = async () => {
-      for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
-    };
-    await Promise.all([signUpNext(), signUpNext()]);
-  } finally {
-    await app.stop();
-    await closeBrowser();
-  }
-}
-
-async function keepDevice({ page, context }: Person, origin: string) {
-  await (await appIn(page)).evaluate(({ services }) => services.sessionRunner.stop());
-  // A page without the app.
-  await page.goto(`${origin}/security.html`);
-  await page.evaluate(layOpen);
-  return context.storageState({ indexedDB: true });
-}
-
-/**
- * Runs in the page. The keys of the account are stored under one that never leaves the browser. The app also reads them as they
- * are, which is how older versions stored them, and locks them up again at its next start.
- */
-async function layOpen(): Promise<void> {
-  const done = <T>(request: IDBRequest<T>) =>
-    new Promise<T>((resolve, reject) => {
-      request.onsuccess = () => resolve(request.result);
-      request.onerror = () => reject(request.error);
-    });
-  const database = await done(indexedDB.open('halvex-crypto-v2'));
-  const records = () => database.transaction('kv', 'readwrite').objectStore('kv');
-  const wrapKey: CryptoKey = await done(records().get('storage_wrap_key'));
-  const bytes = (hex: string) => Uint8Array.from(hex.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16));
-  for (const key of await done(records().getAllKeys())) {
-    const value = await done(records().get(key));
-    const sealed = typeof value === 'string' && value.startsWith('{"hvEncrypted"') && JSON.parse(value);
-    if (!sealed) continue;
-    const plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: bytes(sealed.iv) }, wrapKey, bytes(sealed.ct));
-    await done(records().put(new TextDecoder().decode(plain), key));
-  }
-  await done(records().delete('storage_wrap_key'));
-  database.close();
+  const file = join(peoplesFolder, `${name}.json`);
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8').replaceAll(PEOPLES_ORIGIN, origin)) : undefined;
 }

@@ -1,7 +1,7 @@
 /** What all tests share: the built app, and people who have an account already. */
 import type { TestProject } from 'vitest/node';
 import { buildAll } from '../scripts/build.mjs';
-import { signUpPeople } from './people';
+import { signUpPeople } from './signUpPeople';
 
 declare module 'vitest' {
   interface ProvidedContext {

@@ -77,7 +77,7 @@ const isTest = (file) => /\.(test|browser)\.|testing\//.test(file);
 
 const within = (path, folder) => path === folder || path.startsWith(`${folder}/`);
 const folders = Object.keys(allowed).sort((a, b) => b.length - a.length);
-const folderOf = (path) => folders.find((folder) => within(path.replace(/\.tsx?$/, ''), folder));
+const folderOf = (path) => folders.find((folder) => within(path.replace(/\.(tsx?|css)$/, ''), folder));
 const mayImport = (folder, path) =>
   folderOf(path) === folder ||
   allowed[folder].some((ok) => within(path, ok) && (!within(folder, ok) || folderOf(path) === ok));
@@ -94,6 +94,8 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
 });
 
 const problems = [];
+/** Of each file those that it imports, types included. */
+const imports = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
   try {
@@ -120,16 +122,24 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       ...module.staticExports.flatMap((e) => e.entries.map((entry) => entry.moduleRequest?.value)),
       ...module.dynamicImports.map((i) => source.slice(i.moduleRequest.start + 1, i.moduleRequest.end - 1)),
     ];
-    for (const target of new Set(targets)) {
-      if (!target?.startsWith('.')) continue;
-      const path = relative(root, resolve(root, dirname(file), target))
-        .replaceAll('\\', '/')
-        .replace(/\.(tsx?|css)$/, '');
-      if (mayImport(folder, path)) continue;
-      problems.push(`${file}: may not import ${path}`);
-    }
+    const paths = targets
+      .filter((target) => target?.startsWith('.'))
+      .map((target) => relative(root, resolve(root, dirname(file), target)).replaceAll('\\', '/'))
+      .map((path) => path.replace(/\.tsx?$/, ''));
+    imports.set(file.replace(/(\/index)?\.tsx?$/, ''), new Set(paths));
+    for (const path of new Set(paths)) if (!mayImport(folder, path)) problems.push(`${file}: may not import ${path}`);
   }
 }
+
+/** Whoever imports nothing that is left, or is imported by nothing, stands in no circle. */
+const isOutside = (file, paths) =>
+  ![...paths].some((path) => imports.has(path)) || ![...imports.values()].some((others) => others.has(file));
+for (let before = 0; before !== imports.size; ) {
+  before = imports.size;
+  for (const [file, paths] of imports) if (isOutside(file, paths)) imports.delete(file);
+}
+if (imports.size) problems.push(`these import each other in a circle: ${[...imports.keys()].join(', ')}`);
+
 if (problems.length) {
   console.error(problems.join('\n'));
   process.exit(1);

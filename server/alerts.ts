@@ -104,7 +104,13 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
   }
 
   let lastPush: Promise<void> = Promise.resolve();
-  async function prepare(recipient: Did, { sender, group, call, tellSender: wants }: Wake, isConnected: boolean) {
+  /** What has to be done in turn. `woken` runs when the push services have it, or nobody can be woken. */
+  async function prepare(
+    recipient: Did,
+    { sender, group, call, tellSender: wants }: Wake,
+    woken: () => void,
+    isConnected: boolean,
+  ) {
     const known = told.get(recipient) ?? new Set();
     const tells = wants && !isConnected && !known.has(sender);
     if (tells) {
@@ -112,7 +118,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       told.set(recipient, known.add(sender));
     }
     const canWake = await push.reaches(recipient);
-    if (!tells && !canWake) return undefined;
+    if (!tells && !canWake) return woken;
     const id = randomBytes(16).toString('base64url');
     const thread = (await groups.withMember(sender, group)) ?? sender;
     const isInvitation = call?.action === 'invite';
@@ -121,11 +127,11 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
-    if (!canWake) return undefined;
+    if (!canWake) return woken;
     // A call that is over, or rings already, needs no other push.
     return isInvitation
-      ? () => inTurn(() => startRinging(sender, recipient, call, id))
-      : () => push.send(recipient, { w: id, p: 0 }, thread);
+      ? () => inTurn(() => startRinging(sender, recipient, call, id)).then(woken)
+      : () => push.send(recipient, { w: id, p: 0 }, thread, woken);
   }
 
   return {
@@ -148,16 +154,16 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
 
     /**
      * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
-     * this one is on its way.
+     * this one is on its way; `woken` runs when nobody has to see to it any more.
      */
-    absent(recipient: Did, wake: Wake, isConnected = false): Promise<void> {
+    absent(recipient: Did, wake: Wake, woken: () => void, isConnected = false): Promise<void> {
       const earlier = lastPush;
-      const prepared = prepare(recipient, wake, isConnected);
+      const prepared = prepare(recipient, wake, woken, isConnected);
       // It may fail before its turn, which is when somebody looks.
       prepared.catch(() => {});
       lastPush = earlier
         .then(() => prepared)
-        .then((send) => send?.())
+        .then((send) => send())
         .catch((error) => report('somebody away could not be woken', error));
       return lastPush;
     },

@@ -7,13 +7,15 @@ import type { Chores } from './chores';
 import { createQuota } from './limits';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
-import { one, type Store } from './store/store';
+import { one, type Query, type Store } from './store/store';
 
 const MOST_KNOWN = 50_000;
-const SAVE_MS = 10_000;
+const LOOK_MS = 10_000;
 
 type Deps = {
   store: Store;
+  /** Several gateways note what each letter changes, and add it up now and then. */
+  addUp(): Promise<unknown>;
   sources: Sources;
   chores: Chores;
   settings: Settings;
@@ -25,13 +27,22 @@ type Deps = {
 /** Several gateways may count for one person, so each writes what it has added. */
 type Usage = { bytes: number; unsaved: number };
 
-export function createAllowances({ store, sources, chores, settings, now, say, report }: Deps) {
+export function createAllowances({ store, addUp, sources, chores, settings, now, say, report }: Deps) {
   const { query } = store;
   const notices = createQuota(1, 86_400_000, now);
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
+  /** Of those whose sums change elsewhere, too. */
+  const noted = new Set<Did>();
 
-  // Most mail is gone again within seconds: to note each letter at once would cost as much as to file it.
+  const note = (ask: Query, did: Did, bytes: number) =>
+    ask(
+      `INSERT INTO text_usage VALUES (?, ?)
+       ON CONFLICT (did) DO UPDATE SET bytes = text_usage.bytes + excluded.bytes`,
+      did,
+      bytes,
+    );
+
   async function save() {
     const usages = [...changed];
     changed.clear();
@@ -40,18 +51,23 @@ export function createAllowances({ store, sources, chores, settings, now, say, r
         const { unsaved } = usage;
         usage.unsaved = 0;
         if (!unsaved) return;
-        const [saved] = await query<{ bytes: number }>(
-          `INSERT INTO text_usage VALUES (?, ?)
-           ON CONFLICT (did) DO UPDATE SET bytes = text_usage.bytes + excluded.bytes RETURNING bytes`,
-          did,
-          unsaved,
-        );
-        usage.bytes = saved!.bytes + usage.unsaved;
+        await note(query, did, unsaved);
       }),
     );
+  }
+
+  async function lookAnew() {
+    await addUp();
+    const dids = JSON.stringify([...noted]);
+    noted.clear();
+    const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
+    for (const { did, bytes } of await query<{ did: Did; bytes: number }>(sums, dids)) {
+      const usage = known.get(did);
+      if (usage) usage.bytes = bytes + usage.unsaved;
+    }
     if (known.size > MOST_KNOWN) known.clear();
   }
-  chores.every(SAVE_MS, save);
+  chores.every(LOOK_MS, lookAnew);
 
   /** Whoever was not asked about before has left nothing until the database says otherwise, a moment later. */
   function usageOf(did: Did): Usage {
@@ -75,13 +91,16 @@ export function createAllowances({ store, sources, chores, settings, now, say, r
       if (notices.take(did)) say(`${did} has filled the room that one person has for texts`);
       return false;
     },
-    /** Fewer than none when something of theirs is gone. */
-    use(did: Did, bytes: number) {
+    /** Writes what changes together with the thing itself, by the `query` that writes the thing. `use` then has to hear of it, too. */
+    note,
+    /** Fewer than none when something of theirs is gone. `isNoted`: that is written already, and else by the next `save`. */
+    use(did: Did, bytes: number, isNoted = false) {
       const usage = usageOf(did);
       usage.bytes += bytes;
+      sources.add(did, bytes);
+      if (isNoted) return void noted.add(did);
       usage.unsaved += bytes;
       changed.set(did, usage);
-      sources.add(did, bytes);
     },
     /** Whoever has left the most here, files included. */
     heaviest: () =>

@@ -8,6 +8,7 @@ import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 
 const KEPT = 3;
+const TIME_DIGITS = 15;
 
 type Deps = { disk: Disk; sources: Sources; files: Files; settings: Settings; now(): number };
 export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
@@ -33,13 +34,15 @@ export function createBackups({ disk, sources, files, settings, now }: Deps) {
         }
       }
       let cid = '';
+      // Names sort by time: also after a clock was set back, this one is the newest.
+      const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, TIME_DIGITS) ?? 0);
       await files.write(pass(), () => {
         const record = outline.read();
         if (!problem && !record?.envelopeB64) problem = 'malformed';
         if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
         cid = hash.digest('hex');
-        // Names sort by time, and two backups of one millisecond keep apart.
-        return problem ? undefined : `${folderOf(did)}/${String(now()).padStart(15, '0')}-${cid.slice(0, 16)}.json`;
+        const time = String(Math.max(now(), newest + 1)).padStart(TIME_DIGITS, '0');
+        return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
       });
       if (problem) return problem;
       sources.add(did, size);

@@ -1,6 +1,7 @@
 /** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
 import type { Did } from '../src/foundation/records';
 import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
+import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
 import type { Settings } from './settings';
@@ -24,45 +25,48 @@ type Deps = {
   files: Files;
   settings: Settings;
   switches: Switches;
-  now(): number;
+  clock: Clock;
   report(event: string, error: unknown): void;
 };
+
+const dayOf = (time: number) => Math.floor(time / DAY_MS);
+/** A disk gives no file less, and the database needs some for its name. */
+const LEAST_BYTES = 4_096;
+const roomOf = (bytes: number) => Math.max(bytes, LEAST_BYTES);
+/** At once: more than the largest upload needs. */
+const MOST_LET_GO = 200;
 
 const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, disk, sources, files, settings, switches, now, report }: Deps) {
+export function createBlobs({ store, disk, sources, files, settings, switches, clock, report }: Deps) {
   const { query } = store;
-  const today = () => Math.floor(now() / DAY_MS);
+  const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);
 
-  /** Lets old files of this person go, if that is enough: the longest unasked first. */
+  const usedBy = async (did: Did) =>
+    (await one(query<{ bytes: number }>('SELECT bytes FROM file_room WHERE did = ?', did)))?.bytes ?? 0;
+
+  /** Lets old files of this person go when they need the room: the longest unasked first. */
   async function hasRoomFor(did: Did, bytes: number): Promise<boolean> {
-    const used = await one(
-      query<{ bytes: number }>('SELECT coalesce(sum(bytes), 0) AS bytes FROM files WHERE did = ?', did),
-    );
-    let excess = used!.bytes + bytes - settings.blobQuotaBytes;
+    let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
     const unwanted = await query<{ cid: string; bytes: number }>(
-      'SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on',
+      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MOST_LET_GO}`,
       did,
-      today() - WANTED_DAYS,
+      dayOf(clock.earliest()) - WANTED_DAYS,
     );
-    const going = unwanted.filter((file) => {
-      if (excess <= 0) return false;
-      excess -= file.bytes;
-      return true;
-    });
-    if (excess > 0) return false;
-    for (const { cid } of going) {
-      await files.remove(pathOf(cid));
-      await query('DELETE FROM files WHERE cid = ?', cid);
+    for (const file of unwanted) {
+      if (excess <= 0) break;
+      excess -= roomOf(file.bytes);
+      await files.remove(pathOf(file.cid));
+      await query('DELETE FROM files WHERE cid = ?', file.cid);
     }
-    return true;
+    return excess <= 0;
   }
 
   async function save(connection: Connection, base64: unknown): Promise<GatewayEvent> {
@@ -75,7 +79,7 @@ export function createBlobs({ store, disk, sources, files, settings, switches, n
     if ((await find(cid))?.size !== bytes.length) {
       const { did } = connection;
       if (!(await hasRoomFor(did, bytes.length))) return reject(NO_ROOM.ofSender);
-      if (!disk.hasRoomFor('files') || !sources.hasRoom(did, bytes.length)) return reject(NO_ROOM.ofGateway);
+      if (!disk.hasRoomFor('files') || !sources.hasRoom(did, roomOf(bytes.length))) return reject(NO_ROOM.ofGateway);
       await files.write([bytes], () => pathOf(cid));
       await query(
         `INSERT INTO files (cid, did, bytes, asked_on) VALUES (?, ?, ?, ?)
@@ -85,7 +89,7 @@ export function createBlobs({ store, disk, sources, files, settings, switches, n
         bytes.length,
         today(),
       );
-      sources.add(did, bytes.length);
+      sources.add(did, roomOf(bytes.length));
       await store.committed();
     }
     return { event: 'BLOB_STORED', cid, sha256: cid };

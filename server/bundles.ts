@@ -1,9 +1,10 @@
 /** The public keys by which people start to write to each other. Served whole, as they were published. */
+import { createQueues } from '../src/foundation/queues';
 import { readAsText, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
-import type { FrameHandlers } from './sockets';
+import type { Connection, FrameHandlers } from './sockets';
 import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 
@@ -13,7 +14,12 @@ const MOST_LOOKED_UP = 16;
 type Deps = { store: Store; disk: Disk; sources: Sources; now(): number };
 
 export function createBundles({ store: { query, committed }, disk, sources, now }: Deps) {
-  const publish: FrameHandlers['PublishBundle'] = async (connection, { bundle }) => {
+  const inTurn = createQueues();
+  /** The one that was sent last counts, also when two come at once. */
+  const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) =>
+    inTurn(connection.did, () => keep(connection, bundle));
+
+  async function keep(connection: Connection, bundle: unknown): Promise<void> {
     const reject = (reason: string) => connection.send({ event: 'BUNDLE_REJECTED', reason });
     const key = readFields(bundle)?.identity_key;
     if (typeof key !== 'string' || key.toLowerCase() !== connection.identityKey)
@@ -39,7 +45,7 @@ export function createBundles({ store: { query, committed }, disk, sources, now 
     sources.add(did, added);
     await committed();
     connection.send({ event: 'BUNDLE_STORED', did });
-  };
+  }
 
   /** As JSON text, by the DID. */
   async function bundlesOf(dids: (Did | undefined)[]): Promise<Map<Did | undefined, string>> {

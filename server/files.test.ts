@@ -43,7 +43,7 @@ test('uploads are answered in order, kept once, and never a page of ours', async
 });
 
 test('a full share makes room of files that nobody asked for in 90 days, and of no others', async () => {
-  const gateway = await runGateway({ blobQuotaBytes: 300 });
+  const gateway = await runGateway({ blobQuotaBytes: 3 * 4_096 });
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const days = (count: number) => gateway.advance(count * 86_400_000);
   const save = async (client: TestClient, letter: string) => {

@@ -18,10 +18,12 @@ import { createBackups } from './backups';
 import { createBlobs } from './blobs';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
+import { createClock } from './clock';
 import { createTokens, gatewayDid } from './credentials';
 import { createDirectory } from './directory';
 import { createGroups } from './groups';
 import { createHttp, refuse } from './http';
+import { keepTime } from './keepTime';
 import { createAddressReader, createIntake, createQuota, isPrivateAddress, plainAddress } from './limits';
 import { createDelivery } from './mail/delivery';
 import { createRelay } from './mail/relay';
@@ -35,6 +37,7 @@ import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
 import { createStaticFiles } from './staticFiles';
 import { openOwnDatabase } from './store/sqlite/ownDatabase';
+import type { Store } from './store/store';
 import { startStun } from './stun';
 import { createSwitches, type Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
@@ -54,6 +57,8 @@ export type GatewayOptions = Partial<Settings> & {
   /** Packs the page as small as can be, which keeps the processor busy for some seconds. */
   packBest?: boolean;
   log?(line: string): void;
+  /** The clock of this machine, which a test may set wrong. */
+  clock?(): number;
 };
 
 export type Gateway = {
@@ -69,6 +74,8 @@ export type Gateway = {
   frames: ReceivedFrame[];
   /** Change these at any time to make the gateway misbehave. */
   switches: Switches;
+  /** What it keeps, for a test that looks through its books. */
+  store: Store;
   /** Mailbox and other limits, as they are now; may be changed. */
   settings: Settings;
   /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
@@ -99,6 +106,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     copyOf,
     packBest = false,
     log = () => {},
+    clock: machineNow = Date.now,
     ...given
   } = options;
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
@@ -112,8 +120,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
   if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
 
-  let clockOffset = 0;
-  const now = () => Date.now() + clockOffset;
+  const clock = createClock(machineNow);
+  const { now } = clock;
   // A full disk must not fill with lines about itself.
   const reports = createQuota(1, REPORT_EVERY_MS, now);
   /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */
@@ -128,6 +136,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   let sockets!: Sockets;
   const common = {
     settings,
+    clock,
     now,
     report,
     say,
@@ -152,9 +161,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         },
       });
   const { store, siblings, files } = database;
-  clockOffset = database.clockAheadMs;
+  await keepTime({ clock, database, chores });
   const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...deps, store, sources });
+  const allowances = createAllowances({ ...deps, store, sources, addUp: database.addUpRoom });
   const disk = database.openDisk(allowances);
   const base = { ...deps, store, siblings, files, sources, allowances, disk };
   const tokens = await createTokens(store, now);
@@ -331,9 +340,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     frames,
     switches,
     settings,
+    store,
     cut: (one) => sockets.cut(one),
     advance(ms) {
-      clockOffset += ms;
+      clock.pass(ms);
       return chores.run();
     },
     async stop() {
@@ -348,7 +358,6 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         await closed;
       }
       server.off('upgrade', upgrade);
-      await soon(allowances.save());
       const closed = database.close();
       // What still runs finds no database any more.
       isOver = true;

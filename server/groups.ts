@@ -66,8 +66,6 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
   const inTurn = createQueues();
 
   function remember(groupId: GroupId, log: LoggedGroup): LoggedGroup {
-    const known = logs.get(groupId);
-    if (known && known.seq >= log.seq) return known;
     keep(logs, groupId, log);
     return log;
   }
@@ -77,7 +75,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     const known = logs.get(groupId) ?? emptyLog;
     const newer = await one(
       query<{ log: string }>(
-        'SELECT log FROM group_logs WHERE group_id = ? AND EXISTS (SELECT 1 FROM commits WHERE group_id = ? AND seq > ?)',
+        'SELECT log FROM group_logs WHERE group_id = ? AND (SELECT max(seq) FROM commits WHERE group_id = ?) <> ?',
         groupId,
         groupId,
         known.seq,
@@ -118,13 +116,14 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
         JSON.stringify(log),
       );
       await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, did, next.at, payload);
+      await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
       return log;
     };
     const log = await inTurn(groupId, () => store.alone(`group ${groupId}`, change));
     if (!log) return;
     remember(groupId, log);
-    allowances.use(did, payload.length);
+    allowances.use(did, payload.length, true);
     spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   };
 
@@ -157,6 +156,8 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     void passInTurn(groupId as GroupId, Number(seq));
   });
   siblings.onGap((since) => {
+    // A database that has lost the last ones numbers them anew.
+    logs.clear();
     const missed = store.query<{ group_id: GroupId; seq: number }>(
       'SELECT group_id, seq FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
       since - WRITING_MS,

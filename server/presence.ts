@@ -402,6 +402,8 @@ export function createPresence({ store, siblings, disk, sources, chores, sockets
       const did = entry.replace(/^-/, '') as Did;
       due.heard.add(did);
       if (did !== entry) due.narrowed.add(did);
+      // Another device of somebody who is here, too: it may have changed whom both of them see.
+      if (people.get(did)?.sees) due.looking.add(did);
     }
   });
   siblings.onGone(async (gateway) => {

@@ -149,12 +149,15 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
 
     reaches: async (did: Did) => (await of(did)).length > 0,
 
-    /** In the order of the calls. */
-    send(did: Did, body: PushBody, topic: string) {
+    /** In the order of the calls. `done` runs when all that could take it has answered. */
+    send(did: Did, body: PushBody, topic: string, done = () => {}) {
       looked = looked
         .then(async () => {
-          if (queue.length >= MOST_WAITING) return;
-          for (const subscription of await of(did)) queue.push(() => post(subscription, body, topic));
+          const subscriptions = queue.length < MOST_WAITING ? await of(did) : [];
+          let left = subscriptions.length;
+          if (!left) return done();
+          const end = () => --left || done();
+          for (const subscription of subscriptions) queue.push(() => post(subscription, body, topic).finally(end));
           next();
         })
         .catch((error) => report('push failed', error));

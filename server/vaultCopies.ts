@@ -8,11 +8,12 @@ import { createQueues } from '../src/foundation/queues';
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
+import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
 import { createQuota } from './limits';
 import type { Siblings } from './siblings';
-import { one, type Query, type Store } from './store/store';
+import { one, type Query, type Store, type Value } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
 type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number | null };
@@ -37,15 +38,24 @@ const MOST_WRONG = 10;
 const MOST_WRONG_FROM_ALL = 50;
 const WRONG_WINDOW_MS = 15 * 60_000;
 
-type Gone = { did: Did; bytes: number };
+type Gone = { did: Did; bytes: number; is_counted: number };
 
-type Deps = { store: Store; siblings: Siblings; allowances: Allowances; chores: Chores; now(): number };
+type Deps = { store: Store; siblings: Siblings; allowances: Allowances; chores: Chores; clock: Clock };
 
-export function createVaultCopies({ store: { query, alone }, siblings, allowances, chores, now }: Deps) {
-  const gone = 'RETURNING did, octet_length(encrypted_blob) AS bytes';
+export function createVaultCopies({ store: { query, alone }, siblings, allowances, chores, clock }: Deps) {
+  const { now } = clock;
+  const countedOf = (copies: Gone[]) => copies.filter(({ is_counted }) => Number(is_counted));
   const giveBack = (copies: Gone[]) => {
-    for (const { did, bytes } of copies) allowances.use(did, -bytes);
+    for (const { did, bytes } of countedOf(copies)) allowances.use(did, -bytes, true);
   };
+  async function remove(which: string, ask: Query, ...values: Value[]): Promise<Gone[]> {
+    const copies = await ask<Gone>(
+      `DELETE FROM vault_copies WHERE ${which} RETURNING did, octet_length(encrypted_blob) AS bytes, is_counted`,
+      ...values,
+    );
+    for (const { did, bytes } of countedOf(copies)) await allowances.note(ask, did, -bytes);
+    return copies;
+  }
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
@@ -67,7 +77,7 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       `SELECT did, nickname, token_hash, password_set_at FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
-      now() - KEPT_MS,
+      clock.earliest() - KEPT_MS,
     );
 
   async function isCrowded(handle: string, did: Did, ask: Query): Promise<boolean> {
@@ -94,15 +104,11 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
     if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
     if (!hasRoom) return 'no room left';
     // One per owner: the account is uploaded again at every change of its contacts.
-    const older = await ask<Gone>(
-      `DELETE FROM vault_copies WHERE quor_id = ? AND did = ? AND replaced_at IS NOT NULL ${gone}`,
-      handle,
-      old?.did ?? '',
-    );
+    const older = await remove('quor_id = ? AND did = ? AND replaced_at IS NOT NULL', ask, handle, old?.did ?? '');
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
     await ask(
-      `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at, is_counted)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
       handle,
       did,
       plainText(nickname, MAX_NICKNAME_LENGTH),
@@ -110,7 +116,9 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       blob,
       now(),
       passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
+      Number(isProven),
     );
+    if (isProven) await allowances.note(ask, did, blob.length);
     return older;
   }
 
@@ -124,7 +132,7 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
     const content = await one(
       query<{ encrypted_blob: string }>(
         `SELECT encrypted_blob FROM vault_copies WHERE quor_id = ? AND did = ? AND token_hash = ?
-        ORDER BY filed_at DESC LIMIT 1`,
+        ORDER BY replaced_at IS NOT NULL, filed_at DESC LIMIT 1`,
         handle,
         found.did,
         found.token_hash,
@@ -137,11 +145,13 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
   // In small helpings, since everybody waits meanwhile.
   chores.every(10_000, async () =>
     giveBack(
-      await query<Gone>(
-        `DELETE FROM vault_copies WHERE replaced_at <= ? AND quor_id IN
-          (SELECT quor_id FROM vault_copies WHERE replaced_at <= ? LIMIT 10) ${gone}`,
-        now() - KEPT_MS,
-        now() - KEPT_MS,
+      await alone('old vault copies', (ask) =>
+        remove(
+          'replaced_at <= ? AND quor_id IN (SELECT quor_id FROM vault_copies WHERE replaced_at <= ? LIMIT 10)',
+          ask,
+          clock.earliest() - KEPT_MS,
+          clock.earliest() - KEPT_MS,
+        ),
       ),
     ),
   );
@@ -156,7 +166,7 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       const hasRoom = !isProven || allowances.hasRoom(did, blob.length);
       const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
-      if (isProven) allowances.use(did, blob.length);
+      if (isProven) allowances.use(did, blob.length, true);
       giveBack(filed);
       return 'filed';
     },

@@ -7,6 +7,7 @@
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
+import type { Clock } from '../clock';
 import type { Connection, Sockets } from '../sockets';
 import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
 
@@ -20,6 +21,8 @@ type Flow = {
   live: boolean;
   /** A page is on its way from the database. */
   reading: boolean;
+  /** What it brings does not count: all has to be read from the beginning. */
+  isUnsure: boolean;
   /** Up to this number there is something to read. */
   due: number;
   /** Run when the page has been sent. */
@@ -44,15 +47,24 @@ const PROOF_PAUSE_MS = 50;
 const ANSWER_MS = 10_000;
 /** Who only loads the page again is back by then. */
 const GONE_MS = 5_000;
+/** After a restart. */
+const RETURN_MS = 15_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
 /** Of one person: all would say the same to their phone. */
 const MOST_WATCHED = 1_000;
 
-type Deps = { mailbox: Mailbox; alerts: Pick<Alerts, 'absent'>; chores: Chores; sockets(): Sockets; now(): number };
+type Deps = {
+  mailbox: Mailbox;
+  alerts: Pick<Alerts, 'absent'>;
+  chores: Chores;
+  clock: Pick<Clock, 'elapsed' | 'earliest'>;
+  sockets(): Sockets;
+};
 
-export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) {
+export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps) {
+  const { elapsed } = clock;
   const flows = new Map<Connection, Flow>();
   const unproven = new Set<Flow>();
   /** By letter. */
@@ -92,7 +104,9 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
     flow.sent = n;
-    if (letter.expiresAt <= now() || flow.named.delete(id)) return settle(flow, [[id, n]]);
+    // Read once more, and on its way already.
+    if (flow.open.get(id) === n) return;
+    if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
     if (flow.open.size >= MOST_OPEN) flow.open.delete(flow.open.keys().next().value!);
     flow.open.set(id, n);
     flow.connection.sendText(
@@ -108,8 +122,8 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
     flow.connection.ping(() => {
       flow.asking = false;
       flow.proven = sent;
-      flow.answeredAt = now();
-      if (!flow.names || !flow.live) flow.heardAt = now();
+      flow.answeredAt = elapsed();
+      if (!flow.names || !flow.live) flow.heardAt = elapsed();
       settleProven(flow);
       if (!flow.live) sendPage(flow);
       else if (flow.sent > sent) proveSoon(flow);
@@ -136,6 +150,11 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
     mailbox.after(connection.did, flow.sent, (page, last) => {
       flow.reading = false;
       if (!flows.has(connection)) return;
+      if (flow.isUnsure) {
+        flow.isUnsure = false;
+        flow.sent = 0;
+        return sendPage(flow);
+      }
       takePage(flow, page, last);
       if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
     });
@@ -164,25 +183,38 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
     sendPage(flow);
   }
 
-  /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
-  function watch(recipient: Did, n: number, wake: Wake) {
-    const watched = watches.get(recipient) ?? new Map<number, Watch>();
-    watches.set(recipient, watched);
-    if (watched.size < MOST_WATCHED && !watched.has(n)) watched.set(n, { at: now(), wake });
+  /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
+  function readAnew(flow: Flow) {
+    flow.proven = 0;
+    if (flow.reading) flow.isUnsure = true;
+    else flow.sent = 0;
   }
 
-  mailbox.shared?.onNews((recipient, n) => {
+  /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
+  function watch(recipient: Did, n: number, wake: Wake, waitMs = 0) {
+    const watched = watches.get(recipient) ?? new Map<number, Watch>();
+    watches.set(recipient, watched);
+    if (watched.size < MOST_WATCHED && !watched.has(n)) watched.set(n, { at: elapsed() + waitMs, wake });
+  }
+
+  mailbox.shared?.onNews((recipient, n, isUnsure) => {
     for (const connection of sockets().of(recipient)) {
       const flow = flows.get(connection);
-      if (!flow || n <= flow.sent) continue;
+      if (!flow) continue;
+      if (isUnsure) readAnew(flow);
+      if (n <= flow.sent) continue;
       flow.due = Math.max(flow.due, n);
       if (flow.live) readOn(flow);
     }
   });
 
   async function wakeFor(recipient: Did, n: number, wake: Wake, isConnected: boolean) {
-    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, wake, isConnected);
+    const woken = () => mailbox.woken(recipient, n);
+    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, wake, woken, isConnected);
   }
+
+  // Their apps may still be on their way back.
+  for (const { recipient, n, wake } of mailbox.toWake?.() ?? []) watch(recipient, n, wake, RETURN_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
@@ -193,7 +225,7 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
       const patience = theirs.length ? ANSWER_MS : GONE_MS;
       for (const [n, watch] of watched) {
         watch.at = Math.max(watch.at, heardAt);
-        const waited = now() - watch.at;
+        const waited = elapsed() - watch.at;
         if (waited >= patience / 2) theirs.forEach(askForProof);
         if (waited < patience) continue;
         watched.delete(n);
@@ -214,13 +246,14 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
         proven: 0,
         live: false,
         reading: false,
+        isUnsure: false,
         due: 0,
         whenRead: [],
         asking: false,
         open: new Map(),
         names: undefined,
         named: new Set(),
-        heardAt: now(),
+        heardAt: elapsed(),
         answeredAt: 0,
       };
       flows.set(connection, flow);
@@ -262,7 +295,7 @@ export function createDelivery({ mailbox, alerts, chores, sockets, now }: Deps) 
     heard(connection: Connection, saved: unknown) {
       const flow = flows.get(connection);
       if (!flow) return;
-      flow.heardAt = now();
+      flow.heardAt = elapsed();
       if (Array.isArray(saved)) {
         flow.names = true;
         settleNamed(flow, saved);

@@ -5,6 +5,7 @@
 import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
 import type { Chores } from '../chores';
+import type { Clock } from '../clock';
 import { sha256 } from '../credentials';
 import type { Disk } from '../disk';
 import type { Settings } from '../settings';
@@ -32,12 +33,18 @@ export type Letter = {
   expiresAt: number;
   /** The envelope as JSON text. */
   envelope: string;
-  /** While it is held back: who has not saved it yet. */
-  readers: number;
   /** Unless it wakes nobody, or nobody any more. */
   wake?: Wake;
 };
-type Held = { letter: Letter; sender: Did; recipient: Did; size: number; quiet: boolean };
+/** A letter that is not written yet. */
+type Held = {
+  letter: Letter;
+  sender: Did;
+  size: number;
+  quiet: boolean;
+  /** Who waits for it, and whether they have still to be woken. */
+  readers: Map<Did, boolean>;
+};
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
 /** A delivery id and the number of its letter. */
@@ -63,15 +70,17 @@ export type Mailbox = {
   after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void): void;
   /** The recipient has them, or they are too old to matter. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
-  /** Whether nobody else wakes the recipient for it. */
+  /** Whether the recipient has still to be woken for it, and nobody else does so. */
   claimWake(recipient: Did, n: number): Promise<boolean>;
+  /** That has been done. */
+  woken(recipient: Did, n: number): void;
+  /** Of a gateway that stands alone: who had still to be woken when it ended. */
+  toWake?(): { recipient: Did; n: number; wake: Wake }[];
   /** Set where other gateways file mail, too: each letter has the next number, so that none is passed over. */
   shared?: {
-    /** Up to this number there is something to read. */
-    onNews(run: (recipient: Did, n: number) => void): void;
+    /** Up to this number there is something to read. `isUnsure`: the database may have lost what it had, and number anew. */
+    onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
     left(recipient: Did): void;
-    /** Nobody else has to see to that. */
-    woken(recipient: Did, n: number): Promise<void>;
   };
 };
 
@@ -84,12 +93,19 @@ export const ROOM_PER_READER = 200;
 const MOST_BOXES = 50_000;
 
 /**
- * Made from sender, envelope and recipient, so that an envelope sent again after a crash keeps its id even if the
- * gateway has no trace of the first one: the recipient's client recognises it. Half of the DID is more than anybody can find
- * a key for, who would take the place of another member in a letter to both. Joined, not added: a sum would keep its parts in
- * memory, and cost more to hash.
+ * By which the recipient's client knows a letter. Made from sender, envelope and recipient, so that an envelope sent again after a
+ * crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum would keep its parts in memory, and cost
+ * more to hash.
  */
-export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-16)].join('');
+export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-END)].join('');
+const END = 16;
+export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
+
+/**
+ * By which the gateway knows what it has taken. With the whole DID: anybody can name people who end like another one, and these must
+ * not take that one's place in a letter to both.
+ */
+export const repeatId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-2 * END)].join('');
 
 /** Our own clients' ids are random bytes and need no hash, which would be a tenth of the work. Both forms differ in length. */
 export function letterKey(sender: Did, id: unknown, envelope: string): string {
@@ -105,8 +121,8 @@ type Deps = {
   disk: Disk;
   allowances: Pick<Allowances, 'hasRoom' | 'use'>;
   chores: Chores;
+  clock: Pick<Clock, 'now' | 'earliest' | 'latest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  now(): number;
 };
 
 export type OwnMailbox = Mailbox & {
@@ -116,9 +132,9 @@ export type OwnMailbox = Mailbox & {
 };
 
 /** Of a gateway that stands alone. */
-export function createMailbox({ sqlite, settings, disk, allowances, chores, sockets, now }: Deps): OwnMailbox {
-  const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?)');
-  const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?)');
+export function createMailbox({ sqlite, settings, disk, allowances, chores, clock, sockets }: Deps): OwnMailbox {
+  const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
+  const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
   // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
   const takeMail = sqlite.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
@@ -129,36 +145,42 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
   const countReaders = sqlite.take<{ sender: Did | null }>(
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
-  const nextPage = sqlite.read<Letter>(`
-    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, 0 AS readers
+  const nextPage = sqlite.read<Omit<Letter, 'wake'> & { wake: string | null }>(`
+    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, iif(unwoken, wake, NULL) AS wake
     FROM (
-      SELECT letter, sum(size) OVER (ORDER BY letter) - size AS bytes_before
-      FROM (SELECT letter, size FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
+      SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
+      FROM (SELECT letter, size, unwoken FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
     ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
+  const unwoken = sqlite.read<{ recipient: Did; n: number; wake: string }>(
+    'SELECT recipient, n, wake FROM mail JOIN letters ON n = letter WHERE unwoken = 1',
+  );
+  const isUnwoken = sqlite.read('SELECT 1 FROM mail WHERE recipient = ? AND letter = ? AND unwoken = 1');
+  const noteWoken = sqlite.write('UPDATE mail SET unwoken = 0 WHERE recipient = ? AND letter = ?');
   let lastN = sqlite.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
   const facts = factsFrom(sqlite);
   const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
-  const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, now, remove, writeHeld });
-  const held = new Map<string, Held>();
+  const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, clock, remove, writeHeld });
+  const held = new Map<number, Held>();
   /**
    * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
    * writes the whole letter again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
-  const repeats = createRepeats({ sqlite, chores, now });
+  const repeats = createRepeats({ sqlite, chores, clock });
 
   function writeHeld() {
-    for (const [id, { letter, sender, recipient, size, quiet }] of held) {
-      const { n, key, acceptedAt, expiresAt, readers, envelope } = letter;
-      if (readers) {
-        insertLetter(n, key, acceptedAt, expiresAt, readers, envelope, sender);
-        allowances.use(sender, size + readers * ROOM_PER_READER);
+    for (const { letter, sender, size, quiet, readers } of held.values()) {
+      if (!readers.size) continue;
+      const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
+      const wakes = wake && [...readers.values()].includes(true) ? JSON.stringify(wake) : null;
+      insertLetter(n, key, acceptedAt, expiresAt, readers.size, envelope, sender, wakes);
+      allowances.use(sender, size + readers.size * ROOM_PER_READER);
+      for (const [recipient, isToWake] of readers) {
+        const strange = !quiet && room.isStrange(sender, recipient, size);
+        if (strange) room.boxOf(recipient).strange++;
+        insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt, Number(isToWake));
+        repeats.keep(repeatId(letter, recipient));
       }
-      letter.readers = 0;
-      const strange = !quiet && room.isStrange(sender, recipient, size);
-      if (strange) room.boxOf(recipient).strange++;
-      insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt);
-      repeats.keep(id);
     }
     held.clear();
   }
@@ -204,7 +226,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
   chores.every(500, () => {
     const rows = nextMail.all(swept.recipient, swept.letter);
     swept = rows.at(-1) ?? { recipient: '', letter: 0 };
-    for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= now()) remove(recipient, [letter]);
+    const time = clock.earliest();
+    for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
     if (room.boxCount() <= MOST_BOXES) return;
@@ -216,68 +239,67 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
     letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: ++lastN,
       key,
-      acceptedAt: now(),
-      expiresAt: now() + keepMs,
+      acceptedAt: clock.now(),
+      expiresAt: clock.latest() + keepMs,
       envelope,
-      readers: 0,
       wake,
     }),
 
     file(letter, sender, recipients, quiet) {
       const { n } = letter;
       const size = letter.envelope.length;
-      const taken: [id: string, recipient: Did][] = [];
+      const readers: Held['readers'] = new Map();
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
-        const id = deliveryId(letter, recipient);
-        const takenAt = repeats.takenAt(id);
+        const takenAt = repeats.takenAt(repeatId(letter, recipient), () => deliveryId(letter, recipient));
         if (takenAt !== undefined) return [recipient, { takenAt }];
         const isOnline = sockets().isOnline(recipient);
+        const place = isOnline ? 'here' : 'away';
         if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isOnline))
-          return [recipient, { stored: false, dropped: 0, place: isOnline ? 'here' : 'away', n }];
+          return [recipient, { stored: false, dropped: 0, place, n }];
         const dropped = room.hasRoom(recipient, size) ? 0 : room.makeRoom(sender, recipient, size, quiet);
         const stored = room.hasRoom(recipient, size);
-        if (stored) taken.push([id, recipient]);
+        if (stored) readers.set(recipient, letter.wake !== undefined);
         if (!isOnline) bytes = size;
-        return [recipient, { stored, dropped, place: isOnline ? 'here' : 'away', n }];
+        return [recipient, { stored, dropped, place, n }];
       });
-      // Held back all together, since a letter is written with the number of its readers.
-      for (const [id, recipient] of taken) {
+      for (const recipient of readers.keys()) {
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        letter.readers++;
-        held.set(id, { letter, sender, recipient, size, quiet });
-        repeats.add(id);
+        repeats.add(repeatId(letter, recipient));
       }
+      if (readers.size) held.set(n, { letter, sender, size, quiet, readers });
       holding.mark(bytes);
       return filed;
     },
 
     after(recipient, n, take) {
       writeHeld();
-      const page = nextPage.all(recipient, n);
+      const page = nextPage.all(recipient, n).map(({ wake, ...letter }) => ({ ...letter, wake: wakeFrom(wake) }));
       take(page, page.length ? undefined : n);
     },
 
     settle(recipient, deliveries) {
       const written: number[] = [];
-      for (const [id, n] of deliveries) {
-        const waiting = held.get(id);
-        if (!waiting) {
-          written.push(n);
-          continue;
-        }
-        held.delete(id);
-        waiting.letter.readers--;
-        room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
+      for (const [, n] of deliveries) {
+        const waiting = held.get(n);
+        if (waiting?.readers.delete(recipient))
+          room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
+        else written.push(n);
       }
       remove(recipient, written);
     },
 
-    claimWake: async () => true,
+    claimWake: async (recipient, n) => held.get(n)?.readers.get(recipient) ?? isUnwoken.one(recipient, n) !== undefined,
+    woken(recipient, n) {
+      const waiting = held.get(n);
+      if (waiting?.readers.has(recipient)) waiting.readers.set(recipient, false);
+      else noteWoken(recipient, n);
+    },
+    toWake: () => unwoken.all().map(({ wake, ...letter }) => ({ ...letter, wake: JSON.parse(wake) })),
 
     reload() {
       repeats.undo();
@@ -287,3 +309,6 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, sock
     },
   };
 }
+
+/** As a database keeps it. */
+export const wakeFrom = (text: string | null): Wake | undefined => (text ? JSON.parse(text) : undefined);

@@ -1,5 +1,6 @@
 /** How much waits for each person, and which letters give way when that is too much. */
 import type { Did } from '../../src/foundation/records';
+import type { Clock } from '../clock';
 import type { Settings } from '../settings';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 
@@ -63,14 +64,14 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
 type Deps = {
   facts: MailFacts;
   settings: Settings;
-  now(): number;
+  clock: Pick<Clock, 'now' | 'earliest'>;
   /** These letters go. */
   remove(recipient: Did, letters: readonly number[]): void;
   /** What is only held in memory so far has to be found, too. */
   writeHeld?(): void;
 };
 
-export function createMailboxRoom({ facts, settings, now, remove, writeHeld }: Deps) {
+export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }: Deps) {
   const { isFriend } = facts;
   const boxes = new Map<Did, Box>();
 
@@ -92,9 +93,9 @@ export function createMailboxRoom({ facts, settings, now, remove, writeHeld }: D
   /** At most once a second: a flood into a full mailbox would otherwise have it searched for every letter. */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return [];
-    box.searchedAt = now();
-    return facts.expired(recipient, now()).map(({ letter }) => letter);
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return [];
+    box.searchedAt = clock.now();
+    return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
 
   /** Whether anything may have to go for this letter. */

@@ -5,7 +5,7 @@ import { createRelay } from './relay';
 
 test('a message that cannot be filed is sent again, and refused when it fails again', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
-  const letter = (key: string): Letter => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '', readers: 0 });
+  const letter = (key: string): Letter => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {
     throw new Error('database disk image is malformed');
   };

@@ -156,10 +156,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (call) alerts.noteCall(from.did, recipient, call);
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);
-        else if (place === 'away') {
-          const woken = alerts.absent(recipient, wake);
-          absences.push(mailbox.shared ? woken.then(() => mailbox.shared!.woken(recipient, n)) : woken);
-        }
+        else if (place === 'away') absences.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));
       }
       return absences;
     }

@@ -3,15 +3,16 @@
  * kept on the disk, which the random id of the envelope protects from being guessed.
  */
 import type { Chores } from '../chores';
+import type { Clock } from '../clock';
 import { FINGERPRINT_LENGTH, fingerprint } from '../credentials';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 
 const DAY_MS = 86_400_000;
 const MOST_REMEMBERED = 1_000_000;
 
-type Deps = { sqlite: Sqlite; chores: Chores; now(): number };
+type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'now' | 'earliest'> };
 
-export function createRepeats({ sqlite, chores, now }: Deps) {
+export function createRepeats({ sqlite, chores, clock }: Deps) {
   const insert = sqlite.write('INSERT INTO accepted VALUES (?, ?)');
   const forget = sqlite.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
@@ -26,12 +27,12 @@ export function createRepeats({ sqlite, chores, now }: Deps) {
 
   const rows = sqlite.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
   // They were longer once.
-  for (const { at, hashes } of rows.all(now() - DAY_MS))
+  for (const { at, hashes } of rows.all(clock.earliest() - DAY_MS))
     for (const hash of hashes.split(' ')) earlier.set(hash.slice(0, FINGERPRINT_LENGTH), at);
 
   /** Answers when the last of them came. */
   function forgetOld(ids: Map<string, number>, most: number): number {
-    let forgotten = now() - DAY_MS;
+    let forgotten = clock.earliest() - DAY_MS;
     for (const [id, at] of ids) {
       if (at > forgotten && ids.size <= most) break;
       ids.delete(id);
@@ -45,16 +46,19 @@ export function createRepeats({ sqlite, chores, now }: Deps) {
   });
 
   return {
-    takenAt: (id: string) => accepted.get(id) ?? (earlier.size ? earlier.get(fingerprint(id)) : undefined),
+    /** `formerId` tells by which id an older version of the gateway would have kept it. */
+    takenAt: (id: string, formerId: () => string) =>
+      accepted.get(id) ??
+      (earlier.size ? (earlier.get(fingerprint(id)) ?? earlier.get(fingerprint(formerId()))) : undefined),
     add(id: string) {
-      accepted.set(id, now());
+      accepted.set(id, clock.now());
       recent.push(id);
     },
     /** From now on also after a restart. Without that its recipient recognises it. */
     keep: (id: string) => void unwritten.push(id),
     /** With the letters themselves. */
     write() {
-      if (unwritten.length) insert(now(), unwritten.map(fingerprint).join(' '));
+      if (unwritten.length) insert(clock.now(), unwritten.map(fingerprint).join(' '));
       unwritten = [];
       sqlite.afterCommit(() => {
         recent = [];

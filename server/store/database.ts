@@ -1,6 +1,7 @@
 import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
 import type { Chores } from '../chores';
+import type { Clock } from '../clock';
 import type { Disk } from '../disk';
 import type { Mailbox, Wake } from '../mail/mailbox';
 import type { Settings } from '../settings';
@@ -12,6 +13,7 @@ import type { Store } from './store';
 export type DatabaseDeps = {
   settings: Settings;
   chores: Chores;
+  clock: Clock;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -21,7 +23,7 @@ export type MailboxDeps = DatabaseDeps & {
   siblings: Siblings;
   disk: Disk;
   allowances: Allowances;
-  absent(recipient: Did, wake: Wake): Promise<void>;
+  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
 };
 
 /** Where a gateway keeps everything: alone in its data folder, or together with others in one PostgreSQL. */
@@ -30,7 +32,9 @@ export type Database = {
   siblings: Siblings;
   files: Files;
   /** By how much its clock is ahead of this machine's: what several gateways date has to agree. */
-  clockAheadMs: number;
+  clockAheadMs?(): Promise<number>;
+  /** What letters have changed of the room of each person, where that is noted letter by letter. */
+  addUpRoom(): Promise<unknown>;
   openDisk(allowances: Allowances): Disk;
   openMailbox(deps: MailboxDeps): Mailbox | Promise<Mailbox>;
   /** Runs once everything written so far is on disk: at once when it is, and never if it could not be written. */

@@ -3,6 +3,7 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inject, onTestFinished } from 'vitest';
+import { createClock } from '../clock';
 import { type GatewayOptions, startGateway } from '../gateway';
 import { createDiskFiles } from '../store/diskFiles';
 import type { Files } from '../store/files';
@@ -46,7 +47,7 @@ export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
   if (!url) return createDiskFiles(dataDir);
   const store = await openPostgres({ url, report: () => {} });
   onTestFinished(store.close);
-  return createPostgresFiles({ store, now: Date.now });
+  return createPostgresFiles({ store, clock: createClock(Date.now) });
 }
 
 /** What a process that is killed at this moment leaves behind. PostgreSQL goes on without it. */

@@ -102,8 +102,11 @@ export async function connectTestClient(
   { identity = createTestIdentity(), device, ...rest }: LoginOptions = {},
 ) {
   const line = openTestSocket(origin, rest);
-  line.send({ action: 'Auth', data: { ...proofFor(identity, await line.next('AUTH_CHALLENGE')), device } });
-  const { daemon_token: token = '' } = await line.next('AUTH_OK');
+  const cutOff = line.closed.then(() => Promise.reject(new Error('cut off before the login')));
+  cutOff.catch(() => {});
+  const challenge = await Promise.race([line.next('AUTH_CHALLENGE'), cutOff]);
+  line.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
+  const { daemon_token: token = '' } = await Promise.race([line.next('AUTH_OK'), cutOff]);
   const { did } = identity;
 
   return {

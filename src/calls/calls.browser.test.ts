@@ -1,6 +1,9 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
+import type { Services } from '../foundation/app';
 import { addTexts } from '../foundation/texts/catalogs';
+import type { CallSignal } from '../protocol/controls/callSignal';
+import { calls } from './index';
 import { callPartners, type Partner } from './testing/callPartners';
 import { callTexts } from './texts';
 
@@ -301,4 +304,17 @@ test('strangers do not ring, broken offers close the microphone, and without a c
   await ben.calls.startOutgoing(ada.did, 'audio');
   expect(ui(ben)).toBeNull();
   expect(ben.rows(ada.did)).toEqual([expect.not.stringContaining('microphone')]);
+});
+
+test('a browser that can connect to nobody does not ring, and has no button to call', () => {
+  const { ada, ben } = start();
+  const canCall = () => 'startCall' in calls.thread({ store: ben.store, services: { calls: ben.calls } as Services });
+  expect(canCall()).toBe(true);
+  const Native = RTCPeerConnection;
+  vi.stubGlobal('RTCPeerConnection', undefined);
+  onTestFinished(() => void vi.stubGlobal('RTCPeerConnection', Native));
+  expect(canCall()).toBe(false);
+  const invite: CallSignal = { kind: 'call', action: 'invite', callId: 'a', mode: 'audio', sdp: 'v=0', ts: Date.now() };
+  ben.calls.takeSignal(invite, { senderDid: ada.did, fromMe: false });
+  expect([ui(ben), ben.rows(ada.did)]).toEqual([null, ['Missed Voice call']]);
 });

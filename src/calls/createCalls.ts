@@ -7,6 +7,7 @@ import type { Did } from '../foundation/records';
 import { closeSheet, openSheet } from '../foundation/sheets';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
+import { canConnectDirectly } from '../gateway/peerConnection';
 import type { Arrival } from '../messaging/arrival';
 import { displayNameForDid, findContact } from '../messaging/contactList';
 import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
@@ -226,8 +227,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   function takeInvite(peerDid: Did, { callId: id, mode, sdp, ts }: CallSignal) {
     const known = { callId: id, peerDid };
     if (current?.id === id) return;
-    if (!isConfirmedPeer(store.get(), peerDid)) {
-      // Nobody unknown rings, or learns whether the user is there.
+    if (!isConfirmedPeer(store.get(), peerDid) || !canConnectDirectly()) {
+      // Nobody unknown rings, or learns whether the user is there. Nor does anybody ring where nobody can answer.
       if (findContact(store.get().contacts, peerDid)) log(peerDid, { reason: 'missed_remote', mode: mode ?? 'audio' });
       return;
     }

@@ -3,6 +3,7 @@ import type { App } from '../foundation/app';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import { addTexts } from '../foundation/texts/catalogs';
+import { canConnectDirectly } from '../gateway/peerConnection';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
 import type { callTexts } from './texts';
@@ -52,5 +53,6 @@ export const calls = {
   },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
   controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),
-  thread: ({ services }) => ({ startCall: (did, mode) => void services.calls.startOutgoing(did, mode) }),
+  thread: ({ services }) =>
+    canConnectDirectly() ? { startCall: (did, mode) => void services.calls.startOutgoing(did, mode) } : {},
 } satisfies Feature;

@@ -1,5 +1,6 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
 import { didShortCode, handleToDid, normalizeDid } from './did';
+import { parseUrl } from './parseUrl';
 import type { Did, GroupId } from './records';
 
 export type ContactTarget = {
@@ -47,9 +48,9 @@ export const readLinkToken = (hash: string): string | undefined =>
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
   // Only what follows the origin counts, so any one does for a link that has none.
-  const origin = 'https://halvex.invalid';
-  if (!URL.canParse(text, origin)) return null;
-  const { searchParams: params, hash } = new URL(text, origin);
+  const url = parseUrl(text, 'https://halvex.invalid');
+  if (!url) return null;
+  const { searchParams: params, hash } = url;
   const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
   const name = params.get('name') || undefined;
   const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;

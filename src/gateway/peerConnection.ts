@@ -1,5 +1,8 @@
 /** What every connection from device to device needs, whether it carries a call, an account or files. */
 
+/** Some browsers are built without it, and some leave it out when they are told to guard their user. */
+export const canConnectDirectly = (): boolean => globalThis.RTCPeerConnection !== undefined;
+
 export function createPeerConnection(iceServers: readonly RTCIceServer[]): RTCPeerConnection {
   const servers = { iceServers: [...iceServers] };
   try {

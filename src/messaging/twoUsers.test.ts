@@ -13,12 +13,12 @@ const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000
 
 const { gateway, start } = testPeople();
 
-/** What the sheet for adding friends does. */
+/** What the sheet for adding friends does, under the name that the directory gives. */
 async function ask(from: TestUser, to: TestUser) {
   from.store.set('friendReqs', (list) =>
     upsertFriendRequest(list, {
       did: to.did,
-      name: to.name,
+      name: to.name.toLowerCase(),
       avatarEmoji: '🙂',
       direction: 'out',
       status: 'pending',
@@ -29,7 +29,7 @@ async function ask(from: TestUser, to: TestUser) {
   await from.services.session!.gateway.deliverEnvelope(buildFriendRequestEnvelope({ ...request, action: 'req' }));
 }
 
-/** Two who ask each other are friends. */
+/** Two who ask each other are friends, and tell each other their names. */
 async function befriend(a: TestUser, b: TestUser) {
   await ask(a, b);
   await eventually(() => expect(b.store.get().friendReqs.some(({ direction }) => direction === 'in')).toBe(true));
@@ -127,7 +127,12 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
-  await laptop.services.stateSaver.save();
+  // What the laptop has not stored yet would come to the phone as well.
+  await eventually(() => {
+    const sent = gateway().frames.map(({ data }) => data.envelope as { recipient_did?: string } | undefined);
+    const stored = gateway().frames.flatMap(({ did, data }) => (did === laptop.did && (data.saved as string[])) || []);
+    expect(stored).toHaveLength(sent.filter((envelope) => envelope?.recipient_did === laptop.did).length);
+  });
   const phone = await start('Ann', { seedHex });
   phone.store.set('contacts', laptop.store.get().contacts);
   const sentBy = (user: TestUser, device: TestUser) => expect(bodies(device, user));

@@ -44,7 +44,9 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   let now = 1_000;
   const store = shellStore();
   const services = { session: null } as Services;
-  undo = [lockInBackground({ store, services }, () => now)];
+  let running = 0;
+  const clocks = { now: () => now, running: () => running };
+  undo = [lockInBackground({ store, services }, clocks)];
   const look = (hidden: boolean) => {
     Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
     document.dispatchEvent(new Event('visibilitychange'));
@@ -72,4 +74,20 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   services.session = {} as Services['session'];
   await choose('none');
   expect(store.get().appLocked).toBe(false);
+
+  // A page that began behind others, and a clock that somebody set back: ten minutes and a quarter of an hour later.
+  await choose(lock);
+  for (const [set, isLocked] of [
+    [() => (now += 10 * MINUTE), false],
+    [() => (now -= 60 * MINUTE), true],
+    [() => (running += 15 * MINUTE), true],
+  ] as const) {
+    for (const stop of undo) stop();
+    Object.defineProperty(document, 'hidden', { value: true, configurable: true });
+    undo = [lockInBackground({ store, services }, clocks)];
+    store.set('appLocked', false);
+    set();
+    look(false);
+    expect(store.get().appLocked).toBe(isLocked);
+  }
 });

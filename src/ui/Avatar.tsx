@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { charactersOf } from '../foundation/characters';
 import styles from './Avatar.module.css';
 import { classes } from './classes';
 import { PresenceDot } from './PresenceDot';
@@ -30,17 +31,8 @@ function hueOf(seed: string): number {
 const AVATAR_LETTER_RATIO = 0.42;
 const EMOJI_RATIO = 0.52;
 
-const segments = new Intl.Segmenter();
-
-/**
- * A whole character, however many units it takes. Lists draw many: only what may be a long one is worth the slow way. The "~"
- * before a stranger's name is no part of it.
- */
-export function avatarInitial(name: string): string {
-  const text = name.trim().replace(/^~(?=.)/, '');
-  if (/^\w(?!\p{M})/u.test(text)) return text[0]!;
-  return segments.segment(text)[Symbol.iterator]().next().value?.segment ?? '?';
-}
+/** The "~" before a stranger's name is no part of it. */
+export const avatarInitial = (name: string): string => charactersOf(name.trim().replace(/^~(?=.)/, ''))[0] ?? '?';
 
 /** An ornament beside the name, so screen readers pass over the picture. */
 export function Avatar({ name, seed = name, emoji, src, size = 48, online, group }: AvatarProps) {

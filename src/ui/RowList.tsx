@@ -15,7 +15,10 @@ export function RowList({ children }: { children: ReactNode }) {
     // Not by mouse: some browsers give the list the focus when a row is pressed.
     if (!target.matches(':focus-visible')) return;
     const rows = rowsIn(currentTarget);
-    const stop = rows.find((row) => row === last.current) ?? rows.find((row) => row.ariaCurrent === 'true') ?? rows[0];
+    const stop =
+      rows.find((row) => row === last.current) ??
+      rows.find((row) => row.getAttribute('aria-current') === 'true') ??
+      rows[0];
     stop?.focus();
   }
 
@@ -51,5 +54,7 @@ export function RowList({ children }: { children: ReactNode }) {
 /** While somebody goes through a list by keyboard, the focus is theirs. */
 export function isChoosingRow(): boolean {
   const row = document.activeElement;
-  return Boolean(row?.matches('[data-row]:focus-visible') && row.checkVisibility() && !row.closest('[role=dialog]'));
+  return Boolean(
+    row?.matches('[data-row]:focus-visible') && row.getClientRects().length && !row.closest('[role=dialog]'),
+  );
 }

@@ -1,7 +1,8 @@
 /** The bundler asks for each style sheet only once; those that did not arrive would be missing for good. */
 export function markLostStyles(): () => void {
   const mark = ({ target }: Event) => {
-    if (target instanceof HTMLLinkElement) target.dataset.lost = '';
+    // Scripts are fetched ahead by links, too, and Firefox tells of each one that the page did not need any more.
+    if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') target.dataset.lost = '';
   };
   addEventListener('error', mark, true);
   return () => removeEventListener('error', mark, true);

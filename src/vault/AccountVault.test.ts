@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
 import { createAccountVault } from './AccountVault';
+import { clearAppUnlock, disableAppLock, setAppLockPin, verifyAppLockPin } from './appLock';
 import { createBiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { writePinBridge } from './pinBridge';
 import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
@@ -107,7 +108,10 @@ test('a password of 6 digits is the PIN too; another PIN opens the vault through
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();
   expect(localStorage.getItem('quor_payment_pin_hash_v1')).toHaveLength(64);
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'a new password');
-  expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBe(null);
+  expect(['halvex_vault_pin_bridge_v1', 'quor_payment_pin_hash_v1'].map((key) => localStorage.getItem(key))).toEqual([
+    null,
+    null,
+  ]);
 
   localStorage.clear();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');
@@ -118,6 +122,80 @@ test('a password of 6 digits is the PIN too; another PIN opens the vault through
   expect(await vault.unlockWithPinOrPassword(' 135790 ')).toMatchObject({ quorId: 'ann' });
   vault.lock();
 });
+
+/** Everything that was ever a PIN or a password here, after each order of setting, changing and removing them. */
+const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock', secret?: string][])[] = [
+  [
+    ['password', '123456'],
+    ['pin', '4321'],
+  ],
+  [['password', '123456'], ['pin', '4321'], ['unlock']],
+  [
+    ['password', '123456'],
+    ['pin', '654321'],
+    ['pin', '4321'],
+  ],
+  [
+    ['password', '123456'],
+    ['pin', '654321'],
+    ['password', '111222'],
+  ],
+  [
+    ['password', '123456'],
+    ['password', '111222'],
+    ['pin', '4321'],
+  ],
+  [
+    ['password', '123456'],
+    ['password', 'a new one'],
+    ['pin', '4321'],
+  ],
+  [
+    ['pin', '123456'],
+    ['pin', '4321'],
+    ['password', '111222'],
+  ],
+  [['pin', '123456'], ['no pin'], ['pin', '4321']],
+  [['pin', '4321'], ['pin', '123456'], ['no pin'], ['password', '111222'], ['pin', '9876']],
+  [['pin', '4321'], ['password', '123456'], ['unlock'], ['password', '111222'], ['unlock']],
+];
+test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
+  'only the last PIN and the present password open: %s',
+  async (_what, steps) => {
+    const { vault } = createDevice();
+    const phrase = generate12Words();
+    let [password, pin] = ['the first password', ''];
+    const used = new Set([password]);
+    const takePassword = () => vault.createAndLockVault(phrase, 'ann', 'Ann', password, { isNewPassword: true });
+    await takePassword();
+    for (const [step, secret = ''] of steps) {
+      if (secret) used.add(secret);
+      if (step === 'password') {
+        password = secret;
+        await takePassword();
+      } else if (step === 'unlock') await vault.unlockVault(password);
+      else if (step === 'no pin') {
+        expect(await disableAppLock(pin)).toBe(true);
+        pin = '';
+      } else {
+        await setAppLockPin(secret, pin ? { currentPin: pin } : {});
+        pin = secret;
+      }
+    }
+    vault.lock();
+    for (const secret of used) {
+      const opensVault = vault.unlockWithPinOrPassword(secret).then(
+        () => true,
+        () => false,
+      );
+      expect([secret, await opensVault]).toEqual([secret, secret === password]);
+      clearAppUnlock();
+      expect([secret, await verifyAppLockPin(secret)]).toEqual([secret, secret === pin]);
+      localStorage.removeItem('halvex_app_lock_attempts_v1');
+    }
+    vault.lock();
+  },
+);
 
 test("the phone's biometrics give the password back", async () => {
   const answers = {

@@ -19,10 +19,9 @@ import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
 import { decryptMigrationPayload } from './migrationLink';
 import { passwordForms } from './passwordBox';
-import { PaymentPin } from './paymentPin';
 import { readPinBridge, writePinBridge } from './pinBridge';
 import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
-import { isSixDigits } from './storedPins';
+import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 import {
   changeVault,
   getVaultHints,
@@ -116,11 +115,18 @@ export function createAccountVault({
     if (current()) lastActiveAt = now();
   }
 
-  /** A password of 6 digits is this device's PIN as well. */
+  /** A password of 6 digits is this device's PIN as well, where there is none. */
   async function adoptPin(password: string): Promise<void> {
     if (!isSixDigits(password)) return;
-    // Refused while there is a payment PIN already.
-    await Promise.allSettled([writePinBridge(password, password), PaymentPin.setPaymentPin(password)]);
+    const hasPin = paymentPin.isStored() || appLockPin.load();
+    await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
+  }
+
+  /** Whoever knows the former password, which people use elsewhere too, knows the PINs that it made. */
+  function endFormerPins(): void {
+    removeLocal('halvex_vault_pin_bridge_v1');
+    // The app lock's is somebody's choice, and the payment PIN with it.
+    if (!appLockPin.load()) paymentPin.remove();
   }
 
   async function open(data: VaultData, password: string): Promise<VaultData> {
@@ -220,8 +226,7 @@ export function createAccountVault({
       await storeVault(data, password, { sealed, copy });
       await clear?.();
       if (people) await signIn(data, fill);
-      // It holds the former password, which people use elsewhere too.
-      removeLocal('halvex_vault_pin_bridge_v1');
+      endFormerPins();
       port.registerQuorId(handle, did, name);
       port.saveProfile({ nickname: name });
       void StorageQuota.requestPersistence();
@@ -290,7 +295,7 @@ export function createAccountVault({
       const { did, ...secrets } = keys;
       const data: VaultData = { ...secrets, quorId: hints.quorId, nickname: hints.nickname, createdAt: now() };
       await storeVault(data, copy.password);
-      removeLocal('halvex_vault_pin_bridge_v1');
+      endFormerPins();
       await open(data, copy.password);
       return null;
     },

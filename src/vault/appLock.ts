@@ -1,6 +1,6 @@
 /**
  * The app lock: a PIN of 4 to 6 digits that covers the screen and protects no data. A right PIN opens the app for a quarter of
- * an hour, in every tab and across reloads.
+ * an hour, in every tab and across reloads. Only the PIN that was set last opens it: the payment PIN is the same one, or none.
  */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey, SessionKey } from '../device/persistedNames';
@@ -23,10 +23,16 @@ export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
 
 export function isAppUnlocked(): boolean {
   if (!isAppLockEnabled()) return true;
-  const isOpen = (until: unknown) => numberInRange(until, Date.now() + 1, Number.POSITIVE_INFINITY) !== null;
+  const now = Date.now();
+  // The clock may have been ahead, or been set back since: no opening is longer than it can have been.
+  const isOpen = (until: unknown) => numberInRange(until, now + 1, now + UNLOCK_WINDOW_MS) !== null;
   const here = readSession(UNLOCKED_KEY) ?? '';
   // "1" is how older versions wrote it.
-  return here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY)));
+  if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY))))
+    return true;
+  // What has run out stays so, whatever the clock says next.
+  clearAppUnlock();
+  return false;
 }
 
 export function markAppUnlocked(): void {
@@ -54,7 +60,7 @@ function accept(): true {
   return true;
 }
 
-/** Fails with a text for the user. A PIN of 6 digits becomes the payment PIN too. */
+/** Fails with a text for the user. A PIN of 6 digits becomes the payment PIN too, and a shorter one ends that. */
 export async function setAppLockPin(text: string, options: { currentPin?: string } = {}): Promise<void> {
   const pin = sanitizePinInput(text);
   if (!isValidPin(pin)) throw new ErrorForUser('profile.lockPinInvalid');
@@ -64,7 +70,8 @@ export async function setAppLockPin(text: string, options: { currentPin?: string
   } else if (!isAppUnlocked()) throw new Error('Must verify current PIN before modifying AppLock');
   await appLockPin.store(pin);
   accept();
-  if (isSixDigits(pin)) await paymentPin.store(pin).catch(() => {});
+  paymentPin.remove();
+  if (isSixDigits(pin)) await paymentPin.store(pin).catch(paymentPin.remove);
 }
 
 /** Never fails. Wrong PINs are counted, malformed ones and those during a lockout are not. */
@@ -72,15 +79,6 @@ export async function verifyAppLockPin(text: string): Promise<boolean> {
   const pin = sanitizePinInput(text);
   if (appLockRemainingSeconds() > 0 || !isValidPin(pin)) return false;
   if ((await appLockPin.check(pin)) === 'matched') return accept();
-  // The payment PIN opens the app as well, and takes the place of the other one.
-  if (isSixDigits(pin) && !paymentPin.attempts.lockedSeconds()) {
-    if ((await paymentPin.check(pin)) === 'matched') {
-      paymentPin.attempts.clear();
-      await appLockPin.store(pin).catch(() => {});
-      return accept();
-    }
-    paymentPin.attempts.fail();
-  }
   appLockPin.attempts.fail();
   return false;
 }

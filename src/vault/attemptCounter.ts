@@ -22,7 +22,10 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
     /** 0 when PINs are taken. The first question after a lockout also ends the count. */
     lockedSeconds(): number {
       const until = numberAt(lockedUntilKey);
-      if (until > now()) return Math.ceil((until - now()) / 1_000);
+      const left = until - now();
+      // The clock was ahead, or has been set back.
+      if (left > LOCKOUT_MS) writeLocal(lockedUntilKey, String(now() + LOCKOUT_MS));
+      if (left > 0) return Math.ceil(Math.min(left, LOCKOUT_MS) / 1_000);
       if (until) clear();
       return 0;
     },

@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
+import { toHex } from '../foundation/bytes';
 import { isMigrationPayload, parsePayload } from './AccountMigration';
+import { deriveCloudAuthToken } from './cloudCopy';
 import {
   buildEncryptedMigrationPayload,
   buildMigrationCode,
   decryptMigrationPayload,
   isEncryptedPayload,
 } from './migrationLink';
+import { sealWithToken } from './testing/sealWithToken';
 
 const PHRASE = 'test test test test test test test test test test test junk';
 const KEY = 'ab'.repeat(32);
@@ -47,6 +50,13 @@ test('an encrypted link brings the account and 30 contacts, and opens with its p
   await expect(buildEncryptedMigrationPayload({ mnemonic: PHRASE, passphrase: '12345 ' })).rejects.toThrow(
     '6 characters',
   );
+});
+
+test('whoever keeps the copy of an account cannot put one of their own in its place', async () => {
+  const token = await deriveCloudAuthToken('ann', 'secret');
+  const { salt, iv, sealed } = await sealWithToken(token, 'ann', JSON.stringify({ mnemonic: PHRASE, nick: 'Ann' }));
+  const forged = `halvex://migrate?v=2&salt=${toHex(salt)}&iv=${toHex(iv)}&ct=${toHex(sealed)}`;
+  await expect(decryptMigrationPayload(forged, 'secret')).rejects.toThrow('Wrong migration passphrase');
 });
 
 test('a code that a camera can read has room for a few people, and then for groups', async () => {

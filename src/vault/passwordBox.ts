@@ -17,6 +17,12 @@ export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 const PASSWORD_ROUNDS = 100_000;
 
 /**
+ * Of every salt that was ever written. No other is taken: the gateway holds what a password gives with a longer one, and could seal
+ * with that what the user then takes for their own.
+ */
+export const SALT_BYTES = 16;
+
+/**
  * Keyboards write one letter in several ways: "é" as one sign or as two, digits in full width. The first form is for all that is
  * new; what older versions sealed may need the second, as it was typed. Space around a password never counts.
  */
@@ -36,13 +42,13 @@ async function deriveAesKey(password: string, salt: Bytes): Promise<CryptoKey> {
 type Parts = [salt: Bytes, iv: Bytes, sealed: Bytes];
 
 async function seal(text: string, password: string): Promise<Parts> {
-  const [salt, iv] = [randomBytes(16), randomBytes(12)];
+  const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(12)];
   const key = await deriveAesKey(password, salt);
   return [salt, iv, new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(text)))];
 }
 
 async function open([salt, iv, sealed]: (Bytes | null)[], password: string): Promise<string | null> {
-  if (!salt || !iv || !sealed) return null;
+  if (salt?.length !== SALT_BYTES || !iv || !sealed) return null;
   const key = await deriveAesKey(password, salt);
   try {
     return fromUtf8(new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, sealed)));

@@ -1,4 +1,4 @@
-/** The payment PIN: 6 digits, kept in step with the app lock, and the device's biometrics beside it. */
+/** The payment PIN: 6 digits, the same ones as the app lock's, and the device's biometrics beside it. */
 import { biometricCredential } from './biometricCredential';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
@@ -34,16 +34,17 @@ export const PaymentPin = {
   /** A PIN of the app lock counts too: one of 6 digits would be taken. */
   hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
 
-  /** Fails with a code. A stored PIN is replaced only after the old one or the device's biometrics. */
+  /** Fails with a code. Any PIN of this device is replaced only after the old one or the device's biometrics. */
   async setPaymentPin(pin: string, options: { currentPin?: string; biometricVerified?: boolean } = {}): Promise<true> {
     if (!isSixDigits(pin)) throw new Error('pin_invalid');
-    if (paymentPin.isStored()) {
+    if (PaymentPin.hasPaymentPin()) {
       if (options.currentPin !== undefined) {
         const result = await PaymentPin.verifyPaymentPin(options.currentPin);
         if (!result.success) throw new Error(result.errorCode);
       } else if (!options.biometricVerified) throw new Error('old_pin_required');
     }
     await paymentPin.store(pin);
+    if (appLockPin.load()) await appLockPin.store(pin);
     return true;
   },
 

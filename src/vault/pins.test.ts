@@ -133,11 +133,37 @@ test('records of the first version are taken once and rewritten with the same sa
 
 test('a payment PIN opens the app and becomes its PIN; a new app PIN of 6 digits becomes the payment PIN', async () => {
   lockApp();
-  await PaymentPin.setPaymentPin('654321');
-  expect(await verifyAppLockPin('654321')).toBe(true);
-  expect(storedLock()).not.toEqual(LOCK);
+  await expect(PaymentPin.setPaymentPin('654321')).rejects.toThrow('old_pin_required');
+  await PaymentPin.setPaymentPin('654321', { currentPin: '135790' });
+  expect([await verifyAppLockPin('135790'), await verifyAppLockPin('654321')]).toEqual([false, true]);
   await setAppLockPin('111222');
   expect(await PaymentPin.verifyPaymentPin('111222')).toEqual({ success: true });
+});
+
+test('a PIN that was changed under an older version opens nothing either', async () => {
+  await PaymentPin.setPaymentPin('123456');
+  lockApp();
+  expect([await verifyAppLockPin('123456'), await verifyAppLockPin('135790')]).toEqual([false, true]);
+});
+
+test('a clock that is set back opens nothing that has run out, and makes no lockout longer', async () => {
+  lockApp();
+  markAppUnlocked();
+  // It was ahead by a day.
+  pass(-24 * 60 * MINUTE);
+  expect(isAppUnlocked()).toBe(false);
+  markAppUnlocked();
+  pass(6 * 60 * MINUTE);
+  expect(isAppUnlocked()).toBe(false);
+  pass(-6 * 60 * MINUTE + MINUTE);
+  expect(isAppUnlocked()).toBe(false);
+
+  localStorage.setItem('halvex_app_lock_attempts_v1', '4');
+  await verifyAppLockPin('1111');
+  pass(-3 * 24 * 60 * MINUTE);
+  expect(appLockRemainingSeconds()).toBe(900);
+  pass(15 * MINUTE);
+  expect(await verifyAppLockPin('135790')).toBe(true);
 });
 
 test('the payment PIN: not set, adopted from the app lock, replaced with the old one, locked out', async () => {

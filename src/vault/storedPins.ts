@@ -4,7 +4,7 @@
  */
 import { pbkdf2 } from '../crypto/core/pbkdf2';
 import { type AppLockRecord, deviceSettings } from '../device/deviceSettings';
-import { readLocal, writeLocal } from '../device/localStore';
+import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { type Bytes, fromHex, randomHex, sha256Hex, toHex, utf8 } from '../foundation/bytes';
 import { createAttemptCounter } from './attemptCounter';
@@ -78,5 +78,10 @@ export const paymentPin = {
   async check(pin: string): Promise<PinCheck> {
     const [salt, hash] = [readLocal(PAYMENT_SALT_KEY), readLocal(PAYMENT_HASH_KEY)];
     return salt && hash ? compare(await hashPaymentPin(pin, salt), hash) : 'no_record';
+  },
+
+  remove(): void {
+    for (const key of [PAYMENT_HASH_KEY, PAYMENT_SALT_KEY]) removeLocal(key);
+    paymentPin.attempts.clear();
   },
 };

@@ -4,6 +4,7 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
+import type { Clock } from '../../clock';
 import { fingerprint } from '../../credentials';
 import type { Disk } from '../../disk';
 import type { Settings } from '../../settings';
@@ -11,10 +12,10 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { deliveryId, type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
+import { type Filed, type Letter, ROOM_PER_READER, repeatId } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES } from '../mailboxRoom';
 import { createFacts } from './mailFacts';
-import { listOf } from './statements';
+import { GIVE_BACK, type Gone, listOf, noteRoom } from './statements';
 
 export type Filing = {
   letter: Letter;
@@ -36,10 +37,12 @@ export type FilingDeps = {
   disk: Disk;
   allowances: Pick<Allowances, 'hasRoom' | 'use'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  now(): number;
+  clock: Pick<Clock, 'now' | 'earliest' | 'latest'>;
   report(event: string, error: unknown): void;
   /** There is mail for somebody who may be here, up to this number. */
   onNews(recipient: Did, n: number): void;
+  /** These have given way. */
+  onGone(gone: readonly Gone[]): void;
 };
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
@@ -56,13 +59,13 @@ type Entry = {
 type Deps = FilingDeps & { nextLetterId(): number };
 
 export function createCarefulFiling(deps: Deps) {
-  const { postgres, siblings, settings, disk, allowances, sockets, now, nextLetterId } = deps;
+  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId } = deps;
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
     const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
     const people = new Map((await lock(query, dids)).map((person) => [person.did, person]));
     const ids = batch.map(({ letter, recipients }) =>
-      recipients.map((recipient) => fingerprint(deliveryId(letter, recipient))),
+      recipients.map((recipient) => fingerprint(repeatId(letter, recipient))),
     );
     const accepted = await query<{ id: string; at: number }>(
       'SELECT id, at FROM accepted WHERE id = ANY (CAST(? AS text[]))',
@@ -115,7 +118,7 @@ export function createCarefulFiling(deps: Deps) {
         .map(({ n, size }) => ({ letter: n, size }));
     const room = createMailboxRoom({
       settings,
-      now,
+      clock,
       facts: {
         ...facts,
         box: (did) => ({ ...people.get(did)! }),
@@ -180,7 +183,7 @@ export function createCarefulFiling(deps: Deps) {
         return [recipient, { stored: true, dropped, place, n }];
       });
     });
-    return { results, entries: [...entries.values()], found, removed, last, boxOf: room.boxOf };
+    return { results, entries: [...entries.values()], found, removed, last, boxOf: room.boxOf, gone: [] as Gone[] };
   }
 
   function placeOf({ did, places, running }: Person): 'here' | 'elsewhere' | 'away' {
@@ -195,12 +198,15 @@ export function createCarefulFiling(deps: Deps) {
     const entries = draft.entries.filter(({ recipient, n }) => !removed.get(recipient)?.has(n));
     if (removed.size) {
       const rows = [...removed].flatMap(([did, letters]) => [...letters].map((n) => [did, n] as const));
-      await query(
-        `DELETE FROM mail USING unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS gone (did, n)
-         WHERE mail.recipient = gone.did AND mail.n = gone.n`,
+      const gone = await query<Gone>(
+        `WITH gone AS (
+           DELETE FROM mail USING unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS given (did, number)
+           WHERE recipient = did AND n = number RETURNING sender, size, letter
+         ), ${GIVE_BACK}`,
         listOf(rows.map(([did]) => did)),
         listOf(rows.map(([, n]) => n)),
       );
+      draft.gone.push(...gone);
     }
     const changed = [...new Set([...last.keys(), ...removed.keys()])];
     if (!changed.length) return;
@@ -210,7 +216,11 @@ export function createCarefulFiling(deps: Deps) {
       if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextLetterId());
     if (shared.size)
       await query(
-        'INSERT INTO letters SELECT * FROM json_to_recordset(?) AS one (id BIGINT, sender TEXT, size INTEGER, x BIGINT, e TEXT)',
+        `WITH apart AS (
+           INSERT INTO letters SELECT * FROM json_to_recordset(?) AS one (id BIGINT, sender TEXT, size INTEGER, x BIGINT, e TEXT)
+           RETURNING sender, size
+         )
+         INSERT INTO text_changes SELECT sender, sum(size) FROM apart GROUP BY sender`,
         JSON.stringify(
           [...shared].map(([{ letter, sender }, id]) => ({
             id,
@@ -226,7 +236,8 @@ export function createCarefulFiling(deps: Deps) {
       `WITH filed AS (
          INSERT INTO mail SELECT * FROM json_to_recordset(?) AS one (
            r TEXT, n BIGINT, k TEXT, f TEXT, a BIGINT, x BIGINT, s INTEGER, q SMALLINT, u SMALLINT, w TEXT, l BIGINT, e TEXT)
-       ), known AS (
+         RETURNING sender, size, letter
+       ), noted AS (${noteRoom('filed')}), known AS (
          INSERT INTO accepted SELECT * FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]))
        )
        UPDATE people SET last = box.last, count = box.count, bytes = box.bytes, quiet = box.quiet, strange = box.strange
@@ -265,11 +276,13 @@ export function createCarefulFiling(deps: Deps) {
     async file(batch: readonly Filing[], isAgain: boolean): Promise<Outcome> {
       let tries = 0;
       const draft = await postgres.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));
-      const { results, entries, found, last, people } = draft;
+      const { results, entries, found, last, people, removed } = draft;
       const readers = new Map<Filing, number>();
-      for (const { filing } of entries) readers.set(filing, (readers.get(filing) ?? 0) + 1);
+      for (const { filing, recipient, n } of entries)
+        if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);
       for (const [{ sender, letter }, count] of readers)
-        allowances.use(sender, letter.envelope.length + count * ROOM_PER_READER);
+        allowances.use(sender, letter.envelope.length + count * ROOM_PER_READER, true);
+      deps.onGone(draft.gone);
       const news: Outcome['news'] = new Map();
       for (const did of found)
         news.set(did, { n: people.get(did)!.last, places: people.get(did)!.places, isFound: true });

@@ -5,10 +5,10 @@
 import type { Did } from '../../../src/foundation/records';
 import { fingerprint } from '../../credentials';
 import { isAway } from '../../store/postgres/postgresStore';
-import { deliveryId, type Filed, ROOM_PER_READER } from '../mailbox';
+import { type Filed, ROOM_PER_READER, repeatId } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
-import { createLoop, createPieces, listOf, NO_PIECE, pieceOf } from './statements';
+import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
 
 type Waiting = Filing & { resolve(results: [Did, Filed][]): void; reject(error: unknown): void };
 /** Deliveries that are filed at once: more would let the others wait. */
@@ -50,12 +50,18 @@ const FILE = `
       reader, place, key, sender, accepted_at, expires_at, size, quiet, letter, text_from, text_length, wake_from, wake_length
     )
     WHERE before ->> reader IS NOT NULL
+    RETURNING sender, size, mail.letter
   ), apart AS (
     INSERT INTO letters (id, sender, size, expires_at, envelope)
     SELECT id, sender, size, expires_at, ${pieceOf('bytes', 'text_from', 'text_length')}
     FROM (SELECT CAST(? AS bytea) AS bytes) AS texts, unnest(
       CAST(? AS bigint[]), CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[])
     ) AS one (id, sender, size, expires_at, text_from, text_length)
+    -- The others are for boxes that are passed over, and come again with the rest.
+    WHERE id IN (SELECT letter FROM filed)
+    RETURNING sender, size
+  ), noted AS (
+    ${noteRoom('filed', 'apart')}
   ), known AS (
     INSERT INTO accepted (id, at)
     SELECT id, at FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS text[])) AS one (id, at, reader)
@@ -204,7 +210,7 @@ export async function createFiling(deps: FilingDeps) {
       columnApart(({ filing }) => filing.letter.expiresAt),
       columnApart(({ text }) => text.from),
       columnApart(({ text }) => text.length),
-      column(({ filing: { letter }, recipient }) => fingerprint(deliveryId(letter, recipient))),
+      column(({ filing: { letter }, recipient }) => fingerprint(repeatId(letter, recipient))),
       times,
       readers,
     );
@@ -220,7 +226,7 @@ export async function createFiling(deps: FilingDeps) {
         const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
         ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
-      if (ours.length) allowances.use(sender, letter.envelope.length + ours.length * ROOM_PER_READER);
+      if (ours.length) allowances.use(sender, letter.envelope.length + ours.length * ROOM_PER_READER, true);
       return ours;
     });
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };

@@ -1,11 +1,12 @@
 /** Fetches mail for people who are here, for all of them together. */
 import type { Did } from '../../../src/foundation/records';
+import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
-import type { Letter, Mailbox } from '../mailbox';
+import { type Letter, type Mailbox, wakeFrom } from '../mailbox';
 import { createLoop, listOf } from './statements';
 
 type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] };
-type Row = Omit<Letter, 'n' | 'readers' | 'wake'> & {
+type Row = Omit<Letter, 'n' | 'wake'> & {
   reader: number;
   last: number;
   n: number | null;
@@ -23,11 +24,12 @@ type Deps = {
   postgres: Postgres;
   /** Before that, what comes at the same moment would be missed. */
   isPlaced(did: Did): boolean;
-  isSettled(did: Did, n: number): boolean;
+  sockets(): Pick<Sockets, 'isOnline'>;
+  isSettled(did: Did, n: number, key: string): boolean;
   report(event: string, error: unknown): void;
 };
 
-export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
+export function createReading({ postgres, isPlaced, isSettled, sockets, report }: Deps) {
   let waiting: Reading[] = [];
   let current: Promise<void> = Promise.resolve();
 
@@ -75,9 +77,9 @@ export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
       if (n === null) continue;
       one.rows++;
       one.bytes += size;
-      if (isSettled(all[reader - 1]!.did, n)) continue;
+      if (isSettled(all[reader - 1]!.did, n, key)) continue;
       // Written out, since there are many.
-      one.page.push({ n, key, acceptedAt, expiresAt, envelope, readers: 0, wake: wake ? JSON.parse(wake) : undefined });
+      one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wakeFrom(wake) });
     }
     all.forEach(({ take }, i) => {
       const { page, rows: count, bytes, last } = found[i]!;
@@ -92,6 +94,10 @@ export function createReading({ postgres, isPlaced, isSettled, report }: Deps) {
     },
     /** For those who were not placed before. */
     readOn: () => void (waiting.length && readSoon()),
+    /** Whoever has left before the database knew of them waits for nothing any more. */
+    forget() {
+      waiting = waiting.filter(({ did }) => sockets().isOnline(did));
+    },
     /** Resolves when nothing is being read that was asked for before. */
     done: () => current.catch(() => {}),
   };

@@ -2,9 +2,10 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
 import type { Chores } from '../../chores';
+import type { Clock } from '../../clock';
 import type { Postgres } from '../../store/postgres/postgresStore';
-import { DAY_MS, ROOM_PER_READER } from '../mailbox';
-import { createLoop, LAZILY, listOf } from './statements';
+import { DAY_MS } from '../mailbox';
+import { createLoop, GIVE_BACK, type Gone, LAZILY, listOf } from './statements';
 
 const PAUSE_MS = 50;
 const SWEEP_MS = 10_000;
@@ -15,24 +16,26 @@ type Deps = {
   postgres: Postgres;
   allowances: Pick<Allowances, 'use'>;
   chores: Chores;
-  now(): number;
+  clock: Pick<Clock, 'earliest'>;
   report(event: string, error: unknown): void;
   /** What is being read now may still hold what has just been removed. */
   readingDone(): Promise<void>;
 };
+/** With its key: after a failover another letter may bear its number. */
+type Settled = readonly [n: number, key: string];
 
-export function createSettling({ postgres, allowances, chores, now, report, readingDone }: Deps) {
+export function createSettling({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
   const { query } = postgres;
-  let waiting = new Map<Did, Set<number>>();
+  let waiting = new Map<Did, Map<number, string>>();
   /** With those that are just being removed. */
-  const settled = new Map<Did, Set<number>>();
+  const settled = new Map<Did, Map<number, string>>();
 
-  function settle(recipient: Did, numbers: readonly number[]) {
-    if (!numbers.length) return;
-    for (const letters of [waiting, settled]) {
-      const theirs = letters.get(recipient) ?? new Set();
-      letters.set(recipient, theirs);
-      for (const n of numbers) theirs.add(n);
+  function settle(recipient: Did, letters: readonly Settled[]) {
+    if (!letters.length) return;
+    for (const all of [waiting, settled]) {
+      const theirs = all.get(recipient) ?? new Map();
+      all.set(recipient, theirs);
+      for (const [n, key] of letters) theirs.set(n, key);
     }
     void settleSoon();
   }
@@ -48,7 +51,7 @@ export function createSettling({ postgres, allowances, chores, now, report, read
         await readingDone();
         for (const [did, letters] of batch) {
           const theirs = settled.get(did);
-          for (const n of letters) theirs?.delete(n);
+          for (const [n, key] of letters) if (theirs?.get(n) === key) theirs.delete(n);
           if (!theirs?.size) settled.delete(did);
         }
       }
@@ -56,15 +59,16 @@ export function createSettling({ postgres, allowances, chores, now, report, read
     (error) => report('read mail could not be removed', error),
   );
 
-  async function remove(batch: Map<Did, Set<number>>) {
-    const rows = [...batch].flatMap(([did, letters]) => Array.from(letters, (n) => [did, n] as const));
-    const removed = await query<{ sender: Did; bytes: number; letters: number[] | null }>(
+  async function remove(batch: Map<Did, Map<number, string>>) {
+    const rows = [...batch].flatMap(([did, letters]) => Array.from(letters, ([n, key]) => [did, n, key] as const));
+    const gone = await query<Gone>(
       `WITH locked AS MATERIALIZED (
          SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people
        ), gone AS (
          DELETE FROM mail
-         USING (SELECT count(*) FROM locked) AS held, unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS read (did, n)
-         WHERE mail.recipient = read.did AND mail.n = read.n
+         USING (SELECT count(*) FROM locked) AS held,
+           unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS text[])) AS read (did, n, key)
+         WHERE mail.recipient = read.did AND mail.n = read.n AND mail.key = read.key
          RETURNING recipient, mail.sender, size, quiet, strange, letter
        ), counted AS (
          UPDATE people SET count = people.count - less.count, bytes = people.bytes - less.bytes,
@@ -73,17 +77,19 @@ export function createSettling({ postgres, allowances, chores, now, report, read
            SELECT recipient, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet, sum(strange) AS strange
            FROM gone GROUP BY recipient
          ) AS less WHERE people.did = less.recipient
-       )
-       SELECT sender, sum(CASE WHEN letter IS NULL THEN size ELSE 0 END + ${ROOM_PER_READER}) AS bytes,
-         json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
-       FROM gone GROUP BY sender`,
+       ), ${GIVE_BACK}`,
       listOf([...batch.keys()].sort()),
       listOf(rows.map(([did]) => did)),
       listOf(rows.map(([, n]) => n)),
+      listOf(rows.map(([, , key]) => key)),
     );
-    for (const { sender, bytes } of removed) allowances.use(sender, -bytes);
     left += rows.length;
-    const shared = [...new Set(removed.flatMap(({ letters }) => letters ?? []))];
+    await giveBack(gone);
+  }
+
+  async function giveBack(gone: readonly Gone[]) {
+    for (const { sender, bytes } of gone) allowances.use(sender, -bytes, true);
+    const shared = [...new Set(gone.flatMap(({ letters }) => letters ?? []))];
     // Whoever removes the last reader sees that there is no other.
     if (shared.length) await clearLetters('id = ANY (CAST(? AS bigint[]))', listOf(shared));
   }
@@ -92,31 +98,44 @@ export function createSettling({ postgres, allowances, chores, now, report, read
   chores.every(1_000, async () => {
     if (left < FREE_AFTER) return;
     left = 0;
-    await query('VACUUM (SKIP_LOCKED, INDEX_CLEANUP off, TRUNCATE off) mail, letters');
+    await query('VACUUM (SKIP_LOCKED, INDEX_CLEANUP off, TRUNCATE off) mail, letters, text_changes');
   });
 
-  async function clearLetters(which: string, value: string | number) {
-    const rows = await query<{ sender: Did; size: number }>(
-      `DELETE FROM letters USING ${LAZILY}
-       WHERE ${which} AND NOT EXISTS (SELECT 1 FROM mail WHERE mail.letter = letters.id) RETURNING sender, size`,
-      value,
+  async function clearLetters(which: string, ...values: (string | number)[]) {
+    const rows = await query<{ did: Did; bytes: number }>(
+      `WITH gone AS (
+         DELETE FROM letters USING ${LAZILY}
+         WHERE ${which} AND NOT EXISTS (SELECT 1 FROM mail WHERE mail.letter = letters.id) RETURNING sender, size
+       )
+       INSERT INTO text_changes SELECT sender, -sum(size) FROM gone GROUP BY sender RETURNING did, bytes`,
+      ...values,
     );
-    for (const { sender, size } of rows) allowances.use(sender, -size);
+    for (const { did, bytes } of rows) allowances.use(did, bytes, true);
   }
 
-  chores.every(60_000, () => clearLetters('expires_at <= ?', now()));
-  chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', now() - DAY_MS));
+  let lookedUpTo = 0;
+  // Whoever removed the last reader of a letter may have ended before it went.
+  chores.every(10_000, async () => {
+    const [part] = await query<{ last: number | null }>(
+      'SELECT max(id) AS last FROM (SELECT id FROM letters WHERE id > ? ORDER BY id LIMIT 1000) AS part',
+      lookedUpTo,
+    );
+    if (part!.last !== null) await clearLetters('id > ? AND id <= ?', lookedUpTo, part!.last);
+    lookedUpTo = part!.last ?? 0;
+  });
+  chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };
   // Round and round in small helpings. Whoever reads a letter that is too old passes it over.
   chores.every(SWEEP_MS, async () => {
-    const rows = await query<{ recipient: Did; n: number; expires_at: number }>(
-      'SELECT recipient, n, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',
+    const rows = await query<{ recipient: Did; n: number; key: string; expires_at: number }>(
+      'SELECT recipient, n, key, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',
       swept.recipient,
       swept.n,
     );
     swept = rows.at(-1) ?? { recipient: '', n: 0 };
-    for (const { recipient, n, expires_at } of rows) if (expires_at <= now()) settle(recipient, [n]);
+    const time = clock.earliest();
+    for (const { recipient, n, key, expires_at } of rows) if (expires_at <= time) settle(recipient, [[n, key]]);
   });
 
-  return { settle, isSettled: (did: Did, n: number) => settled.get(did)?.has(n) === true };
+  return { settle, giveBack, isSettled: (did: Did, n: number, key: string) => settled.get(did)?.get(n) === key };
 }

@@ -7,7 +7,7 @@ import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
-import { DAY_MS, type Mailbox, type Wake } from '../mailbox';
+import { DAY_MS, keyOf, type Mailbox, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
@@ -15,21 +15,21 @@ import { createReading } from './reading';
 import { createSettling } from './settling';
 import { createWakes } from './wakes';
 
-export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'siblings' | 'sockets'> & {
+export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings' | 'sockets'> & {
   siblings: Siblings;
   chores: Chores;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
-  absent(recipient: Did, wake: Wake): Promise<void>;
+  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
 };
 
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
-  const { siblings, settings, sockets, now } = deps;
+  const { siblings, settings, sockets, clock } = deps;
   const { own } = siblings;
-  let onNews: (recipient: Did, n: number) => void = () => {};
+  let onNews: Parameters<NonNullable<Mailbox['shared']>['onNews']>[0] = () => {};
 
-  const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n) });
   const places = createPlaces({ ...deps, own, onPlaced: () => reading.readOn() });
-  const { settle, isSettled } = createSettling({ ...deps, readingDone: () => reading.done() });
+  const { settle, isSettled, giveBack } = createSettling({ ...deps, readingDone: () => reading.done() });
+  const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
   const reading = createReading({ ...deps, isPlaced: places.has, isSettled });
   const { claimWake, woken } = createWakes({ ...deps, own });
 
@@ -37,23 +37,22 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     const words = text.split(' ');
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
-  const lookAnew = () => {
-    for (const did of sockets().dids()) onNews(did, Number.POSITIVE_INFINITY);
+  const lookAnew = (isUnsure: boolean) => {
+    for (const did of sockets().dids()) onNews(did, Number.POSITIVE_INFINITY, isUnsure);
   };
-  siblings.onGone(lookAnew);
+  siblings.onGone(() => lookAnew(false));
   siblings.onGap(() => {
     places.placeAnew();
-    lookAnew();
+    lookAnew(true);
   });
 
   return {
     letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: 0,
       key,
-      acceptedAt: now(),
-      expiresAt: now() + keepMs,
+      acceptedAt: clock.now(),
+      expiresAt: clock.latest() + keepMs,
       envelope,
-      readers: 0,
       wake,
     }),
     file: (letter, sender, recipients, quiet) => file({ letter, sender, recipients: [...recipients], quiet }),
@@ -64,15 +63,18 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     settle: (recipient, deliveries) =>
       settle(
         recipient,
-        deliveries.map(([, n]) => n),
+        deliveries.map(([id, n]) => [n, keyOf(id)]),
       ),
     claimWake,
+    woken,
     shared: {
       onNews(run) {
         onNews = run;
       },
-      left: places.move,
-      woken,
+      left(did) {
+        places.move(did);
+        reading.forget();
+      },
     },
   };
 }

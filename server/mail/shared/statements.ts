@@ -1,7 +1,25 @@
 /** How the shared mailbox speaks to PostgreSQL: a few statements for all that came together, and none for a single letter. */
 
+import type { Did } from '../../../src/foundation/records';
+import { ROOM_PER_READER } from '../mailbox';
+
 /** One list for each column, as PostgreSQL writes them: for texts without quotes and blanks, and for numbers. */
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
+
+/** By sender: the room that is free again, and the letters that have lost a reader. */
+export type Gone = { sender: Did; bytes: number; letters: number[] | null };
+/** What a row of "mail" takes: an envelope for many lies apart. */
+const ROOM = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
+/** Notes the room that new rows take, in the same statement: nothing else would be right after a crash. */
+export const noteRoom = (filed: string, apart?: string) => `
+  INSERT INTO text_changes SELECT sender, sum(bytes) FROM (
+    SELECT sender, ${ROOM} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
+  ) AS new GROUP BY sender`;
+/** What follows `gone`, the deleted rows of "mail". */
+export const GIVE_BACK = `
+  noted AS (INSERT INTO text_changes SELECT sender, -sum(${ROOM}) FROM gone GROUP BY sender)
+  SELECT sender, sum(${ROOM}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
+  FROM gone GROUP BY sender`;
 
 export { LAZILY } from '../../store/postgres/postgresStore';
 

@@ -1,6 +1,7 @@
 /** Each letter that wakes its reader does so once, whichever gateway had it in hand. */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
+import type { Clock } from '../../clock';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Wake } from '../mailbox';
@@ -10,6 +11,9 @@ import { createLoop, LAZILY, listOf } from './statements';
 const UNSEEN_MS = 20_000;
 const SWEEP_MS = 5_000;
 const MOST_AT_ONCE = 500;
+/** Whoever takes longer to wake somebody has ended. */
+const WAKING_MS = 60_000;
+const NOBODY_DOES = '(waking_since IS NULL OR waking_since <= ?)';
 
 const IS_NOWHERE = `NOT EXISTS (
   SELECT 1 FROM people, gateways WHERE did = mail.recipient AND strpos(places, name) > 0 AND name <> ?)`;
@@ -18,41 +22,44 @@ type Deps = {
   postgres: Postgres;
   own: string;
   chores: Chores;
+  clock: Pick<Clock, 'now'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  now(): number;
-  absent(recipient: Did, wake: Wake): Promise<void>;
+  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
   report(event: string, error: unknown): void;
 };
 
-export function createWakes({ postgres, own, chores, sockets, now, absent, report }: Deps) {
+export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
+  const { now } = clock;
   // Whoever had these in hand has ended, or their reader left at that moment.
   chores.every(SWEEP_MS, async () => {
-    const rows = await postgres.query<{ recipient: Did; wake: string }>(
+    const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
-         SELECT recipient, n, wake FROM mail WHERE wake IS NOT NULL AND accepted_at <= ? AND ${IS_NOWHERE}
+         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND accepted_at <= ? AND ${NOBODY_DOES} AND ${IS_NOWHERE}
          LIMIT ${MOST_AT_ONCE} FOR UPDATE SKIP LOCKED
        )
-       UPDATE mail SET wake = NULL FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
-       RETURNING unseen.recipient, unseen.wake`,
+       UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
+       RETURNING mail.recipient, mail.n, wake`,
       now() - UNSEEN_MS,
+      now() - WAKING_MS,
       '',
+      now(),
     );
-    await Promise.all(rows.map(({ recipient, wake }) => absent(recipient, JSON.parse(wake))));
+    await Promise.all(
+      rows.map(({ recipient, n, wake }) => absent(recipient, JSON.parse(wake), () => woken(recipient, n))),
+    );
   });
 
-  let done: { recipient: Did; n: number; resolve(): void }[] = [];
+  let done: { recipient: Did; n: number }[] = [];
   const noteSoon = createLoop(
     async () => {
       const letters = done;
       done = [];
-      await postgres
-        .query(
-          `UPDATE mail SET wake = NULL FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS woken (did, number), ${LAZILY}
-           WHERE recipient = did AND n = number`,
-          listOf(letters.map(({ recipient }) => recipient)),
-          listOf(letters.map(({ n }) => n)),
-        )
-        .finally(() => letters.forEach(({ resolve }) => void resolve()));
+      await postgres.query(
+        `UPDATE mail SET wake = NULL FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS woken (did, number), ${LAZILY}
+         WHERE recipient = did AND n = number`,
+        listOf(letters.map(({ recipient }) => recipient)),
+        listOf(letters.map(({ n }) => n)),
+      );
     },
     (error) => report('the database could not hear who was woken', error),
   );
@@ -60,10 +67,12 @@ export function createWakes({ postgres, own, chores, sockets, now, absent, repor
   /** False when somebody else sees to it, or the letter has been read. */
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
-      `UPDATE mail SET wake = NULL
-       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND (? = 1 OR ${IS_NOWHERE}) RETURNING n`,
+      `UPDATE mail SET waking_since = ?
+       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NOBODY_DOES} AND (? = 1 OR ${IS_NOWHERE}) RETURNING n`,
+      now(),
       recipient,
       n,
+      now() - WAKING_MS,
       // Who is here and does not take it may be elsewhere, too.
       Number(sockets().isOnline(recipient)),
       own,
@@ -71,13 +80,11 @@ export function createWakes({ postgres, own, chores, sockets, now, absent, repor
     return rows.length > 0;
   }
 
-  return {
-    claimWake,
-    /** This gateway has done it. */
-    woken: (recipient: Did, n: number) =>
-      new Promise<void>((resolve) => {
-        done.push({ recipient, n, resolve });
-        void noteSoon();
-      }),
-  };
+  /** Nobody has to see to it any more. */
+  function woken(recipient: Did, n: number) {
+    done.push({ recipient, n });
+    void noteSoon();
+  }
+
+  return { claimWake, woken };
 }

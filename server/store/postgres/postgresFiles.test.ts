@@ -7,7 +7,10 @@ test('what a gateway that ended left half written is swept away, and nothing els
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   let hours = 0;
-  const files = createPostgresFiles({ store, now: () => hours * 3_600_000 });
+  const files = createPostgresFiles({
+    store,
+    clock: { now: () => hours * 3_600_000, earliest: () => hours * 3_600_000 },
+  });
   const piecesLeft = async () => (await store.query('SELECT 1 FROM pieces')).length;
   let goOn = () => {};
   async function* slowly() {

@@ -1,5 +1,6 @@
 /** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
 import { randomBytes } from 'node:crypto';
+import type { Clock } from '../../clock';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
 import { LAZILY } from './postgresStore';
@@ -28,9 +29,9 @@ export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
   if (size) yield Buffer.concat(waiting);
 }
 
-type Deps = { store: Pick<Store, 'query' | 'alone'>; now(): number };
+type Deps = { store: Pick<Store, 'query' | 'alone'>; clock: Pick<Clock, 'now' | 'earliest'> };
 
-export function createPostgresFiles({ store: { query, alone }, now }: Deps): Files & { sweep(): Promise<unknown> } {
+export function createPostgresFiles({ store: { query, alone }, clock }: Deps): Files & { sweep(): Promise<unknown> } {
   async function* read(id: string, size: number) {
     for (let n = 0; n * PIECE_BYTES < size; n++) {
       // In its own form bytes cost the driver twice the time.
@@ -48,7 +49,7 @@ export function createPostgresFiles({ store: { query, alone }, now }: Deps): Fil
 
   return {
     /** What a process that ended left half written. */
-    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', now() - UNFINISHED_MS),
+    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', clock.earliest() - UNFINISHED_MS),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
       let isKept = false;
@@ -56,7 +57,7 @@ export function createPostgresFiles({ store: { query, alone }, now }: Deps): Fil
       await query(
         `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${LAZILY} ON CONFLICT DO NOTHING`,
         id,
-        now(),
+        clock.now(),
       );
       try {
         let size = 0;

@@ -14,7 +14,7 @@ export type Postgres = Store & {
    */
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
-  clockAheadMs(): Promise<number>;
+  clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
 };
 
@@ -43,9 +43,9 @@ const types = {
 /** Whether the database or the way to it failed, and not what was asked. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // Shutting down or starting, no connection left, a transaction that waited for us, a broken connection.
+  // Shutting down or starting; it may not write, as after a failover; its disk is full or no connection left; a broken connection.
   return (
-    /^(57P0|53300|25P03|08|E[A-Z]+$)/.test(code) ||
+    /^(57P0|53|25|08|E[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
@@ -195,12 +195,12 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     alone,
     transaction: (work) => patiently(() => inTransaction(work)),
     committed: async () => {},
-    async clockAheadMs() {
-      const askedAt = Date.now();
+    async clockAheadMs(machineNow) {
+      const askedAt = machineNow();
       const [row] = await queryPool<{ ms: number }>(
         'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
       );
-      const answeredAt = Date.now();
+      const answeredAt = machineNow();
       // Its answer was true at some moment between: only what lies outside is a difference.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },

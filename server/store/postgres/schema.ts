@@ -170,4 +170,33 @@ export const schema: readonly string[] = [
   );
   CREATE INDEX present_by_gateway ON present (gateway);
   `,
+  `
+  -- What letters change of the room of each person, written with them. Added up in "text_usage" every few seconds: several gateways
+  -- would wait for each other there.
+  CREATE TABLE text_changes (did TEXT NOT NULL, bytes BIGINT NOT NULL);
+  -- Refused letters to a group were kept all the same.
+  DELETE FROM letters WHERE NOT EXISTS (SELECT 1 FROM mail WHERE letter = id);
+  -- As it lies there: what was read before a gateway was killed had stayed in these sums.
+  DELETE FROM text_usage;
+  INSERT INTO text_usage SELECT did, sum(bytes) FROM (
+    SELECT sender AS did, 200 + CASE WHEN letter IS NULL THEN size ELSE 0 END AS bytes FROM mail
+    UNION ALL SELECT sender, size FROM letters
+    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
+    UNION ALL SELECT did, octet_length(encrypted_blob) FROM vault_copies
+  ) AS kept GROUP BY did;
+  -- When a gateway began to wake the recipient. It may have ended since.
+  ALTER TABLE mail ADD COLUMN waking_since BIGINT;
+  -- Whether a copy counts for the room of its owner: it does when they had proved who they are.
+  ALTER TABLE vault_copies ADD COLUMN is_counted INTEGER NOT NULL DEFAULT 1;
+
+  -- What the files of each person take, the smallest like any other.
+  CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
+  CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+    IF TG_OP <> 'INSERT' THEN
+      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, 4096) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
+      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, 4096))
+      ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
+  CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
+  INSERT INTO file_room SELECT did, sum(greatest(bytes, 4096)) FROM files GROUP BY did;
+  `,
 ];

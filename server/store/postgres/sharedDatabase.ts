@@ -7,22 +7,27 @@ import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
 
 const SWEEP_MS = 600_000;
+const ADD_UP_ROOM = `
+  WITH gone AS (DELETE FROM text_changes RETURNING did, bytes)
+  INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
+  ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
 
 type Deps = DatabaseDeps & { url: string };
 
-export async function joinSharedDatabase({ url, chores, now, report }: Deps): Promise<Database> {
+export async function joinSharedDatabase({ url, chores, clock, now, report }: Deps): Promise<Database> {
   const store = await openPostgres({ url, report }).catch(({ code, message }) => {
     throw new Error(code ? `HALVEX_DATABASE cannot be used: ${message || code}` : message);
   });
   const siblings = await joinSiblings({ url, query: store.query, chores, now, report });
-  const files = createPostgresFiles({ store, now });
+  const files = createPostgresFiles({ store, clock });
   chores.every(SWEEP_MS, files.sweep);
   let closed: Promise<void> | undefined;
   return {
     store,
     siblings,
     files,
-    clockAheadMs: await store.clockAheadMs(),
+    clockAheadMs: () => store.clockAheadMs(clock.machineNow),
+    addUpRoom: () => store.query(ADD_UP_ROOM),
     openDisk: () => unseenDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
     // It answers once that is done.

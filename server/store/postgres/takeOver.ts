@@ -5,6 +5,7 @@
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createClock } from '../../clock';
 import { openDatabaseFile } from '../sqlite/databaseFile';
 import type { Database } from '../sqlite/sqlite';
 import { one, plain, type Query } from '../store';
@@ -59,7 +60,7 @@ export async function copyRows(query: Query, table: string, rows: Iterable<unkno
 
 async function copyFiles(query: Query, folder: string) {
   const store = { query, alone: <T>(_: string, work: (query: Query) => Promise<T>) => work(query) };
-  const files = createPostgresFiles({ store, now: Date.now });
+  const files = createPostgresFiles({ store, clock: createClock(Date.now) });
   const total = { files: 0, bytes: 0 };
   for (const kind of ['blobs', 'backups'])
     for (const part of await namesIn(join(folder, kind)))

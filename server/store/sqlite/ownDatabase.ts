@@ -34,7 +34,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     store,
     siblings: noSiblings(store),
     files: createDiskFiles(dataDir, durable),
-    clockAheadMs: 0,
+    addUpRoom: async () => {},
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
       chores.every(JOURNAL_MS, () => {
@@ -46,6 +46,8 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     openMailbox(mailboxDeps) {
       const mailbox = createMailbox({ ...mailboxDeps, sqlite });
       forgetMail = mailbox.reload;
+      // Behind the mail, which changes it, and with it.
+      sqlite.holdBack(() => void mailboxDeps.allowances.save());
       return mailbox;
     },
     whenWritten: sqlite.afterCommit,

@@ -204,4 +204,40 @@ export const schema: readonly string[] = [
     PRIMARY KEY (caller, recipient, call_id)
   ) STRICT, WITHOUT ROWID;
   `,
+  `
+  -- What wakes the readers of a letter, and who of them has still to be woken.
+  ALTER TABLE letters ADD COLUMN wake TEXT;
+  ALTER TABLE mail ADD COLUMN unwoken INTEGER NOT NULL DEFAULT 0;
+
+  -- Two readers whose DIDs ended alike were counted as two and kept as one, so some letters waited for nobody.
+  CREATE TEMP TABLE waiting (letter INTEGER PRIMARY KEY, readers INTEGER, size INTEGER);
+  INSERT INTO waiting SELECT letter, count(*), max(size) FROM mail GROUP BY letter;
+  DELETE FROM letters WHERE n NOT IN (SELECT letter FROM waiting);
+  UPDATE letters SET readers = waiting.readers FROM waiting WHERE letter = n AND waiting.readers <> letters.readers;
+
+  -- Whether a copy counts for the room of its owner: it does when they had proved who they are.
+  ALTER TABLE vault_copies ADD COLUMN is_counted INTEGER NOT NULL DEFAULT 1;
+  -- As it lies there: what was read before a kill had stayed in these sums.
+  DELETE FROM text_usage;
+  INSERT INTO text_usage SELECT did, sum(bytes) FROM (
+    SELECT sender AS did, size + 200 * waiting.readers AS bytes FROM waiting JOIN letters ON n = letter WHERE sender IS NOT NULL
+    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
+    UNION ALL SELECT did, octet_length(encrypted_blob) FROM vault_copies
+  ) GROUP BY did;
+  DROP TABLE waiting;
+
+  -- What the files of each person take, the smallest like any other.
+  CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+  INSERT INTO file_room SELECT did, sum(max(bytes, 4096)) FROM files GROUP BY did;
+  CREATE TRIGGER file_came AFTER INSERT ON files BEGIN
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  CREATE TRIGGER file_went AFTER DELETE ON files BEGIN
+    UPDATE file_room SET bytes = bytes - max(old.bytes, 4096) WHERE did = old.did;
+  END;
+  CREATE TRIGGER file_changed AFTER UPDATE OF did, bytes ON files BEGIN
+    UPDATE file_room SET bytes = bytes - max(old.bytes, 4096) WHERE did = old.did;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  `,
 ];

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Did } from '../../../src/foundation/records';
 import { createChores } from '../../chores';
+import { createClock } from '../../clock';
 import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
 import { createMailbox, deliveryId, type Letter, letterKey } from '../../mail/mailbox';
@@ -32,7 +33,7 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     disk: { hasRoomFor: () => true, freeBytes: () => 0 },
     allowances: { hasRoom: () => true, use: () => {} },
     sockets,
-    now,
+    clock: createClock(now),
   });
   const close = () => {
     chores.stop();

@@ -15,6 +15,8 @@ export type Sqlite = {
   /** The same for a statement that returns what it removed. */
   take<Row>(sql: string): (...values: unknown[]) => Row[];
   read<Row>(sql: string): { one(...values: unknown[]): Row | undefined; all(...values: unknown[]): Row[] };
+  /** All that `work` writes or, when it fails, nothing. It must not wait for anything but its own statements. */
+  undoable<T>(work: () => Promise<T>): Promise<T>;
   /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
   afterCommit(run: () => void): void;
   /** For writers that hold changes back in the hope that they become needless. `mark` says that there are more. */
@@ -72,7 +74,13 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
     timer = setTimeout(commit);
   };
   const open = () => {
-    if (!isOpen) begin.run();
+    if (!isOpen) {
+      try {
+        begin.run();
+      } catch (error) {
+        fail(error);
+      }
+    }
     isOpen = true;
     plan();
   };
@@ -159,6 +167,19 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
         all: (...values) => statement.all(...values) as never,
       };
     },
+    async undoable(work) {
+      open();
+      db.exec('SAVEPOINT undoable');
+      try {
+        const result = await work();
+        db.exec('RELEASE undoable');
+        return result;
+      } catch (error) {
+        // After a full disk all of it is undone already.
+        if (isOpen) db.exec('ROLLBACK TO undoable; RELEASE undoable');
+        throw error;
+      }
+    },
     afterCommit: (run) => whenCommitted(run),
     holdBack(write) {
       heldBack.push(write);
@@ -181,14 +202,16 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
 }
 
 /** For those who can wait for an answer. */
-export function storeIn({ read, write, take, committed }: Sqlite): Store {
+export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
   const inTurn = createQueues();
   const prepare = (sql: string) => {
-    if (!/^\s*(SELECT|WITH)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
+    if (!/^\s*(SELECT|WITH|PRAGMA)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
     return read(sql).all;
   };
-  const query: Query = async (sql, ...values) => {
+  /** What somebody does alone. The others wait for it, or what they wrote could be undone with it. */
+  let underWay: Promise<unknown> | undefined;
+  const queryNow: Query = async (sql, ...values) => {
     let run = statements.get(sql);
     if (!run) {
       run = prepare(sql);
@@ -196,9 +219,18 @@ export function storeIn({ read, write, take, committed }: Sqlite): Store {
     }
     return (run(...values.map(plain)) ?? []) as never;
   };
-  return {
-    query,
-    committed,
-    alone: (name, work) => inTurn(name, () => work(query)),
+  const query: Query = async (...question) => {
+    while (underWay) await underWay;
+    return queryNow(...question);
   };
+  async function alone<T>(work: (query: Query) => Promise<T>): Promise<T> {
+    while (underWay) await underWay;
+    const run = undoable(() => work(queryNow));
+    const end = () => {
+      underWay = undefined;
+    };
+    underWay = run.then(end, end);
+    return run;
+  }
+  return { query, committed, alone: (name, work) => inTurn(name, () => alone(work)) };
 }

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { toBase64 } from '../../foundation/bytes';
 import { BEA, message, T } from '../../messaging/testing/fixtures';
+import { deriveCloudAuthToken } from '../../vault/cloudCopy';
+import { sealWithToken } from '../../vault/testing/sealWithToken';
 import {
   CLOUD_BACKUP_MAGIC,
   type CloudBackupPayload,
@@ -29,6 +32,13 @@ test('a backup opens with the password as it was typed, and with nothing else', 
   expect(plain).toEqual(envelope);
   expect(await decryptPayload({ ...arrived, checksum: 'other' }, ' secret ')).toEqual(payload);
 
+  const own = await sealWithToken(await deriveCloudAuthToken('bea', 'x'), 'bea', JSON.stringify(payload));
+  const forged = {
+    version: 1,
+    saltB64: toBase64(own.salt),
+    ivB64: toBase64(own.iv),
+    ciphertextB64: toBase64(own.sealed),
+  };
   const other = await encryptPayload({ ...payload, magic: 'other' as never }, 'x');
   const refused: [what: string, envelope: object, password: string][] = [
     ['a trimmed password', envelope, 'secret'],
@@ -36,6 +46,7 @@ test('a backup opens with the password as it was typed, and with nothing else', 
     ['no base64', { ...envelope, ivB64: '?' }, ' secret '],
     ['another version', { ...envelope, version: 2 }, ' secret '],
     ['something else inside', other, 'x'],
+    ['one that the gateway sealed', forged, 'x'],
   ];
   for (const [what, sealed, password] of refused)
     expect(await decryptPayload({ ...sealed }, password), what).toBe(null);

@@ -5,6 +5,7 @@
 import { type Bytes, fromBase64, randomBytes, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
 import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
+import { SALT_BYTES } from '../../vault/passwordBox';
 import { historyPieces } from './historyJson';
 import { textBlob, textOf } from './largeTexts';
 import { letDraw } from './letDraw';
@@ -50,7 +51,7 @@ async function bytesOf(payload: CloudBackupPayload): Promise<Bytes> {
 
 export async function encryptPayload(payload: CloudBackupPayload, password: string): Promise<CloudBackupEnvelope> {
   const { timestamp, meta } = payload;
-  const [salt, iv] = [randomBytes(16), randomBytes(12)];
+  const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(12)];
   const key = await deriveKey(password, salt);
   const sealed = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, await bytesOf(payload)));
   const checksum = (await sha256HexAsync(sealed)).slice(0, 16);
@@ -94,7 +95,7 @@ export async function decryptPayload(envelope: Fields, password: string): Promis
   const [salt, iv, sealed] = ['saltB64', 'ivB64', 'ciphertextB64'].map((name) =>
     fromBase64(readText(envelope[name]) ?? ''),
   );
-  if (envelope.version !== 1 || !salt || !iv || !sealed) return null;
+  if (envelope.version !== 1 || salt?.length !== SALT_BYTES || !iv || !sealed) return null;
   const key = await deriveKey(password, salt);
   const opened = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, sealed).catch(() => null);
   const text = opened && (await textOf(new Uint8Array(opened)));

@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { App } from '../../foundation/app';
 import { createSecurityAuditLog } from '../../foundation/securityAuditLog';
-import { BEA, ME, messagingStore, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, ME, messagingStore, T } from '../../messaging/testing/fixtures';
 import { createDeviceServices } from './deviceServices';
 import { PAIRED_DEVICES_KEY } from './pairedDeviceRegistry';
 import { REVOCATION_TOMBSTONES_KEY } from './revocationRegistry';
@@ -101,19 +101,20 @@ test('the list begins with this device; another one can be taken off it, once, a
 });
 
 test('what another own device sent stands in its conversation; nobody else can put anything there', async () => {
-  const { inboundSelfSync, store, posted } = openPage();
+  const { inboundSelfSync, deviceRoster, store, posted } = openPage();
+  deviceRoster.addLinkedDevice(ME, { deviceDid: CAL, label: 'Phone', identityKey: '' });
   const from = (senderDid: string) => ({ senderDid, relayedAt: T + 5 }) as never;
   const envelope = `__hv:msg:v1:${JSON.stringify({ b: 'from the phone', i: T })}`;
   const payload = { type: 'self_sync_v1', peerDid: BEA.toUpperCase(), plaintext: envelope, sentAt: T + 3 };
   const mirrored = SELF_SYNC_PREFIX + JSON.stringify(payload);
   const pin = STATE_SYNC_PREFIX + JSON.stringify({ action: 'pin', peerDid: BEA, timestamp: T });
   for (const text of [mirrored, pin, '{"kind":"device_sync_req"}'])
-    expect(await inboundSelfSync(text, from(BEA))).toBe(false);
+    for (const did of [BEA, ME]) expect(await inboundSelfSync(text, from(did))).toBe(false);
   expect(store.get().conversations).toEqual({});
   for (const text of ['hi', `${SELF_SYNC_PREFIX}{`, `${SELF_SYNC_PREFIX}{"plaintext":"x"}`])
-    expect(await inboundSelfSync(text, from(ME))).toBe(false);
+    expect(await inboundSelfSync(text, from(CAL))).toBe(false);
 
-  for (const text of [mirrored, mirrored, pin]) expect(await inboundSelfSync(text, from(ME))).toBe(true);
+  for (const text of [mirrored, mirrored, pin]) expect(await inboundSelfSync(text, from(CAL))).toBe(true);
   expect(store.get().conversations).toMatchObject({
     [BEA]: [{ id: T + 3, claimedId: T, text: envelope, isSelf: true, status: 'sent' }],
   });

@@ -1,7 +1,7 @@
 /** What another device of this account tells this one: a message that it sent, a change to a conversation, or its contacts. */
 
 import type { App } from '../../foundation/app';
-import { isGroupDid } from '../../foundation/did';
+import { isGroupDid, sameDid } from '../../foundation/did';
 import { parseFields, readFields, readList } from '../../foundation/readers';
 import type { Contact } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
@@ -82,7 +82,9 @@ export function createInboundSelfSync({ store, services, now }: App & { now(): n
   }
 
   async function take(text: string, arrival: Arrival): Promise<boolean> {
-    if (!services.deviceRoster.isOwnDevice(store.get().myIdentity?.did ?? '', arrival.senderDid)) return false;
+    const me = store.get().myIdentity?.did ?? '';
+    // Whoever once held the account can write under its own DID, and would put words into its owner's mouth.
+    if (sameDid(arrival.senderDid, me) || !services.deviceRoster.isOwnDevice(me, arrival.senderDid)) return false;
     if (text.startsWith('{')) {
       const { kind, data } = parseFields(text) ?? {};
       if (kind === 'device_sync_req') await answerWithContacts(arrival);
@@ -96,7 +98,7 @@ export function createInboundSelfSync({ store, services, now }: App & { now(): n
     return mirrored !== null || state !== null;
   }
 
-  /** False for what is no such text, and for one that somebody else sent. */
+  /** False for what is no such text, and for one that comes from no device with keys of its own. */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }
 

@@ -1,4 +1,4 @@
-/** Two devices of one account at a real gateway: each holds a session with its own DID. */
+/** The devices of one account at a real gateway. */
 import { expect, test, vi } from 'vitest';
 import { BEA, CAL } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
@@ -18,21 +18,28 @@ async function start(seedHex?: string): Promise<TestUser> {
   return user;
 }
 
+/** As linked devices know each other, each with keys of its own. */
+const link = (one: TestUser, other: TestUser) =>
+  one.services.deviceRoster.addLinkedDevice(one.did, { deviceDid: other.did, label: other.name, identityKey: '' });
+
+async function tell(from: TestUser, to: TestUser, text: string) {
+  const { crypto, gateway } = from.services.session!;
+  await gateway.deliverEnvelope({ ...(await crypto.encrypt(to.did, text)), notify: false });
+}
+const mirrored = (plaintext: string) =>
+  `${SELF_SYNC_PREFIX}${JSON.stringify({ peerDid: BEA, plaintext, sentAt: Date.now() })}`;
+
 test('one gets the contacts that it lacks from the other, and shows what that one sent', async () => {
   const laptop = await start();
   laptop.store.set('contacts', [
     { did: BEA, name: 'Bea of last year' },
     { did: CAL, name: 'Cal' },
   ]);
-  const phone = await start(await laptop.services.session!.crypto.exportPrivateKey());
+  const phone = await start();
+  link(laptop, phone);
+  link(phone, laptop);
   phone.store.set('contacts', [{ did: BEA, name: 'Bea' }]);
-  const tell = async (text: string) => {
-    const { crypto, gateway } = phone.services.session!;
-    await gateway.deliverEnvelope({ ...(await crypto.encrypt(phone.did, text)), notify: false });
-  };
-  // The keys that are found are those of the device which published last.
-  await laptop.touch();
-  await tell('{"kind":"device_sync_req"}');
+  await tell(phone, laptop, '{"kind":"device_sync_req"}');
   await eventually(() =>
     expect(
       phone.store
@@ -42,6 +49,18 @@ test('one gets the contacts that it lacks from the other, and shows what that on
     ).toEqual(['Bea', 'Cal']),
   );
 
-  await tell(`${SELF_SYNC_PREFIX}${JSON.stringify({ peerDid: BEA, plaintext: 'from the phone', sentAt: Date.now() })}`);
+  await tell(phone, laptop, mirrored('from the phone'));
   await eventually(() => expect(laptop.thread(BEA)).toMatchObject([{ text: 'from the phone', isSelf: true }]));
+});
+
+test('a device that the account has left puts no words into the mouth of its owner', async () => {
+  const owner = await start();
+  const former = await start(await owner.services.session!.crypto.exportPrivateKey());
+  // The keys that are found are those of the device which published last.
+  await owner.touch();
+  const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
+  await tell(former, owner, mirrored('Yes, I took it'));
+  await tell(former, owner, '{"kind":"device_sync_resp","data":{"contacts":[{"did":"did:quor:0","name":"Bea"}]}}');
+  await eventually(() => expect(heard).toHaveBeenCalledTimes(2));
+  expect([owner.store.get().conversations, owner.store.get().contacts]).toEqual([{}, []]);
 });

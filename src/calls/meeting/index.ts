@@ -2,6 +2,7 @@ import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import { addTexts } from '../../foundation/texts/catalogs';
+import { canConnectDirectly } from '../../gateway/peerConnection';
 import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts } from './texts';
@@ -46,8 +47,11 @@ export const meetings = {
     }),
   sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
   controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
-  thread: ({ services }) => ({
-    startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
-    Banners: MeetingBanner,
-  }),
+  thread: ({ services }) =>
+    canConnectDirectly()
+      ? {
+          startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
+          Banners: MeetingBanner,
+        }
+      : {},
 } satisfies Feature;

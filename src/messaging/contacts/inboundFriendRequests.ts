@@ -1,12 +1,16 @@
-/** What happens when somebody asks to be a contact, accepts or declines. */
+/**
+ * What happens when somebody asks to be a contact, accepts or declines. Nothing proves who wrote it, or that it came unchanged: it
+ * asks the user, and answers what the user has asked, but what is known of a friend it leaves alone.
+ */
 
-import type { Store } from '../../foundation/app';
+import type { Services, Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
-import { displayNickname } from '../../foundation/displayNames';
+import { didFallbackName, displayNickname } from '../../foundation/displayNames';
 import type { Did, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
+import { displayNameForDid } from '../contactList';
 import type { Session } from '../session';
 import {
   buildFriendRequestEnvelope,
@@ -30,8 +34,9 @@ export type InboundFriendRequestsDeps = {
       crypto: Pick<Session['crypto'], 'setPeerBundle' | 'publicBundle' | 'prefetchBundles'>;
       gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
     } | null;
-    quorIdService: Pick<QuorIdService, 'lookupDidByQuorId' | 'lookupProfile' | 'registerQuorId'>;
+    quorIdService: Pick<QuorIdService, 'askForHandle' | 'lookupProfile' | 'lookupQuorIdByDid'>;
     otherDevice: { mayTell(): boolean };
+    peerSignals: Pick<Services['peerSignals'], 'maybeExchangeProfile'>;
     platformPush: {
       showNotification(notification: { title: string; body: string; threadId: Did; onClick(): void }): Promise<unknown>;
     };
@@ -48,9 +53,13 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   const openRequests = () => openSheet(store, 'friendRequests', {});
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
-  function befriend({ sender_did: did, nickname, avatar }: FriendRequestEnvelope) {
-    store.set('contacts', (all) => confirmContact(all, did, { name: nickname, avatarEmoji: avatar }));
+  /** Under the name by which the user asked them, until their own comes. */
+  function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
+    const asked = store.get().friendReqs.find((one) => one.direction === 'out' && sameDid(one.did, did));
+    const name = asked?.name || didFallbackName(did);
+    store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: avatar }));
     forgetRequests(did);
+    if (asked) services.peerSignals.maybeExchangeProfile(did);
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
@@ -96,19 +105,19 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did);
       befriend(request);
-      services.toast(translate('toast.friendAcceptedPeer', { name: displayNickname(request.nickname) }));
+      const name = displayNameForDid(store.get().contacts, request.sender_did);
+      services.toast(translate('toast.friendAcceptedPeer', { name }));
     },
     decline: ({ sender_did }) => forgetRequests(sender_did),
   };
 
-  /** A key proves whose it is; a handle does not, so only that of somebody whom the user knows is noted. */
-  function noteSender({ sender_did: did, bundle, quor_id, nickname, avatar }: FriendRequestEnvelope, isKnown: boolean) {
+  /** A key proves whose it is; whose a handle is, the directory says. */
+  function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {
     const { session, quorIdService } = services;
     const ignore = () => undefined;
     if (bundle && bundleMatchesDid(did, bundle)) session?.crypto.setPeerBundle(did, bundle).catch(ignore);
     else if (isKnown) session?.crypto.prefetchBundles([did]).catch(ignore);
-    const owner = quor_id && isKnown ? quorIdService.lookupDidByQuorId(quor_id) : undefined;
-    if (owner === null || sameDid(owner, did)) quorIdService.registerQuorId(quor_id ?? '', did, nickname, avatar);
+    if (isKnown && quor_id && quor_id !== quorIdService.lookupQuorIdByDid(did)) void quorIdService.askForHandle(did);
   }
 
   return async (request) => {

@@ -1,5 +1,5 @@
 /** Who is a friend, and who has only written to the user. */
-import { normalizeDid, sameDid } from '../../foundation/did';
+import { sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import type { Contact, Did, FriendRequest } from '../../foundation/records';
 import { ensureContact, findContact, updateContact } from '../contactList';
@@ -24,16 +24,16 @@ export function isConfirmedPeer(
 export const addUnconfirmed = (contacts: Contacts, did: Did, name = didFallbackName(did)): Contacts =>
   ensureContact(contacts, did, name, '🙂', { unconfirmed: true });
 
-/** The two are friends from here on, whether or not one had written before. */
+/**
+ * The two are friends from here on, whether or not one had written before. Whoever is one already keeps name and picture: from then
+ * on these come encrypted.
+ */
 export const confirmContact = (
   contacts: Contacts,
   did: Did,
   { name, avatarEmoji }: { name: string; avatarEmoji: string },
 ): Contacts =>
-  updateContact(ensureContact(contacts, normalizeDid(did), name), did, (contact) => ({
-    ...contact,
-    name,
-    avatarEmoji,
-    archived: undefined,
-    unconfirmed: undefined,
-  }));
+  updateContact(addUnconfirmed(contacts, did, name), did, (contact) => {
+    if (!contact.unconfirmed) return contact.archived ? { ...contact, archived: undefined } : contact;
+    return { ...contact, name, avatarEmoji, archived: undefined, unconfirmed: undefined };
+  });

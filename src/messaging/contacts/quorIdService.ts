@@ -128,6 +128,14 @@ export function createQuorIdService({ fetch }: Deps) {
     };
   }
 
+  /** What the directory says of this very person now. Null without an answer, too. */
+  async function askForHandle(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
+    const { entry } = await lookUp('/quorid/by-did/', did).catch(() => ({ entry: null }));
+    if (!entry?.quorId) return null;
+    registerQuorId(entry.quorId, did, entry.nickname, entry.avatar);
+    return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
+  }
+
   /** Among what this device knows. Every complete DID counts as found. */
   function findUser(query: string, myDid: Did, myQuorId: string): UserSearchResult {
     const [text, handle] = [query.trim(), normalize(query)];
@@ -213,15 +221,14 @@ export function createQuorIdService({ fetch }: Deps) {
       return { available: isMine, reason: isMine ? 'self' : 'taken', normalizedId };
     },
 
-    async lookupQuorIdByDidRemote(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
+    askForHandle,
+
+    async lookupQuorIdByDidRemote(did: Did): ReturnType<typeof askForHandle> {
       const owner = normalizeDid(did);
       if (!owner.startsWith(QUOR_DID_PREFIX)) return null;
       const known = lookupProfile(owner);
       if (known) return { quorId: known.quorId, nickname: known.nickname, avatar: known.avatarEmoji };
-      const { entry } = await lookUp('/quorid/by-did/', owner).catch(() => ({ entry: null }));
-      if (!entry?.quorId) return null;
-      registerQuorId(entry.quorId, owner, entry.nickname, entry.avatar);
-      return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
+      return askForHandle(owner);
     },
 
     /** Asks the gateway, and answers from what is known here when it cannot be asked. */

@@ -5,6 +5,7 @@
 import type { Kv, KvRecordKey } from '../../device/kv';
 import type { PrivateFiles } from '../../device/privateFiles';
 import type { StorageEstimate } from '../../device/storageQuota';
+import { readBlob, storeBlob } from '../../device/storedBlob';
 import { sha256Hex } from '../../foundation/bytes';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
@@ -117,8 +118,8 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
   return {
     async get(media: Named): Promise<Blob | null> {
       const name = nameOf(media);
-      const content = (await files.find(name)) ?? (await kv.get(recordOf(name)).catch(() => null));
-      if (!(content instanceof Blob)) return null;
+      const content = (await files.find(name)) ?? readBlob(await kv.get(recordOf(name)).catch(() => null));
+      if (!content) return null;
       noteLook(name);
       return content;
     },
@@ -133,7 +134,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
         });
         if (!(await files.write(name, content))) {
           if (content.size > MOST_RECORD_BYTES) return await removeNamed([name]);
-          await kv.put(recordOf(name), content);
+          await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
         await makeRoom();
       } catch (error) {

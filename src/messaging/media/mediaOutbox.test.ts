@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { BEA, messagingStore, T } from '../testing/fixtures';
+import { createMediaCache } from './mediaCache';
 import { createMediaOutbox } from './mediaOutbox';
 
 keepQuiet();
@@ -23,4 +25,32 @@ test('the row of a file that is deleted just as its turn comes does not return',
   world.isOnline = true;
   await outbox.flush();
   expect([store.get().conversations, world.uploads, await outbox.getAll()]).toEqual([{}, 0, []]);
+});
+
+test('where the database takes no Blobs, as in a private window of Safari, a file leaves and is kept all the same', async () => {
+  const memory = createMemoryKv();
+  const refuse = (value: unknown) => {
+    if (value instanceof Blob) throw new DOMException('BlobURLs are not yet supported', 'DataCloneError');
+    return value;
+  };
+  const kv: Kv = {
+    ...memory,
+    put: async (key, value) => memory.put(key, refuse(value)),
+    updateMany: (selection, change) =>
+      memory.updateMany(selection, (stored) => [...change(stored)].map(([key, value]) => [key, refuse(value)])),
+  };
+  const files = { find: async () => null, write: async () => false, remove: async () => {} };
+  const estimate = async () => ({ usage: 0, quota: 0, usageRatio: 0 });
+  const cache = createMediaCache({ kv, files, estimate, now: () => T });
+  const outbox = createMediaOutbox({
+    store: messagingStore({}),
+    kv,
+    now: () => T,
+    services: { session: null } as never,
+  });
+  const content = new Blob(['hello'], { type: 'text/plain' });
+  await outbox.add({ id: T, text: 'a file' }, BEA, { content, mime: 'text/plain', name: 'a.txt' });
+  await cache.put({ cid: 'c', key: 'k' }, content);
+  for (const kept of [await outbox.contentOf(T), await cache.get({ cid: 'c', key: 'k' })])
+    expect([kept?.type, await kept?.text()]).toEqual(['text/plain', 'hello']);
 });

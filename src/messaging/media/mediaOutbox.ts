@@ -4,6 +4,7 @@
  * until it is sent again, unsent or deleted.
  */
 import type { KvRecordKey } from '../../device/kv';
+import { readBlob, storeBlob } from '../../device/storedBlob';
 import type { Store } from '../../foundation/app';
 import { toBase64 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
@@ -70,8 +71,7 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     });
 
   async function contentOf(id: MessageId): Promise<Blob | null> {
-    const content = await kv.get(contentKey(id));
-    return content instanceof Blob ? content : null;
+    return readBlob(await kv.get(contentKey(id)));
   }
 
   function showPercent(id: MessageId, percent?: number) {
@@ -165,7 +165,7 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
       const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {
-        await queue.enqueue(job, [[contentKey(id), content]]);
+        await storeBlob(content, (stored) => queue.enqueue(job, [[contentKey(id), stored]]));
         void flush();
       } catch (error) {
         // The disk is full, or the file was moved away meanwhile.

@@ -3,6 +3,7 @@
  * nothing.
  */
 import type { Kv } from '../../device/kv';
+import { readBlob, storeBlob } from '../../device/storedBlob';
 import type { Store } from '../../foundation/app';
 import { randomHex } from '../../foundation/bytes';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -25,8 +26,8 @@ type Choice = { id: string; mime: string; content: Blob };
 
 function readChoice(stored: unknown): Choice | null {
   const fields = readFields(stored);
-  const [id, mime] = [readText(fields?.id), readText(fields?.mime)];
-  return id && mime && fields?.content instanceof Blob ? { id, mime, content: fields.content } : null;
+  const [id, mime, content] = [readText(fields?.id), readText(fields?.mime), readBlob(fields?.content)];
+  return id && mime && content ? { id, mime, content } : null;
 }
 
 type Deps = {
@@ -104,7 +105,8 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       const { content, mime } = await prepare(file);
       // A large picture may take longer than the one that was chosen after it.
       if (choice !== choices) return;
-      await kv.put(SLOT_KEY, { id: randomHex(), mime, content } satisfies Choice);
+      const id = randomHex();
+      await storeBlob(content, (stored) => kv.put(SLOT_KEY, { id, mime, content: stored }));
       void sendWaiting();
     },
 

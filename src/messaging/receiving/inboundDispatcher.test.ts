@@ -168,8 +168,8 @@ test('a deleted friend who writes has a name, a stranger has none', async () => 
   await settle();
   const names = [store, follower.store].map((tab) => tab.get().contacts.map(({ name }) => name));
   expect(names).toEqual([
-    ['Mum', didFallbackName(CAL)],
-    ['Mum', didFallbackName(CAL)],
+    ['~Mum', didFallbackName(CAL)],
+    ['~Mum', didFallbackName(CAL)],
   ]);
 });
 
@@ -585,17 +585,31 @@ describe('friend requests', () => {
     expect(confirmed).toContain(asks.delivery_id);
   });
 
-  test('an answer to the user’s own request makes a contact, and proves keys and handle', async () => {
-    const { store, services, bundles, receive, delivery, told } = open({ contacts: [], friendReqs: [asked] });
-    await receive(delivery(did, request('accept', { bundle: key })));
+  test('an answer to the user’s own request makes a contact under the name by which they asked, and proves keys', async () => {
+    const { store, bundles, receive, delivery, told, settle, sent } = open({ contacts: [], friendReqs: [asked] });
+    await receive(delivery(did, request('accept', { bundle: key, nickname: 'Mum' })));
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });
     expect(told).toEqual(['Cal 接受了你的好友申请']);
     expect(bundles.get(did)).toEqual(key);
-    expect(services.quorIdService.lookupDidByQuorId('cal_1')).toBe(did);
+    // Both tell each other their names where nobody else can change them.
+    await settle();
+    expect(sent).toEqual([[did, expect.stringContaining('profile')]]);
+  });
+
+  test.each(['req', 'accept', 'decline'])('"%s" in a friend’s name changes nothing of them', async (action) => {
+    const friends = [person(did, 'Cal', { avatarEmoji: '🐻' }), person(BEA, 'Bea')];
+    const { store, services, receive, delivery } = open({ contacts: friends });
+    services.quorIdService.registerQuorId('bea_1', BEA, 'Bea');
+    await receive(delivery(did, request(action, { nickname: 'Bea', avatar: '🐝', quor_id: 'bea_1' })));
+    expect(store.get().contacts).toEqual(friends);
+    expect(services.quorIdService.lookupProfile('bea_1')).toMatchObject({ did: BEA, nickname: 'Bea' });
+    // Their own word does.
+    await receive(delivery(did, encodeProfileControl('Calvin')));
+    expect(store.get().contacts).toMatchObject([{ did, name: 'Calvin' }, { did: BEA }]);
   });
 
   test.each([
-    ['a contact', { contacts: [person(did, 'Old name')] }],
+    ['a contact', { contacts: [person(did, 'Cal')] }],
     ['somebody whom the user has asked', { contacts: [], friendReqs: [asked] }],
   ])('%s who asks is accepted without a question', async (_who, state) => {
     const { store, receive, delivery, relayed, told } = open(state);

@@ -98,9 +98,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
     // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
     const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
-    const member = store.get().nicknames[senderDid];
-    const name = known?.nickname ?? (member && strangerName(member));
-    store.set('contacts', (all) => addUnconfirmed(all, senderDid, name));
+    const name = known?.nickname ?? store.get().nicknames[senderDid];
+    store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));
   }
 
   /** Asked in turn; the first that takes the text ends the search. */

@@ -1,4 +1,4 @@
-/** Locks the app after a quarter of an hour away from it. */
+/** Locks the app after a quarter of an hour away from it, whatever the device's clock was told meanwhile. */
 import { deviceSettings } from '../../device/deviceSettings';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
@@ -6,16 +6,25 @@ import { clearAppUnlock, extendAppUnlock, isAppLockEnabled } from '../../vault/a
 
 const LOCK_AFTER_MS = 900_000;
 
-export function lockInBackground({ store, services }: App, now = Date.now): () => void {
-  let leftAt = 0;
+const deviceClocks = { now: Date.now, running: () => performance.now() };
+
+/** By the clock that went further: the one may be set, and the other stands still while some devices sleep. */
+function countFromNow({ now, running }: typeof deviceClocks): () => number {
+  const [at, ranFor] = [now(), running()];
+  return () => (now() < at ? Number.POSITIVE_INFINITY : Math.max(now() - at, running() - ranFor));
+}
+
+export function lockInBackground({ store, services }: App, clocks = deviceClocks): () => void {
+  // Some pages start behind others.
+  let awayFor = document.hidden ? countFromNow(clocks) : null;
   const follow = (isSeen: boolean) => {
     if (!isAppLockEnabled()) return;
     if (!isSeen) {
-      leftAt = now();
-    } else if (leftAt && now() - leftAt >= LOCK_AFTER_MS) {
+      awayFor = countFromNow(clocks);
+    } else if (awayFor && awayFor() >= LOCK_AFTER_MS) {
       clearAppUnlock();
       store.set('appLocked', true);
-    } else if (leftAt && !store.get().appLocked) {
+    } else if (awayFor && !store.get().appLocked) {
       extendAppUnlock();
     }
   };

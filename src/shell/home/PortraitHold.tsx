@@ -6,25 +6,27 @@ import styles from './PortraitHold.module.css';
 const PHONE = ['(pointer: coarse)', '(max-width: 900px)'];
 
 const isPageWide = () => matchMedia('(orientation: landscape)');
+/** Not every browser has one: Safari only since version 16.4. */
+const screenSide = (): ScreenOrientation | undefined => screen.orientation;
 
 /**
  * The page alone does not tell: above a keyboard it may be wider than high. Nor does the screen: a tablet that lies sideways may
- * show the app in a high window beside another one.
+ * show the app in a high window beside another one. Where the screen says nothing, the page has to do.
  */
-const isSideways = () => screen.orientation.type.startsWith('landscape') && isPageWide().matches;
+const isSideways = () => screenSide()?.type.startsWith('landscape') !== false && isPageWide().matches;
 
 function subscribe(onChange: () => void) {
-  const sources = [screen.orientation, isPageWide()];
-  for (const source of sources) source.addEventListener('change', onChange);
+  const sources = [screenSide(), isPageWide()];
+  for (const source of sources) source?.addEventListener('change', onChange);
   return () => {
-    for (const source of sources) source.removeEventListener('change', onChange);
+    for (const source of sources) source?.removeEventListener('change', onChange);
   };
 }
 
 /** Only installed apps may do it, and not on every phone. */
 async function lockPortrait() {
-  const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
-  await orientation.lock?.('portrait-primary').catch(() => orientation.lock?.('portrait'));
+  const side = screenSide() as (ScreenOrientation & { lock?(to: string): Promise<void> }) | undefined;
+  await side?.lock?.('portrait-primary').catch(() => side.lock?.('portrait'));
 }
 
 /** Asks whoever holds the phone sideways to turn it upright. Pictures and calls lie above it. */

@@ -1,5 +1,6 @@
 /** Links that open the phone's app: of our own scheme ("halvex://chat/…"), or the web addresses that open the page elsewhere. */
 import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
+import { parseUrl } from '../../foundation/parseUrl';
 import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
 
 const SCHEME = 'halvex:';
@@ -15,8 +16,9 @@ function decode(text: string): string {
 
 /** Null for whatever leads nowhere. */
 export function parseDeepLink(text: string): OpeningLink | null {
-  if (!URL.canParse(text.trim())) return null;
-  const { href, protocol, hostname, pathname, searchParams } = new URL(text.trim());
+  const url = parseUrl(text.trim());
+  if (!url) return null;
+  const { href, protocol, hostname, pathname, searchParams } = url;
   const isWeb = protocol === 'https:' || protocol === 'http:';
   if (!isWeb && protocol !== SCHEME) return null;
 

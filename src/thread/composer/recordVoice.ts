@@ -2,6 +2,7 @@
 import { Haptics } from '../../device/haptics';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
+import { completeWebm } from './completeWebm';
 
 const MOST_MS = 60_000;
 const LEAST_MS = 700;
@@ -34,9 +35,11 @@ function startRecorder(stream: MediaStream): MediaRecorder {
   }
 }
 
-function toFile(parts: Blob[], type: string): File {
+async function toFile(parts: Blob[], type: string): Promise<File> {
   const ending = type.includes('mp4') ? 'm4a' : type.includes('ogg') ? 'ogg' : 'webm';
-  const file = new File(parts, `voice-${Date.now()}.${ending}`, { type });
+  const bytes = new Uint8Array(await new Blob(parts).arrayBuffer());
+  if (ending === 'webm') completeWebm(bytes);
+  const file = new File([bytes], `voice-${Date.now()}.${ending}`, { type });
   if (!file.size) throw new ErrorForUser('voice.empty');
   if (file.size > MEDIA_CHUNK_BYTES) throw new ErrorForUser('voice.tooLong');
   return file;

@@ -1,4 +1,5 @@
 /** What a conversation has shared, newest first. */
+import { parseUrl } from '../../foundation/parseUrl';
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { mediaKind } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
@@ -13,10 +14,9 @@ const LINK = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
 function linksIn(message: ChatMessage, body: string): SharedLink[] {
   return (body.match(LINK) ?? []).flatMap((url) => {
-    if (!URL.canParse(url)) return [];
-    return [
-      { message, url, domain: new URL(url).hostname, context: body.replace(url, '').trim().slice(0, CONTEXT_LENGTH) },
-    ];
+    const domain = parseUrl(url)?.hostname;
+    if (domain === undefined) return [];
+    return [{ message, url, domain, context: body.replace(url, '').trim().slice(0, CONTEXT_LENGTH) }];
   });
 }
 

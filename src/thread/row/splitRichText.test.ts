@@ -30,6 +30,7 @@ const texts: [text: string, shown: string][] = [
   ['run `npm i http://a.org`, ok', 'run <npm i http://a.org>, ok'],
   ['```\na\n`b`\n```then', '<<a\n`b`>>then'],
   ['it`s theirs and that`s ours', 'it`s theirs and that`s ours'],
+  ['`a` `b`,`c`\n`d` e`f`', '<a> <b>,<c>\n<d> e`f`'],
 ];
 
 test.each(texts)('%j is drawn as told', (text, shown) => {

@@ -1,4 +1,5 @@
 /** Takes a message's text apart into what is drawn differently. All of it stays text: nothing that a peer wrote is markup. */
+import { charactersOf } from '../../foundation/characters';
 import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import type { Identity } from '../../foundation/records';
@@ -49,14 +50,20 @@ function splitMentions(text: string, rules: MentionRules): RichToken[] {
   });
 }
 
-/** Between three backquotes, or between two on one line that do not stand inside a word, as apostrophes do. */
-const CODE = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(?<![\w`])`([^`\n]+)`(?![\w`])/g;
+/**
+ * Between three backquotes, or between two on one line that do not stand inside a word, as apostrophes do: what stands before these
+ * is in the match, since Safari cannot look back before version 16.4.
+ */
+const CODE = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
 
 export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
   const tokens: RichToken[] = [];
   let end = 0;
-  for (const { 0: match, 1: block, 2: inline, index } of text.includes('`') ? text.matchAll(CODE) : []) {
-    if (index > end) tokens.push(...splitMentions(text.slice(end, index), mentions));
+  for (const { 0: match, 1: block, 2: before = '', 3: inline, index } of text.includes('`')
+    ? text.matchAll(CODE)
+    : []) {
+    const start = index + before.length;
+    if (start > end) tokens.push(...splitMentions(text.slice(end, start), mentions));
     tokens.push(block === undefined ? { type: 'code', value: inline! } : { type: 'codeBlock', value: block });
     end = index + match.length;
   }
@@ -66,12 +73,11 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
 
 const MAX_BIG_EMOJI = 3;
 const EMOJI = /\p{Emoji_Presentation}|\uFE0F/u;
-const segments = new Intl.Segmenter();
 
 /** One to three emoji and nothing else. */
 export function isOnlyEmoji(text: string): boolean {
-  // The longest emoji, families and flags of regions, have up to 14 units. Taking a text apart is slow, so most never get there.
+  // The longest emoji, families and flags of regions, have up to 14 units.
   if (text.length > 14 * MAX_BIG_EMOJI || !EMOJI.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;
-  const characters = [...segments.segment(text)].map(({ segment }) => segment).filter((character) => character.trim());
+  const characters = charactersOf(text).filter((character) => character.trim());
   return characters.length <= MAX_BIG_EMOJI && characters.every((character) => EMOJI.test(character));
 }

@@ -1,0 +1,545 @@
+/**
+ * People write, read and leave things at a gateway on whose host everything goes wrong, at random. Afterwards its books have to be
+ * right: whatever was receipted is there once or was read, the room of each person is what lies there of them, and nothing lies
+ * there that nobody waits for. `SCHEDULES=100` runs more of it, `SEED=123` one again.
+ */
+import { randomBytes } from 'node:crypto';
+import { onTestFinished, test } from 'vitest';
+import { type Chance, createChance } from '../src/crypto/core/testing/chance';
+import type { CipherEnvelope, Did } from '../src/foundation/records';
+import type { GatewayAction } from '../src/gateway/wire';
+import { groupIdOf } from '../src/protocol/groups/groupId';
+import { type FragileHost, startFragileHost, type Trouble } from './testing/fragileHost';
+import { commit, founding } from './testing/groupCommits';
+import { runPushService } from './testing/runPushService';
+import { connectTestClient, createTestIdentity, type TestClient, type TestIdentity } from './testing/testClient';
+
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
+const STEPS = 30;
+const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+/** Small, so that boxes fill up. */
+const MOST_MAIL = 100;
+const MOST_FILE_BYTES = 12 * 4_096;
+
+type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
+type Text = {
+  id: string;
+  readers: readonly Person[];
+  /** "maybe": taken by a database that has since lost it. */
+  state: 'waiting' | 'taken' | 'refused' | 'maybe';
+  /** How often each of its readers had been woken before. */
+  pushes: readonly number[];
+};
+type Person = {
+  name: string;
+  identity: TestIdentity;
+  client?: TestClient;
+  /** What the gateway has not receipted yet, as the app keeps it. */
+  queue: Frame[];
+  /** By its text, the ids of the deliveries that brought it. */
+  got: Map<string, Set<string>>;
+  saved: Set<string>;
+  /** The last ones that the gateway took. */
+  copy?: { token: string; blob: string };
+  backup?: number;
+  bundle?: number;
+};
+type World = {
+  host: FragileHost;
+  chance: Chance;
+  people: Person[];
+  texts: Text[];
+  pushesTo(person: Person): number;
+  log: string[];
+  problems: string[];
+};
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** On any gateway, again and again, as the app does. */
+async function login({ host, chance }: World, person: Person): Promise<TestClient> {
+  for (;;) {
+    if (person.client?.socket.readyState === person.client?.socket.OPEN && person.client) return person.client;
+    const { origin } = chance.pick(host.gateways);
+    person.client = await connectTestClient(origin, { identity: person.identity }).catch(() => undefined);
+    if (!person.client) await pause(20);
+  }
+}
+
+/** The ids that were refused, or nothing when the line ended before the answer. */
+const receiptOf = (client: TestClient, saved: string[] = []) =>
+  Promise.race([client.receipt(saved).then((refused) => refused ?? []), client.closed.then(() => undefined)]);
+
+/** Sends what has no receipt yet until it has one. */
+async function deliver(world: World, person: Person) {
+  while (person.queue.length) {
+    const client = await login(world, person);
+    const frames = [...person.queue];
+    for (const frame of frames) client.send(frame);
+    const refused = await receiptOf(client);
+    if (!refused) {
+      await pause(20);
+      continue;
+    }
+    person.queue = person.queue.filter((frame) => !frames.includes(frame));
+    for (const { data } of frames) {
+      const { id } = data.envelope as CipherEnvelope;
+      const text = world.texts.find((one) => one.id === id);
+      if (text) text.state = refused.includes(id!) ? 'refused' : 'taken';
+    }
+  }
+}
+
+/** The app takes its time from the gateway. */
+async function timeAt(world: World, person: Person): Promise<number> {
+  for (;;) {
+    const client = await login(world, person);
+    if (!(await receiptOf(client))) continue;
+    return client.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' ? [one.ts!] : [])).at(-1)!;
+  }
+}
+
+const textsFor = ({ texts }: World, person: Person) => texts.filter(({ readers }) => readers.includes(person));
+const countOf = (world: World, person: Person) =>
+  textsFor(world, person).filter(({ id }) => !person.got.has(id)).length;
+
+/** Puts a text into the queue of its writer. `twins`: DIDs that nobody has, and that end like those of the readers. */
+function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
+  const id = randomBytes(16).toString('base64url');
+  const common = { id, sender_did: from.identity.did, notify: true, ct: 'x'.repeat(size) };
+  const dids = [...twins, ...readers.map(({ identity }) => identity.did)];
+  world.texts.push({ id, readers, state: 'waiting', pushes: readers.map(world.pushesTo) });
+  if (dids.length === 1)
+    from.queue.push({
+      action: 'Relay',
+      data: { envelope: { ...common, type: 'MESSAGE', recipient_did: dids[0]! }, notify: true },
+    });
+  else
+    from.queue.push({
+      action: 'RelayFanout',
+      data: { envelope: { ...common, type: 'GROUP_FANOUT' } as never, recipients: dids, notify: true },
+    });
+}
+
+/** Takes note of what has come to this connection. */
+function hear(person: Person) {
+  const mail = person.client?.mail() ?? [];
+  for (const { envelope, delivery_id } of mail) {
+    const id = (envelope as CipherEnvelope).id!;
+    person.got.set(id, (person.got.get(id) ?? new Set()).add(delivery_id!));
+  }
+  return mail.map(({ delivery_id }) => delivery_id!);
+}
+
+async function read(world: World, person: Person) {
+  for (;;) {
+    const client = await login(world, person);
+    if (!(await receiptOf(client))) continue;
+    const ids = hear(person);
+    if (await receiptOf(client, ids)) return;
+  }
+}
+
+async function leave(person: Person) {
+  hear(person);
+  await person.client?.close();
+  person.client = undefined;
+}
+
+async function post(world: World, person: Person, path: string, body: unknown): Promise<number> {
+  for (;;) {
+    const client = await login(world, person);
+    const headers = { 'X-Quor-Did': person.identity.did };
+    const status = await client.post(path, body, headers).then(
+      (answer) => answer.status,
+      () => 500,
+    );
+    if (status !== 500) return status;
+    await pause(20);
+  }
+}
+
+/** The group to which all belong. */
+const ferns = ({ people }: World) => groupIdOf(people[0]!.identity.did, 'r');
+
+const steps = {
+  async write(world: World, by: Person, other: Person) {
+    const count = 1 + world.chance.below(6);
+    for (let i = 0; i < count && countOf(world, other) < MOST_MAIL / 2; i++)
+      compose(world, by, [other], { size: world.chance.pick([10, 10, 20_000]) });
+    await deliver(world, by);
+  },
+  async writeToAll(world: World, by: Person) {
+    const readers = world.people.filter((one) => one !== by && countOf(world, one) < MOST_MAIL / 2);
+    const victim = world.chance.pick(readers);
+    const twin = `did:quor:${randomBytes(8).toString('hex')}${victim?.identity.did.slice(-16)}`;
+    if (readers.length > 1) compose(world, by, readers, { twins: world.chance.below(2) ? [twin] : [] });
+    if (victim) compose(world, by, [victim], { twins: [twin] });
+    await deliver(world, by);
+  },
+  /** Signals and pieces of files, which give way to what people write. */
+  async flood(world: World, by: Person, other: Person) {
+    const frames = Array.from({ length: MOST_MAIL }, (): Frame => {
+      const id = randomBytes(16).toString('base64url');
+      const envelope = { id, sender_did: by.identity.did, notify: false, ct: 'x'.repeat(100) };
+      return world.chance.below(4)
+        ? {
+            action: 'Relay',
+            data: { envelope: { ...envelope, type: 'MESSAGE', recipient_did: other.identity.did }, notify: false },
+          }
+        : {
+            action: 'RelayFanout',
+            data: {
+              envelope: { ...envelope, type: 'GROUP_FANOUT' } as never,
+              recipients: world.people.map(({ identity }) => identity.did),
+              notify: false,
+            },
+          };
+    });
+    by.queue.push(...frames);
+    await deliver(world, by);
+  },
+  read: (world: World, by: Person) => read(world, by),
+  leave: (_: World, by: Person) => leave(by),
+  async stay(world: World, by: Person) {
+    await login(world, by);
+  },
+  async kill({ host, chance }: World) {
+    await host.kill(chance.below(host.gateways.length), chance.pick([0, 0, -HOUR_MS / 2, HOUR_MS]));
+  },
+  /** Somebody sets it right a moment later, or a reader comes before that. */
+  async clock(world: World, by: Person, other: Person) {
+    const { host, chance } = world;
+    const i = chance.below(host.gateways.length);
+    host.setClock(i, chance.pick([-31 * DAY_MS, -HOUR_MS, HOUR_MS, 31 * DAY_MS]));
+    await host.pass(0);
+    for (const step of [chance.pick(doings), chance.pick(doings)]) await steps[step](world, by, other);
+    await host.pass(10_000);
+    host.setClock(i, 0);
+    await host.pass(0);
+  },
+  async trouble(world: World, by: Person, other: Person) {
+    const { host, chance, texts } = world;
+    const trouble = chance.pick<Trouble>(host.isShared ? ['full', 'read-only', 'replica'] : ['full']);
+    world.log.push(`  the database: ${trouble}`);
+    const before = texts.length;
+    const isLost = trouble === 'replica';
+    let work: Promise<unknown> = Promise.resolve();
+    await host.suffer(trouble, async () => {
+      work = Promise.all([
+        steps.write(world, by, other),
+        isLost ? read(world, other) : steps.copy(world, other),
+        steps.group(world, by),
+      ]);
+      await (isLost ? work : Promise.race([work, pause(300)]));
+    });
+    await work;
+    if (isLost) for (const text of texts.slice(before)) text.state = 'maybe';
+    // People who stayed hear of what comes next.
+    if (isLost) await steps.write(world, by, other);
+  },
+  async files(world: World, by: Person) {
+    const client = await login(world, by);
+    for (let i = 0; i < 8; i++)
+      client.send({ action: 'PutBlob', data: { data_b64: randomBytes(2).toString('base64') } });
+    await receiptOf(client);
+  },
+  async backup(world: World, by: Person) {
+    const number = world.chance.below(1e9);
+    const body = { did: by.identity.did, timestamp: number, messageCount: 1, envelopeB64: 'AAAA' };
+    if ((await post(world, by, '/backup/upload', body)) === 200) by.backup = number;
+  },
+  /** Now and then under a new password, and now and then as a broken app would. */
+  async copy(world: World, by: Person) {
+    const { chance } = world;
+    const isNew = !by.copy || chance.below(2) === 0;
+    const copy = { token: isNew ? String(chance.below(1e9)) : by.copy!.token, blob: `copy ${chance.below(1e9)}` };
+    const body = {
+      quor_id: by.name,
+      did: by.identity.did,
+      auth_token: copy.token,
+      encrypted_blob: copy.blob,
+      password_set_at: isNew ? await timeAt(world, by) : 0,
+    };
+    const isBroken = by.copy && isNew && chance.below(2) === 0;
+    if (isBroken) body.password_set_at += 0.5;
+    const client = await login(world, by);
+    const put = () =>
+      client.post('/quorid/vault/put', body).then(
+        ({ status }) => status,
+        () => 500,
+      );
+    const status = isBroken ? await put() : await post(world, by, '/quorid/vault/put', body);
+    if (status === 200) by.copy = copy;
+    else if (!isBroken) world.problems.push(`the account copy of ${by.name} is refused: ${status}`);
+  },
+  async group(world: World, by: Person) {
+    const client = await login(world, by);
+    await commit(client, ferns(world), { kind: 'rename', name: String(world.chance.below(1e9)) });
+    await receiptOf(client);
+  },
+  async bundle(world: World, by: Person) {
+    const client = await login(world, by);
+    const { identityKey } = by.identity;
+    const numbers = [1, 2, 3].map(() => world.chance.below(1e9));
+    for (const number of numbers)
+      client.send({ action: 'PublishBundle', data: { bundle: { identity_key: identityKey, number } as never } });
+    if (await receiptOf(client)) by.bundle = numbers.at(-1);
+  },
+};
+/** What people do, whatever happens to the host. */
+const doings = [
+  'write',
+  'write',
+  'writeToAll',
+  'flood',
+  'read',
+  'leave',
+  'stay',
+  'files',
+  'backup',
+  'copy',
+  'group',
+  'bundle',
+] as const;
+const accidents = ['kill', 'clock', 'trouble'] as const;
+
+/** What the database says of itself, in the words of each: what is there that should not be. */
+type Room = { did: Did; bytes: number };
+const mailOf = {
+  own: {
+    noted: 'SELECT did, bytes FROM text_usage',
+    orphans: 'SELECT n FROM letters WHERE n NOT IN (SELECT letter FROM mail)',
+    lost: 'SELECT letter FROM mail WHERE letter NOT IN (SELECT n FROM letters)',
+    room: `SELECT sender AS did, sum(size) + 200 * sum(readers) AS bytes FROM (
+      SELECT sender, max(size) AS size, count(*) AS readers FROM mail JOIN letters ON n = letter GROUP BY n) GROUP BY sender`,
+  },
+  shared: {
+    noted: 'SELECT did, bytes FROM text_usage UNION ALL SELECT did, bytes FROM text_changes',
+    orphans: 'SELECT id FROM letters WHERE id NOT IN (SELECT letter FROM mail WHERE letter IS NOT NULL)',
+    lost: 'SELECT letter FROM mail WHERE letter IS NOT NULL AND letter NOT IN (SELECT id FROM letters)',
+    room: `SELECT did, sum(bytes) AS bytes FROM (
+      SELECT sender AS did, 200 + CASE WHEN letter IS NULL THEN size ELSE 0 END AS bytes FROM mail
+      UNION ALL SELECT sender, size FROM letters) AS all_mail GROUP BY did`,
+  },
+};
+const miscounted = `
+  SELECT people.did, people.count, people.bytes FROM people
+  LEFT JOIN (SELECT recipient, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet FROM mail GROUP BY recipient) AS box
+    ON recipient = did
+  WHERE people.count <> coalesce(box.count, 0) OR people.bytes <> coalesce(box.bytes, 0) OR people.quiet <> coalesce(box.quiet, 0)`;
+
+/** Asks until there is nothing to say any more: several gateways write some things a moment later. */
+async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
+  const until = performance.now() + PATIENCE_MS;
+  for (;;) {
+    const found = await findProblems();
+    if (!found.length) return;
+    if (performance.now() > until) return void world.problems.push(`${what}: ${JSON.stringify(found.slice(0, 5))}`);
+    await pause(50);
+  }
+}
+
+async function checkBooks(world: World) {
+  const { host, people } = world;
+  // Room is noted every ten seconds.
+  await host.pass(10_000);
+  await host.pass(10_000);
+  const { query } = host.gateways[0]!.store;
+  const asks = mailOf[host.isShared ? 'shared' : 'own'];
+  await settle(world, 'letters that nobody waits for', () => query(asks.orphans));
+  await settle(world, 'mail without its letter', () => query(asks.lost));
+  if (host.isShared) await settle(world, 'wrong counts of mailboxes', () => query(miscounted));
+  const copies = `SELECT did, octet_length(encrypted_blob) AS bytes FROM vault_copies WHERE is_counted = 1
+    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits`;
+  await settle(world, 'room that is not what lies there', async () => {
+    const there = [...(await query<Room>(asks.room)), ...(await query<Room>(copies))];
+    const noted = await query<Room>(asks.noted);
+    const sumOf = (rows: Room[], { identity }: Person) =>
+      rows.reduce((sum, { did, bytes }) => sum + (did === identity.did ? Number(bytes) : 0), 0);
+    return people
+      .map((person) => ({ of: person.name, noted: sumOf(noted, person), there: sumOf(there, person) }))
+      .filter((one) => one.noted !== one.there);
+  });
+}
+
+/** Whoever is away is woken for each text that waits. */
+async function checkWoken(world: World) {
+  const { host, people, pushesTo } = world;
+  for (const person of people) await leave(person);
+  await host.forgetKilled();
+  for (let i = 0; i < 3; i++) await host.pass(11_000);
+  await settle(world, 'people who were not woken', () =>
+    people.flatMap((person) => {
+      const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.got.has(id));
+      const before = Math.max(-1, ...unread.map(({ readers, pushes }) => pushes[readers.indexOf(person)]!));
+      return pushesTo(person) > before ? [] : person.name;
+    }),
+  );
+}
+
+async function checkTexts(world: World) {
+  for (const person of world.people) {
+    await leave(person);
+    await read(world, person);
+    const mine = textsFor(world, person);
+    const problems = {
+      lost: mine.filter(({ id, state }) => state === 'taken' && !person.got.has(id)).length,
+      'came under two ids': mine.filter(({ id }) => (person.got.get(id)?.size ?? 0) > 1).length,
+      refused: mine.filter(({ state }) => state === 'refused').length,
+    };
+    for (const [what, count] of Object.entries(problems))
+      if (count) world.problems.push(`texts for ${person.name} ${what}: ${count}`);
+  }
+}
+
+/** When all is read there is room for as much as on the first day. */
+async function checkRoom(world: World, writer: Person, reader: Person) {
+  await leave(reader);
+  const before = world.texts.length;
+  for (let i = 0; i < MOST_MAIL; i++) compose(world, writer, [reader]);
+  await deliver(world, writer);
+  const refused = world.texts.slice(before).filter(({ state }) => state === 'refused');
+  if (refused.length) world.problems.push(`${reader.name} has no room for ${refused.length} texts`);
+}
+
+async function checkThings(world: World, when: string) {
+  const { host, people } = world;
+  const { origin, store } = host.gateways[0]!;
+  for (const person of people) {
+    const { name, copy, backup, bundle, identity } = person;
+    // With a new token: the former one may be too old.
+    await leave(person);
+    const client = await login(world, person);
+    const headers = { Authorization: `Bearer ${client.token}`, 'X-Quor-Did': identity.did };
+    const ask = async (path: string, init: RequestInit = { headers }) => (await fetch(origin + path, init)).json();
+    const body = JSON.stringify({ quor_id: name, auth_token: copy?.token });
+    const things = {
+      backup: [backup, (await ask(`/backup/latest?did=${identity.did}`)).timestamp],
+      keys: [bundle, (await ask(`/prekeys/${identity.did}`)).number],
+      account: [copy?.blob, (await ask('/quorid/vault/fetch', { method: 'POST', body })).encrypted_blob],
+    };
+    for (const [what, [left, found]] of Object.entries(things))
+      if (left !== found) world.problems.push(`${when} ${name} finds ${found} instead of ${left}: ${what}`);
+  }
+  const files = await store.query<{ did: Did; count: number }>('SELECT did, count(*) AS count FROM files GROUP BY did');
+  for (const { did, count } of files)
+    if (count * 4_096 > MOST_FILE_BYTES) world.problems.push(`${did} has left ${count} files`);
+}
+
+/** Whatever a clock was, each gateway knows the time soon after it was set right. */
+async function checkClocks(world: World) {
+  const { host, people } = world;
+  await host.pass(60_000);
+  for (const [i, { origin }] of host.gateways.entries()) {
+    const client = await connectTestClient(origin, { identity: people[0]!.identity });
+    await client.receipt([]);
+    const wrongByMs = client.events.flatMap((one) =>
+      one.event === 'HEARTBEAT_PONG' ? [one.ts! - Date.now()] : [],
+    )[0]!;
+    if (Math.abs(wrongByMs) > HOUR_MS / 4) world.problems.push(`the clock of gateway ${i} is wrong by ${wrongByMs} ms`);
+    await client.close();
+  }
+}
+
+/** Each gateway goes on with the log as it lies there. */
+async function checkGroup(world: World) {
+  const founder = world.people[0]!;
+  await leave(founder);
+  for (const { origin } of world.host.gateways) {
+    const client = await connectTestClient(origin, { identity: founder.identity });
+    const payload = await commit(client, ferns(world), { kind: 'rename', name: origin });
+    await client.receipt([]);
+    client.send({ action: 'GroupSync', data: { group_id: ferns(world), after_seq: 0 } });
+    const { commits, latest_seq } = await client.next('GROUP_SYNC');
+    const isWhole = commits.length === latest_seq && commits.every(({ seq }, i) => seq === i + 1);
+    if (!isWhole || commits.at(-1)?.payload_hex !== payload)
+      world.problems.push(`the log of the group has ${commits.map(({ seq }) => seq)} and ends with ${latest_seq}`);
+    await client.close();
+  }
+}
+
+/** Somebody has a device on each gateway: what one of them changes counts for all. */
+async function checkDevices(world: World, owner: Person, friend: Person) {
+  const { host } = world;
+  const show = (client: TestClient, allow: Did[]) =>
+    client.send({ action: 'Presence', data: { mode: 'mutual', allow } });
+  const seenBy = async (client: TestClient) => {
+    client.send({ action: 'ListOnline' });
+    return (await client.next('ONLINE_PEERS')).peers.length;
+  };
+  await leave(owner);
+  const devices = await Promise.all(
+    host.gateways.map(({ origin }) => connectTestClient(origin, { identity: owner.identity })),
+  );
+  show(await login(world, friend), [owner.identity.did]);
+  await receiptOf(friend.client!);
+  for (const client of devices) {
+    show(client, []);
+    await client.receipt([]);
+    await seenBy(client);
+  }
+  show(devices[0]!, [friend.identity.did]);
+  await settle(world, `devices that do not see ${friend.name}`, async () =>
+    (await Promise.all(devices.map(seenBy))).filter((count) => !count),
+  );
+  for (const client of devices) await client.close();
+}
+
+async function run(chance: Chance, log: string[]) {
+  const service = await runPushService();
+  const host = await startFragileHost({
+    pushToLoopback: true,
+    mailboxCount: MOST_MAIL,
+    blobQuotaBytes: MOST_FILE_BYTES,
+    framesPerSecond: 10_000,
+    lookupsPerMinute: 10_000,
+    strangersPerAddress: 1_000,
+  });
+  onTestFinished(service.stop);
+  const people = ['ann', 'bob', 'cal', 'dan'].map(
+    (name): Person => ({ name, identity: createTestIdentity(), queue: [], got: new Map(), saved: new Set() }),
+  );
+  const pushesTo = ({ name }: Person) => service.pushes.filter(({ to }) => to === name).length;
+  const world: World = { host, chance, people, texts: [], pushesTo, log, problems: [] };
+  for (const person of people) {
+    const subscription = service.subscription(person.name);
+    await post(world, person, '/push/subscribe', { did: person.identity.did, subscription });
+  }
+  await commit(await login(world, people[0]!), ferns(world), founding(people.map(({ identity }) => identity.did)));
+  await receiptOf(people[0]!.client!);
+  for (let i = 0; i < STEPS; i++) {
+    const step = chance.below(4) ? chance.pick(doings) : chance.pick(accidents);
+    const by = chance.pick(people);
+    const other = chance.pick(people.filter((one) => one !== by));
+    log.push(`${by.name} ${step} ${other.name}`);
+    await steps[step](world, by, other);
+  }
+  for (const i of host.gateways.keys()) host.setClock(i, 0);
+  await host.pass(0);
+  log.push('all is calm');
+  await checkWoken(world);
+  await checkBooks(world);
+  await checkTexts(world);
+  await checkBooks(world);
+  await checkRoom(world, people[0]!, people[1]!);
+  await checkClocks(world);
+  await checkGroup(world);
+  await checkDevices(world, people[2]!, people[3]!);
+  await checkThings(world, 'at once');
+  // Nothing that is still of use goes with time.
+  await host.pass(32 * DAY_MS);
+  await checkThings(world, 'a month later');
+  return world.problems;
+}
+
+test('whatever happens to its host, the books of a gateway are right', async () => {
+  const { SEED, SCHEDULES } = process.env;
+  const first = Number(SEED ?? Date.now() % 1e9);
+  for (let seed = first; seed < first + Number(SCHEDULES ?? (SEED ? 1 : 2)); seed++) {
+    const log: string[] = [];
+    const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
+    if (problems.length) throw new Error([`SEED=${seed}`, ...problems, ...log].join('\n'));
+  }
+});

@@ -1,0 +1,192 @@
+/**
+ * A host with bad luck: gateways are killed, machines have wrong clocks, the database is full, cannot be written, or falls back to a
+ * replica that lacks the last changes. One gateway on its own files or, where the tests run with PostgreSQL, two on one database.
+ */
+import { once } from 'node:events';
+import { createServer, connect as openSocket, type Socket } from 'node:net';
+import pg from 'pg';
+import { inject, onTestFinished } from 'vitest';
+import { type Gateway, type GatewayOptions, startGateway } from '../gateway';
+import { createDatabase } from './postgres';
+import { asIfKilled, temporaryFolder } from './runGateway';
+
+export type Trouble = 'full' | 'read-only' | 'replica';
+
+/** The way of one machine to its database, which can be cut. */
+async function openLine(url: string) {
+  const { hostname, port } = new URL(url);
+  const sockets = new Set<Socket>();
+  let isOpen = true;
+  const server = createServer((near) => {
+    if (!isOpen) return void near.destroy();
+    const far = openSocket(Number(port), hostname);
+    for (const [one, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      sockets.add(one);
+      one.pipe(other);
+      one.on('error', () => {});
+      one.on('close', () => {
+        sockets.delete(one);
+        other.destroy();
+      });
+    }
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const own = new URL(url);
+  own.port = String((server.address() as { port: number }).port);
+  const cut = () => {
+    isOpen = false;
+    for (const socket of sockets) socket.destroy();
+  };
+  return {
+    url: own.href,
+    cut,
+    mend: () => {
+      isOpen = true;
+    },
+    close: () => {
+      cut();
+      server.close();
+    },
+  };
+}
+type Line = Awaited<ReturnType<typeof openLine>>;
+
+/** What PostgreSQL can suffer. */
+async function openTroubles(databaseUrl: string) {
+  const name = databaseUrl.split('/').at(-1)!;
+  const client = new pg.Client(inject('postgresUrl'));
+  await client.connect();
+  const within = async (sql: string) => {
+    const inside = new pg.Client(databaseUrl);
+    await inside.connect();
+    await inside.query(sql);
+    await inside.end();
+  };
+  const endAll = () =>
+    client.query(
+      'SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = $1 AND pid <> pg_backend_pid()',
+      [name],
+    );
+  /** Nobody is connected meanwhile. */
+  async function alone(lines: readonly Line[], work: () => Promise<unknown>) {
+    for (const line of lines) line.cut();
+    await endAll();
+    for (;;) {
+      const { rows } = await client.query('SELECT 1 FROM pg_stat_activity WHERE datname = $1', [name]);
+      if (!rows.length) break;
+    }
+    await work();
+    for (const line of lines) line.mend();
+  }
+  await within(`CREATE FUNCTION no_room() RETURNS trigger LANGUAGE plpgsql AS $$
+    BEGIN RAISE EXCEPTION 'No space left on device' USING ERRCODE = '53100'; END $$`);
+
+  return {
+    async suffer(trouble: Trouble, lines: readonly Line[], meanwhile: () => Promise<unknown>) {
+      if (trouble === 'full') {
+        const tables = ['mail', 'vault_copies', 'files', 'bundles'];
+        await within(
+          tables
+            .map((t) => `CREATE TRIGGER no_room BEFORE INSERT OR UPDATE ON ${t} EXECUTE FUNCTION no_room()`)
+            .join(';'),
+        );
+        await meanwhile();
+        await within(tables.map((table) => `DROP TRIGGER no_room ON ${table}`).join(';'));
+      } else if (trouble === 'read-only') {
+        await client.query(`ALTER DATABASE ${name} SET default_transaction_read_only = on`);
+        await endAll();
+        await meanwhile();
+        await client.query(`ALTER DATABASE ${name} RESET default_transaction_read_only`);
+        await endAll();
+      } else {
+        await alone(lines, () => client.query(`CREATE DATABASE ${name}_replica TEMPLATE ${name}`));
+        await meanwhile();
+        await alone(lines, async () => {
+          await client.query(`DROP DATABASE ${name}`);
+          await client.query(`ALTER DATABASE ${name}_replica RENAME TO ${name}`);
+        });
+      }
+    },
+    stop: () => client.end(),
+  };
+}
+
+export type FragileHost = Awaited<ReturnType<typeof startFragileHost>>;
+
+export async function startFragileHost(options: GatewayOptions) {
+  const server = inject('postgresUrl');
+  const databaseUrl = server && (await createDatabase(server));
+  const ends: Promise<void>[] = [];
+  const gateways: Gateway[] = [];
+  const lines: Line[] = [];
+  const clocks: { wrongByMs: number }[] = [];
+  /** By which names the gateways know each other. */
+  const names: string[] = [];
+  let dataDir = temporaryFolder();
+
+  async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0) {
+    const clock = { wrongByMs };
+    clocks[i] = clock;
+    const line = databaseUrl ? await openLine(databaseUrl) : undefined;
+    if (line) lines[i] = line;
+    gateways[i] = await startGateway({
+      ...options,
+      dataDir: databaseUrl ? temporaryFolder() : dataDir,
+      databaseUrl: line?.url,
+      clock: () => Date.now() + clock.wrongByMs,
+    });
+    if (!databaseUrl) return;
+    const all = await gateways[i].store.query<{ name: string }>('SELECT name FROM gateways');
+    names[i] = all.map(({ name }) => name).find((name) => !names.includes(name))!;
+  }
+
+  for (let i = 0; i < (databaseUrl ? 2 : 1); i++) await start(i);
+  const troubles = databaseUrl ? await openTroubles(databaseUrl) : undefined;
+  onTestFinished(async () => {
+    ends.push(...gateways.map((gateway) => gateway.stop()));
+    await Promise.all(ends);
+    for (const line of lines) line.close();
+    await troubles?.stop();
+  });
+
+  return {
+    gateways,
+    isShared: databaseUrl !== undefined,
+    /** Another one takes its place, on a machine whose clock is wrong until somebody sets it. */
+    async kill(i: number, wrongByMs?: number) {
+      const killed = gateways[i]!;
+      lines[i]?.close();
+      if (!databaseUrl) dataDir = asIfKilled(dataDir);
+      killed.cut();
+      ends.push(killed.stop());
+      await start(i, wrongByMs);
+    },
+    setClock(i: number, wrongByMs: number) {
+      clocks[i]!.wrongByMs = wrongByMs;
+    },
+    /** What others find out within seconds. */
+    async forgetKilled() {
+      if (databaseUrl)
+        await gateways[0]!.store.query(
+          'DELETE FROM gateways WHERE name NOT IN (SELECT value FROM json_each(?))',
+          JSON.stringify(names),
+        );
+    },
+    async suffer(trouble: Trouble, meanwhile: () => Promise<unknown>) {
+      if (troubles) return troubles.suffer(trouble, lines, meanwhile);
+      const { query } = gateways[0]!.store;
+      const set = (pragma: string) => query(`PRAGMA ${pragma}`);
+      await set(trouble === 'full' ? 'max_page_count = 1' : 'query_only = 1');
+      await meanwhile();
+      await set(trouble === 'full' ? 'max_page_count = 1000000' : 'query_only = 0');
+    },
+    /** Moves the clocks of all of them, as time does. */
+    async pass(ms: number) {
+      for (const gateway of gateways) await gateway.advance(ms);
+    },
+  };
+}

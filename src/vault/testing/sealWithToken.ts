@@ -1,0 +1,9 @@
+import { type Bytes, fromHex, utf8 } from '../../foundation/bytes';
+
+/** What a gateway can seal by itself: the token that stands for a password there is made like the key, with a salt that it knows. */
+export async function sealWithToken(token: string, quorId: string, text: string) {
+  const key = await crypto.subtle.importKey('raw', fromHex(token) as Bytes, 'AES-GCM', false, ['encrypt']);
+  const iv = new Uint8Array(12);
+  const sealed = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(text)));
+  return { salt: utf8(`halvex/cloud-authkey/1:${quorId}`), iv, sealed };
+}
