@@ -92,14 +92,12 @@ export default defineConfig({
         },
       },
       {
-        // Two users, each in a browser context of their own, against the real gateway.
+        // Two users, each in a browser context of their own, against the real gateway. Vitest begins with them, since they take longest,
+        // and all others fill the gaps.
         test: {
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          // Several people and a gateway each: after all others, and few at a time.
-          sequence: { groupOrder: 1 },
-          maxWorkers: 3,
           // So that files share a browser.
           isolate: false,
           ...patience,

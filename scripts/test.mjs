@@ -2,9 +2,12 @@
 // Words after `--` go to Vitest: `npm test -- --project node contacts`.
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { buildAll } from './build.mjs';
 import { install, root } from './install.mjs';
 
 install();
+// Whoever serves the app from this shell may have said "production", where React has nothing for tests.
+process.env.NODE_ENV = 'test';
 const { chromiumPath, hasWindowless } = await import('./chromium.mjs');
 
 const missing = {
@@ -46,6 +49,8 @@ const checks = only.length
       step(bin('tsc'), ['--noEmit', '-p', 'src/sw']),
       step(bin('biome'), ['check', '.']),
       step(process.execPath, ['scripts/layers.mjs']),
+      // Meanwhile. The tests that need it try again, and say what is wrong.
+      buildAll().catch(() => {}),
     ]);
 if (checks.includes(false)) {
   console.log('0 passed, 1 failed');
