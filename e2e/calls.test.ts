@@ -51,6 +51,13 @@ async function hearsMore(page: Page) {
   await expect.poll(() => heardBy(page)).toBeGreaterThan(before);
 }
 
+/** From then on it shows how long it lasts. */
+const stands = (page: Page) =>
+  page
+    .getByRole('dialog')
+    .getByText(/^\d\d:/)
+    .waitFor();
+
 const callOf = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => {
     const { connectedAt, note, securityMetrics } = store.get().callUi ?? {};
@@ -73,7 +80,7 @@ test('two friends see and hear each other, also after a change of network, and t
   await ben.page.keyboard.press('Enter');
 
   for (const page of pages) {
-    await page.getByText(/^00:\d\d$/).waitFor();
+    await stands(page);
     await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('.ms-call-remote-video')!.videoWidth > 0);
     await hearsMore(page);
   }
@@ -101,7 +108,7 @@ test('two friends see and hear each other, also after a change of network, and t
   for (const page of pages) {
     await page
       .getByRole('log')
-      .getByText(/^Video call ended · 00:\d\d$/)
+      .getByText(/^Video call ended · \d\d:\d\d$/)
       .waitFor();
     expect(
       await page.evaluate(
@@ -133,7 +140,7 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
 
   await call();
   await accept.click();
-  for (const { page } of [ada, ben]) await page.getByText(/^00:\d\d$/).waitFor();
+  for (const { page } of [ada, ben]) await stands(page);
   await ada.page.reload();
   await ends(ben.page);
   await openThread(ada.page, ben.name);

@@ -4,7 +4,14 @@ import { join } from 'node:path';
 import { expect, type TestContext, test } from 'vitest';
 import { appIn } from './appInPage';
 import { eventually } from './eventually';
-import { answerCode, digitsOn, fillWithHistory, pictureOfCode, scanTransferCode, showTransferCode } from './sideBySide';
+import {
+  answerCode,
+  confirmTransfer,
+  digitsOn,
+  fillWithHistory,
+  scanTransferCode,
+  showTransferCode,
+} from './sideBySide';
 import { leaveThread, openThread, write } from './steps';
 import { type Person, startTestApp } from './testApp';
 
@@ -47,8 +54,9 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   await cal.page.getByText('The connection ended before everything was stored').waitFor();
   expect(await accountOn(cal)).toEqual(stranger);
 
+  // The phone may lie there, unlocked, in somebody else's reach.
   await ada.page.getByRole('button', { name: 'Make a new code' }).click();
-  code = await pictureOfCode(ada.page);
+  code = await confirmTransfer(ada.page);
   await scanTransferCode(cal.page, code);
   expect(await digitsOn(ada.page)).toBe(await digitsOn(cal.page));
   await answerCode(ada.page, 'Yes, send everything');

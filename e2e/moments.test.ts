@@ -95,7 +95,10 @@ test('a post with photos for one friend reaches them, and what the gateway refus
   await button(feed(ben.page), /^Notifications/).click();
   await ben.page.getByRole('dialog', { name: 'Moments Interactions' }).getByText('@ Mentioned you').waitFor();
   await ben.page.keyboard.press('Escape');
-  await button(card(ben.page, 'Lake day'), 'green.jpg').click();
+  const green = button(card(ben.page, 'Lake day'), 'green.jpg');
+  // Until the photo has come, there is nothing to open.
+  await green.locator('img').waitFor();
+  await green.click();
   const gallery = ben.page.getByRole('dialog', { name: 'Photo gallery' });
   await gallery.getByText('2 / 3').waitFor();
   await ben.page.keyboard.press('ArrowRight');

@@ -1,23 +1,41 @@
 /** Puts the next version of the app into the place of the built one: the same, ten minutes younger, and all its files have other names. */
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceBuild } from '../scripts/build.mjs';
 
+/** The service worker's own name for the build. */
+const WORKERS_NAME = /(id:[`'"])([0-9a-f]{16})/;
+const withoutName = (text: string) => text.replace(/("|&quot;)build\1:\1[0-9a-f]{16}\1,/, '');
 const reversed = (text: string) => [...text].reverse().join('');
 
 /** `appDir` is a copy, which a gateway may serve already. */
 export function nextBuild(appDir: string): void {
-  const names = readdirSync(appDir, { recursive: true }).map(String);
+  const next = `${appDir}.next`;
+  cpSync(appDir, next, { recursive: true, filter: (path) => !path.endsWith('.former') });
+  const id = reversed(WORKERS_NAME.exec(readFileSync(join(next, 'sw-v56.js'), 'utf8'))![2]!);
+  const names = readdirSync(next, { recursive: true }).map(String);
   const hashes = names.flatMap((name) => /^assets\/.+-([\w-]{8})\.\w+$/.exec(name)?.[1] ?? []);
   const anyHash = new RegExp(`-(${hashes.join('|')})\\.`, 'g');
   const renamed = (text: string) => text.replace(anyHash, (_, hash) => `-${reversed(hash)}.`);
   for (const name of names) {
     if (!/\.(js|css|html)$|^version\.json$/.test(name)) continue;
-    const path = join(appDir, name);
-    // The worker's own name for the build.
-    const text = readFileSync(path, 'utf8')
-      .replace(/(id:[`'"])([0-9a-f]{16})/, (_, start, id) => start + reversed(id))
-      .replace(/(buildTime\D{1,9})(\d{13})/, (_, start, time) => start + (Number(time) + 600_000));
+    const path = join(next, name);
+    const text = withoutName(readFileSync(path, 'utf8'))
+      .replace(WORKERS_NAME, (_, start, id) => start + reversed(id))
+      .replace(/("|&quot;)buildTime\1:(\d{13})/, (_, quote, time) => {
+        const said = `build":"${id}","buildTime":${Number(time) + 600_000}`;
+        return quote + said.replaceAll('"', quote);
+      });
     writeFileSync(path, renamed(text));
-    renameSync(path, join(appDir, renamed(name)));
+    renameSync(path, join(next, renamed(name)));
+  }
+  replaceBuild(appDir, next);
+}
+
+/** As if it came from before builds had names. */
+export function forgetName(appDir: string): void {
+  for (const name of ['index.html', 'version.json']) {
+    const path = join(appDir, name);
+    writeFileSync(path, withoutName(readFileSync(path, 'utf8')));
   }
 }

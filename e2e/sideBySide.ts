@@ -9,18 +9,18 @@ const openTransfer = async (page: Page, side: RegExp) => {
   await page.getByRole('button', { name: side }).click();
 };
 
-export async function pictureOfCode(page: Page): Promise<Buffer> {
+/** Gives the password, which each code asks for, and answers its picture. */
+export async function confirmTransfer(page: Page): Promise<Buffer> {
+  await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
+  await page.keyboard.press('Enter');
   const code = page.getByRole('img', { name: 'QuorSync Pairing QR' });
   await code.waitFor();
   return code.screenshot();
 }
 
-/** Answers its picture. */
 export async function showTransferCode(page: Page): Promise<Buffer> {
   await openTransfer(page, /^This is the old device/);
-  await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
-  await page.keyboard.press('Enter');
-  return pictureOfCode(page);
+  return confirmTransfer(page);
 }
 
 /** Again, where an attempt has failed. */

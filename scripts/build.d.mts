@@ -1,1 +1,2 @@
 export function buildAll(): Promise<void>;
+export function replaceBuild(appDir: string, next: string): void;

@@ -1,6 +1,6 @@
 // Builds page and gateway into build/, unless the sources are the ones that were built last.
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { root } from './install.mjs';
 
@@ -38,6 +38,25 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
+/** How many builds are kept beside the newest one, each in a hidden folder of its successor. */
+const FORMERS = 3;
+
+/** A gateway serves former builds to pages that are still open, and to everybody until the other gateways are updated. */
+export function replaceBuild(appDir, next) {
+  const nameOf = (folder) => {
+    try {
+      return JSON.parse(readFileSync(join(folder, 'version.json'), 'utf8')).build;
+    } catch {}
+  };
+  const name = nameOf(next);
+  // The same page again: only the gateway has changed, or the service worker.
+  const former = name && name === nameOf(appDir) ? join(appDir, '.former') : appDir;
+  if (existsSync(former)) renameSync(former, join(next, '.former'));
+  rmSync(appDir, { recursive: true, force: true });
+  renameSync(next, appDir);
+  rmSync(join(appDir, ...Array(FORMERS + 1).fill('.former')), { recursive: true, force: true });
+}
+
 export async function buildAll() {
   const wanted = fingerprint();
   try {
@@ -48,9 +67,11 @@ export async function buildAll() {
   const before = process.env.NODE_ENV;
   process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
-  await build({ root, logLevel: 'warn' });
+  const next = join(root, 'build', 'next');
+  await build({ root, logLevel: 'warn', build: { outDir: next } });
   await build({ root, configFile: join(root, 'vite.server.config.ts'), logLevel: 'warn' });
   if (before === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = before;
+  replaceBuild(join(root, 'build', 'app'), next);
   writeFileSync(stamp, wanted);
 }

@@ -1,4 +1,4 @@
-// Where the tests find their browser: a setting, or the one on the PATH that costs least.
+// Where the tests find their browsers: a setting, or of those on the PATH the one that costs least.
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
@@ -21,6 +21,8 @@ function find(names) {
 export const hasWindowless = () => find([windowless]) !== undefined;
 
 export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless, ...whole]);
+
+export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
  * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. `whole`: with

@@ -48,9 +48,9 @@ const allowed = {
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row'],
   'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
-  'src/calls/link': [...basics, 'src/gateway/peerConnection', 'src/messaging/inTurn'],
+  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection', 'src/messaging/inTurn'],
   'src/calls': [...common, 'src/calls/link'],
-  'src/accounts/facetoface': [...common, 'src/accounts', 'src/calls/link'],
+  'src/accounts/facetoface': [...common, 'src/accounts'],
   'src/moments': [...common, 'src/calls/link/capture'],
   // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
   'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],

@@ -3,16 +3,17 @@
  * once everything else is there.
  */
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build, type Plugin, type Rolldown } from 'vite';
 
 const source = resolve(import.meta.dirname, '../src/sw');
 const SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
 /** Asked for anew each time, or not by the page. */
-const NOT_KEPT = ['index.html', 'version.json', ...Object.keys(SCRIPTS)];
+const RECORDS = ['index.html', 'version.json'];
+const NOT_KEPT = [...RECORDS, ...Object.keys(SCRIPTS)];
 
-/** Every file of the build, and one name for all that is in them. */
+/** Every file of the build, and one name for all that is in them: the same wherever and whenever these sources are built. */
 function listBuild(outDir: string) {
   const names = readdirSync(outDir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !entry.name.endsWith('.map'))
@@ -23,9 +24,20 @@ function listBuild(outDir: string) {
     )
     .sort();
   const hash = createHash('sha256');
-  for (const name of names) if (name !== 'version.json') hash.update(name).update(readFileSync(join(outDir, name)));
+  for (const name of names) {
+    const content = readFileSync(join(outDir, name));
+    hash.update(name).update(RECORDS.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content);
+  }
   const files = names.filter((name) => !NOT_KEPT.includes(name)).map((name) => `/${name}`);
   return { id: hash.digest('hex').slice(0, 16), files };
+}
+
+/** The record of the build stands in the page as an attribute, where its quotes are written in another way. */
+function nameBuild(outDir: string, id: string) {
+  for (const name of RECORDS) {
+    const path = join(outDir, name);
+    writeFileSync(path, readFileSync(path, 'utf8').replace(/("|&quot;)buildTime/, `$1build$1:$1${id}$1,$&`));
+  }
 }
 
 function buildScript(name: keyof typeof SCRIPTS, kept: { id: string; files: string[] }, outDir?: string) {
@@ -53,6 +65,7 @@ export function serviceWorker(): Plugin {
       // The benchmarks build pages of their own.
       if (!bundle['index.html']) return;
       const kept = listBuild(outDir);
+      nameBuild(outDir, kept.id);
       for (const name of Object.keys(SCRIPTS) as (keyof typeof SCRIPTS)[]) await buildScript(name, kept, outDir);
     },
     /** In development nothing is kept, but pushes arrive. */

@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { Chores } from './chores';
+import type { Clock } from './clock';
 import type { Groups } from './groups';
 import type { Call, Wake } from './mail/mailbox';
 import { type Push, pushLifetimeMs } from './push';
@@ -35,11 +36,12 @@ type Deps = {
   groups: Pick<Groups, 'withMember'>;
   chores: Chores;
   sockets(): Pick<Sockets, 'of'>;
-  now(): number;
+  clock: Pick<Clock, 'now' | 'earliest'>;
   report(event: string, error: unknown): void;
 };
 
-export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, now, report }: Deps) {
+export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, clock, report }: Deps) {
+  const { now } = clock;
   const { query } = store;
   /** Who has already heard that this person is away. */
   const told = new Map<Did, Set<Did>>();
@@ -72,7 +74,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
   });
   chores.every(600_000, async () => {
     await query('DELETE FROM ringing WHERE ends_at <= ?', now());
-    await query('DELETE FROM wakes WHERE at <= ?', now() - pushLifetimeMs(settings));
+    await query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings));
   });
 
   function tellSender(sender: Did, recipient: Did, wakeId: string) {
@@ -181,7 +183,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
         query<WakeRow>(
           'SELECT sender AS thread, is_call, call_mode FROM wakes WHERE id = ? AND at > ?',
           id,
-          now() - pushLifetimeMs(settings),
+          clock.earliest() - pushLifetimeMs(settings),
         ),
       );
       return wake && { sender_did: wake.thread, is_call: Number(wake.is_call) === 1, call_mode: wake.call_mode };

@@ -4,7 +4,7 @@
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
-import { createQuota } from './limits';
+import { createQuota } from './rates';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';

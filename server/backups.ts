@@ -1,5 +1,6 @@
 /** Encrypted backups of whole histories, tens of megabytes each: they are kept as they arrive and come back as they are. */
 import type { Did } from '../src/foundation/records';
+import type { Clock } from './clock';
 import { personDid, sha256 } from './credentials';
 import type { Disk } from './disk';
 import { createOutline } from './outline';
@@ -10,12 +11,12 @@ import type { Files, StoredFile } from './store/files';
 const KEPT = 3;
 const TIME_DIGITS = 15;
 
-type Deps = { disk: Disk; sources: Sources; files: Files; settings: Settings; now(): number };
+type Deps = { disk: Disk; sources: Sources; files: Files; settings: Settings; clock: Pick<Clock, 'laterThan'> };
 export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
 
 const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
 
-export function createBackups({ disk, sources, files, settings, now }: Deps) {
+export function createBackups({ disk, sources, files, settings, clock }: Deps) {
   return {
     async save(did: Did, body: AsyncIterable<Buffer>): Promise<UploadedBackup> {
       const outline = createOutline();
@@ -41,7 +42,7 @@ export function createBackups({ disk, sources, files, settings, now }: Deps) {
         if (!problem && !record?.envelopeB64) problem = 'malformed';
         if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
         cid = hash.digest('hex');
-        const time = String(Math.max(now(), newest + 1)).padStart(TIME_DIGITS, '0');
+        const time = String(clock.laterThan(newest)).padStart(TIME_DIGITS, '0');
         return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
       });
       if (problem) return problem;

@@ -20,7 +20,6 @@ export function createClock(machineNow: () => number) {
   let trusted = { time: now(), at: elapsed() };
   /** Another time has come, this much later. */
   let doubt: { byMs: number; since: number } | undefined;
-  let highest = now();
 
   /** The last time that could be trusted, and how long ago that was. */
   function steady(): number {
@@ -46,6 +45,8 @@ export function createClock(machineNow: () => number) {
     earliest: () => Math.min(now(), steady()),
     /** What shall stay for a while stays so long from here on. */
     latest: () => Math.max(now(), steady()),
+    /** For what is new and has to count as the newest, though what is there may bear the date of a clock that was ahead. */
+    laterThan: (newest = 0) => Math.max(now(), newest + 1),
     machineNow,
     /** The time of a shared database, which counts for all its gateways. */
     correct(byMs: number) {
@@ -54,14 +55,6 @@ export function createClock(machineNow: () => number) {
     /** Goes on from a time that was trusted before the start. */
     resume(time: number) {
       trusted = { time, at: elapsed() };
-      highest = Math.max(highest, time);
-    },
-    /** Whether it was later before. Says so once. */
-    wasSetBack(): boolean {
-      const time = now();
-      const isEarlier = time < highest - 1_000;
-      highest = time;
-      return isEarlier;
     },
     /** Time passes, as a test wants it. */
     pass(ms: number) {

@@ -1,6 +1,7 @@
 /** Short handles and the people they stand for. */
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';
+import type { Clock } from './clock';
 import { personDid } from './credentials';
 import { one, type Query, type Store } from './store/store';
 
@@ -27,9 +28,9 @@ export const plainText = (value: unknown, length: number): string =>
 export const findHandle = (query: Query, handle: unknown): Promise<Entry | undefined> =>
   one(query('SELECT * FROM handles WHERE quor_id = ?', handleOf(handle) ?? ''));
 
-type Deps = { store: Store; now(): number };
+type Deps = { store: Store; clock: Pick<Clock, 'laterThan'> };
 
-export function createDirectory({ store: { query }, now }: Deps) {
+export function createDirectory({ store: { query }, clock }: Deps) {
   const find = (handle: unknown) => findHandle(query, handle);
   const ofDid = (did: unknown): Promise<Entry | undefined> =>
     one(query('SELECT * FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT 1', personDid(did) ?? ''));
@@ -50,6 +51,9 @@ export function createDirectory({ store: { query }, now }: Deps) {
       return fitting.length === 1 ? ofDid(fitting[0]!.did) : undefined;
     },
     async register(did: Did, handle: string, nickname: unknown, avatar: unknown): Promise<'registered' | 'taken'> {
+      const newest = await one(
+        query<{ at: number }>(`SELECT max(registered_at) AS at FROM handles WHERE did = ?`, did),
+      );
       const registered = await query(
         `INSERT INTO handles (quor_id, did, nickname, avatar, registered_at) VALUES (?, ?, ?, ?, ?)
         ON CONFLICT (quor_id) DO UPDATE
@@ -59,7 +63,7 @@ export function createDirectory({ store: { query }, now }: Deps) {
         did,
         plainText(nickname, MAX_NICKNAME_LENGTH) || handle,
         plainText(avatar, 8),
-        now(),
+        clock.laterThan(newest?.at),
       );
       if (!registered.length) return 'taken';
       // The handle of a vault copy is kept: with it and the password its owner comes back.

@@ -4,7 +4,9 @@ import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import { createQuota, type Intake, plainAddress } from './limits';
+import { plainAddress } from './addresses';
+import type { Intake } from './intake';
+import { createQuota } from './rates';
 import type { StoredFile } from './store/files';
 
 export type Ask<Body = Fields> = {

@@ -1,7 +1,9 @@
 import { connect } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
+import { createAddressReader } from './addresses';
 import { createChores } from './chores';
-import { createAddressReader, createIntake, createPace, createQuota } from './limits';
+import { createIntake } from './intake';
+import { createPace, createQuota } from './rates';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
 import { runGateway } from './testing/runGateway';

@@ -1,6 +1,6 @@
 /** Several processes of one machine share the port. The first one serves nobody: it starts the others, speaks for them, and ends them. */
 import cluster from 'node:cluster';
-import { createQuota } from './limits';
+import { createQuota } from './rates';
 
 /** What somebody who starts a gateway wants to know. */
 export type Started = { address: string; hasApp: boolean };

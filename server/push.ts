@@ -7,10 +7,11 @@ import { isIP } from 'node:net';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
+import type { Clock } from './clock';
 import { secretFrom, sha256 } from './credentials';
-import { isPrivateAddress } from './limits';
+import { isPrivateAddress } from './networks';
 import type { Settings } from './settings';
-import type { Store } from './store/store';
+import { one, type Store } from './store/store';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
@@ -34,7 +35,7 @@ type Deps = {
   publicOrigin: string | undefined;
   /** Tests run a push service on this machine. */
   allowLoopback: boolean;
-  now(): number;
+  clock: Pick<Clock, 'laterThan'>;
   report(event: string, error: unknown): void;
 };
 
@@ -49,7 +50,7 @@ const publicLookup: LookupFunction = (host, options, callback) =>
     else callback(null, list[0]!.address, list[0]!.family);
   });
 
-export async function createPush({ store, settings, publicOrigin, allowLoopback, now, report }: Deps) {
+export async function createPush({ store, settings, publicOrigin, allowLoopback, clock, report }: Deps) {
   const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
@@ -123,6 +124,9 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return false;
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16) return false;
+      const newest = await one(
+        query<{ at: number }>('SELECT max(subscribed_at) AS at FROM subscriptions WHERE did = ?', did),
+      );
       await query(
         `INSERT INTO subscriptions (endpoint, did, p256dh, auth, subscribed_at) VALUES (?, ?, ?, ?, ?)
         ON CONFLICT (endpoint) DO UPDATE
@@ -131,7 +135,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
         did,
         p256dh,
         auth,
-        now(),
+        clock.laterThan(newest?.at),
       );
       await query(
         `DELETE FROM subscriptions WHERE did = ? AND endpoint NOT IN

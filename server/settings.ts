@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isNetwork } from './limits';
+import { isNetwork } from './networks';
 
 export type Settings = {
   /** 0 takes any free port. */

@@ -2,7 +2,7 @@ import type { Query, Store } from './store/store';
 
 /** The other gateways on the same database. What they tell one another is short: who has mail, not what it says. */
 export type Siblings = {
-  /** How the others call this process: by another name after each start. */
+  /** How the others call this process: by another name after each start, at whose end stand the builds that it has. */
   readonly own: string;
   /** To one of the others, or to all of them; never to this one. Words leave in their order. */
   tell(topic: string, text: string, to?: string): void;
@@ -16,6 +16,8 @@ export type Siblings = {
   onGap(run: (since: number) => void): void;
   /** One of the others has ended or fallen silent, or is back after that. All that are left hear it. */
   onGone(run: (name: string) => void): void;
+  /** Which builds of the page each one has that runs now, this one included. Those from before builds had names say nothing. */
+  builds(): Promise<string[]>;
 };
 
 /** Of a gateway that stands alone. */
@@ -34,5 +36,6 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     hear: (topic, run) => void heard.set(topic, run),
     onGap() {},
     onGone() {},
+    builds: async () => [],
   };
 }

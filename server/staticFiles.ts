@@ -1,5 +1,4 @@
-/** The built page: compressed once, kept in memory, and read again when a new build replaced a file. */
-import { existsSync } from 'node:fs';
+/** The files of one build of the page: compressed once, kept in memory, and read again when one was replaced. */
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -67,11 +66,11 @@ export function createStaticFiles(appDir: string, best: boolean) {
   }
 
   return {
-    isMissing: () => !existsSync(join(appDir, 'index.html')),
     /** Ahead of the first visitor. */
     async prepare() {
       const names = await readdir(appDir, { recursive: true }).catch(() => []);
-      for (const name of names) await find(name.replaceAll('\\', '/')).catch(() => undefined);
+      for (const name of names)
+        if (!name.startsWith('.')) await find(name.replaceAll('\\', '/')).catch(() => undefined);
     },
 
     /** Undefined for a path without a file: an index page in its place would be stored as a picture or script. */

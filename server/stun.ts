@@ -4,23 +4,13 @@
  */
 import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { once } from 'node:events';
-import { isIPv4 } from 'node:net';
+import { bytesOf } from './addresses';
 
 const HEADER_BYTES = 20;
 const BINDING_REQUEST = 0x0001;
 const BINDING_ANSWER = 0x0101;
 const COOKIE = 0x2112a442;
 const XOR_MAPPED_ADDRESS = 0x0020;
-
-function bytesOf(address: string): Buffer {
-  if (isIPv4(address)) return Buffer.from(address.split('.').map(Number));
-  const [head = '', tail] = address.replace(/%.*/, '').split('::');
-  const groups = (part: string) => (part ? part.split(':') : []);
-  const [left, right] = [groups(head), groups(tail ?? '')];
-  const zeros = tail === undefined ? 0 : 8 - left.length - right.length;
-  const all = [...left, ...Array<string>(zeros).fill('0'), ...right];
-  return Buffer.from(all.map((group) => group.padStart(4, '0')).join(''), 'hex');
-}
 
 /** Undefined for whatever is no question for an address. */
 export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInfo, 'address' | 'port'>) {

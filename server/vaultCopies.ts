@@ -11,7 +11,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
-import { createQuota } from './limits';
+import { createQuota } from './rates';
 import type { Siblings } from './siblings';
 import { one, type Query, type Store, type Value } from './store/store';
 
@@ -100,7 +100,9 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
     } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
     // A device that still has the former password must not bring it back. No clock is ahead of ours.
     const setAt = Math.min(passwordSetAt ?? 0, now());
-    const knownSetAt = (old?.did === did && old.password_set_at) || 0;
+    // One that is to come was set by a clock that was ahead, and says nothing.
+    const known = old?.did === did ? (old.password_set_at ?? 0) : 0;
+    const knownSetAt = known > now() ? 0 : known;
     if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
     if (!hasRoom) return 'no room left';
     // One per owner: the account is uploaded again at every change of its contacts.

@@ -4,7 +4,7 @@ import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { personDid } from '../credentials';
-import { createQuota } from '../limits';
+import { createQuota } from '../rates';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
 import { type Call, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';

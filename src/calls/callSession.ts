@@ -4,7 +4,6 @@ import type { CallMode } from '../protocol/controls/localNotices';
 import { CLEAR_VOICE } from './link/capture';
 import { createLocalMedia } from './link/localMedia';
 import { createPeerLink, type PeerLinkOptions } from './link/PeerLink';
-import { fingerprintText } from './link/sessionDescription';
 
 export type CallSecurityMetrics = {
   /** Empty where the browser does not tell. */
@@ -41,28 +40,20 @@ export function createCallSession({ signal, onLocalStream, onScreenShareEnded, .
     },
 
     async getSecurityMetrics(): Promise<CallSecurityMetrics> {
-      const { local, remote } = link.fingerprints();
-      const metrics = {
-        dtlsCipher: '',
-        srtpCipher: '',
-        localFingerprint: local ?? '',
-        remoteFingerprint: remote ?? '',
-      };
+      const { local, remote } = (await link.fingerprints()) ?? {};
+      const ciphers = { dtlsCipher: '', srtpCipher: '' };
       const report = await link.getStats().catch(() => null);
       report?.forEach((entry) => {
-        if (entry.type === 'transport') {
-          metrics.dtlsCipher = entry.dtlsCipher || metrics.dtlsCipher;
-          metrics.srtpCipher = entry.srtpCipher || metrics.srtpCipher;
-        }
-        if (entry.type !== 'certificate' || !entry.fingerprint || !entry.fingerprintAlgorithm) return;
-        const text = fingerprintText(entry.fingerprintAlgorithm, entry.fingerprint);
-        if (!metrics.localFingerprint) metrics.localFingerprint = text;
-        else if (!metrics.remoteFingerprint && text !== metrics.localFingerprint) metrics.remoteFingerprint = text;
+        if (entry.type !== 'transport') return;
+        ciphers.dtlsCipher = entry.dtlsCipher || ciphers.dtlsCipher;
+        ciphers.srtpCipher = entry.srtpCipher || ciphers.srtpCipher;
       });
-      const { localFingerprint, remoteFingerprint } = metrics;
-      const isWhole = localFingerprint && remoteFingerprint;
-      const code = isWhole ? await computeCallSas(localFingerprint, remoteFingerprint) : NO_CODE;
-      return { ...metrics, shortVerificationCode: code };
+      return {
+        ...ciphers,
+        localFingerprint: local ?? '',
+        remoteFingerprint: remote ?? '',
+        shortVerificationCode: local && remote ? await computeCallSas(local, remote) : NO_CODE,
+      };
     },
   };
 }

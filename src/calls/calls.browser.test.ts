@@ -5,10 +5,11 @@ import { addTexts } from '../foundation/texts/catalogs';
 import type { CallSignal } from '../protocol/controls/callSignal';
 import { calls } from './index';
 import { callPartners, type Partner } from './testing/callPartners';
+import { watchConnections, waysOf } from './testing/watchConnections';
 import { callTexts } from './texts';
 
 /** Every connection and every track that this page made. */
-let connections: RTCPeerConnection[] = [];
+let connections: RTCPeerConnection[];
 let tracks: MediaStreamTrack[] = [];
 /** Until it settles, no microphone opens. */
 let microphone: Promise<void> = Promise.resolve();
@@ -16,13 +17,7 @@ let microphone: Promise<void> = Promise.resolve();
 beforeAll(() => {
   addTexts({ call: callTexts });
   deviceSettings.locale.set('en');
-  const Native = RTCPeerConnection;
-  globalThis.RTCPeerConnection = class extends Native {
-    constructor(config?: RTCConfiguration) {
-      super(config);
-      connections.push(this);
-    }
-  };
+  connections = watchConnections();
   const { mediaDevices } = navigator;
   const capture = mediaDevices.getUserMedia.bind(mediaDevices);
   mediaDevices.getUserMedia = async (wish) => {
@@ -41,7 +36,7 @@ beforeAll(() => {
 });
 
 function start() {
-  connections = [];
+  connections.length = 0;
   tracks = [];
   microphone = Promise.resolve();
   const people = callPartners(['ada', 'ben', 'cal']);
@@ -189,15 +184,14 @@ test('when both sides look for a new way at once, they find the same one', async
   const { ada, ben } = start();
   await connected(ada, ben);
   const [one, other] = connections as [RTCPeerConnection, RTCPeerConnection];
-  const nameIn = (description: RTCSessionDescription | null) => /a=ice-ufrag:(\S+)/.exec(description?.sdp ?? '')?.[1];
-  const own = () => [one, other].map((pc) => nameIn(pc.localDescription));
+  const own = () => waysOf([one, other]).map(([name]) => name);
   const before = own();
   const since = [ada, ben].map((partner) => ui(partner)?.connectedAt);
   ada.calls.triggerNetworkHandover();
   ben.calls.triggerNetworkHandover();
   await expect.poll(() => own().filter((name) => before.includes(name))).toEqual([]);
   await expect.poll(() => [one.signalingState, other.signalingState]).toEqual(['stable', 'stable']);
-  expect([other, one].map((pc) => nameIn(pc.remoteDescription))).toEqual(own());
+  expect(waysOf([other, one]).map(([, name]) => name)).toEqual(own());
   await expect.poll(() => [one.connectionState, other.connectionState]).toEqual(['connected', 'connected']);
   expect([ada, ben].map((partner) => ui(partner)?.connectedAt)).toEqual(since);
 });

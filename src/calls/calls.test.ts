@@ -9,7 +9,7 @@ import { createCallTombstones } from './callMemory';
 import { callNotificationId } from './callNotices';
 import { createCallRenegotiation } from './callRenegotiation';
 import { createAdaptiveVideoController } from './link/AdaptiveVideoController';
-import { mungeOpusSdp, sdpFingerprint } from './link/sessionDescription';
+import { mungeOpusSdp } from './link/sessionDescription';
 import { callTexts } from './texts';
 
 const NOW = 1_767_254_400_000;
@@ -19,8 +19,6 @@ test('both sides compute the same code from the two certificates', async () => {
   expect(await computeCallSas(one, other)).toBe(await computeCallSas(other, one));
   expect(await computeCallSas(one, other)).toMatch(/^\d{3} \d{3}$/);
   expect([computeCallSasFallback('b', 'a'), computeCallSasFallback('abc', 'abd')]).toEqual(['878 806', '155 558']);
-  expect(sdpFingerprint('v=0\r\na=fingerprint:sha-256 ab:cd\r\n')).toBe(one);
-  expect(sdpFingerprint('v=0')).toBeNull();
 });
 
 test.each([

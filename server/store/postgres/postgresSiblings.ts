@@ -7,7 +7,15 @@ import type { Query } from '../store';
 import { LAZILY } from './postgresStore';
 
 type Word = [topic: string, text: string];
-type Deps = { url: string; query: Query; chores: Chores; now(): number; report(event: string, error: unknown): void };
+type Deps = {
+  url: string;
+  /** Of the page, in a few letters. */
+  builds: string;
+  query: Query;
+  chores: Chores;
+  now(): number;
+  report(event: string, error: unknown): void;
+};
 
 const TO_ALL = 'halvex';
 /** A notification takes less than 8,000 bytes. */
@@ -27,8 +35,9 @@ const SEEN_NOW = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
 const plain = (value: unknown) =>
   JSON.stringify(value).replace(/[\u007f-\uffff]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
-export async function joinSiblings({ url, query, chores, now, report }: Deps) {
-  const own = `g${randomBytes(6).toString('hex')}`;
+export async function joinSiblings({ url, builds, query, chores, now, report }: Deps) {
+  const random = `g${randomBytes(6).toString('hex')}`;
+  const own = random + builds;
   const heard = new Map<string, (text: string, from: string) => void>();
   const gaps: ((since: number) => void)[] = [];
   const ends: ((name: string) => void)[] = [];
@@ -193,6 +202,10 @@ export async function joinSiblings({ url, query, chores, now, report }: Deps) {
     hear: (topic, run) => void heard.set(topic, run),
     onGap: (run) => void gaps.push(run),
     onGone: (run) => void ends.push(run),
+    async builds() {
+      const running = await query<{ name: string }>('SELECT name FROM gateways');
+      return running.map(({ name }) => name.slice(random.length));
+    },
   };
   siblings.hear('gone', end);
 

@@ -1,4 +1,5 @@
 /** Where several gateways keep what belongs to all of them, and hear of each other. */
+import { findBuilds, writeNames } from '../../builds';
 import { unseenDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
 import type { Database, DatabaseDeps } from '../database';
@@ -14,11 +15,12 @@ const ADD_UP_ROOM = `
 
 type Deps = DatabaseDeps & { url: string };
 
-export async function joinSharedDatabase({ url, chores, clock, now, report }: Deps): Promise<Database> {
+export async function joinSharedDatabase({ url, settings, chores, clock, now, report }: Deps): Promise<Database> {
   const store = await openPostgres({ url, report }).catch(({ code, message }) => {
     throw new Error(code ? `HALVEX_DATABASE cannot be used: ${message || code}` : message);
   });
-  const siblings = await joinSiblings({ url, query: store.query, chores, now, report });
+  const builds = writeNames(findBuilds(settings.appDir));
+  const siblings = await joinSiblings({ url, builds, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, clock });
   chores.every(SWEEP_MS, files.sweep);
   let closed: Promise<void> | undefined;

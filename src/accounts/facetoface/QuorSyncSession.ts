@@ -2,13 +2,14 @@
  * One side of one transfer: a direct connection to the other device, and everything on it encrypted with the secret of the code.
  * Signals may get lost, so each side repeats its own until the other answers. It decides nothing: what arrives goes to its owner.
  */
-import { sdpFingerprint } from '../../calls/link/sessionDescription';
-import { computeCallSas } from '../../crypto/callSas';
+import { sha256Hex } from '../../foundation/bytes';
 import { parseFields, readOneOf, readText } from '../../foundation/readers';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { TextParams } from '../../foundation/translate';
-import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
+import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
+import { createPeerConnection, createRemoteEnd, requireDirectConnections } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
+import { type CodeAgreement, createCodeAgreement } from './codeAgreement';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
 import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
@@ -40,15 +41,17 @@ export type QuorSyncProgress = {
   statusText: StatusText;
 };
 
-const ENVELOPE_TYPES = ['META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
+const ENVELOPE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
 export type QuorSyncEnvelopeType = (typeof ENVELOPE_TYPES)[number];
 /** With its body as the other device wrote it. */
 export type QuorSyncEnvelope = { type: QuorSyncEnvelopeType; payload: string };
 
-type Options = {
+export type QuorSyncSessionOptions = {
   /** The old device, which sends. */
   isInitiator: boolean;
   pairingInfo: QuorSyncPairingInfo;
+  /** Of the old device: the one that its code names. */
+  certificate?: RTCCertificate;
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;
   onProgress(progress: QuorSyncProgress): void;
@@ -67,9 +70,9 @@ export const NOT_OPEN = 'DataChannel is not open';
 
 export type QuorSyncSession = ReturnType<typeof createQuorSyncSession>;
 
-export function createQuorSyncSession(options: Options) {
+export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   const { isInitiator, pairingInfo, signals, onProgress } = options;
-  const { pairId, sessionSecret } = pairingInfo;
+  const { pairId, sessionSecret, certificateHash } = pairingInfo;
   const [nextSignal, nextEnvelope] = [inTurn(), inTurn()];
   const startedAt = Date.now();
   let startTime = startedAt;
@@ -77,6 +80,10 @@ export function createQuorSyncSession(options: Options) {
   let totalBytes = 0;
   let lastReport: QuorSyncProgress | undefined;
   let isClosed = false;
+  /** Both add one to the six digits: a code that names a certificate comes from a device that does, and the answer to it says so. */
+  let hasNumbers = !isInitiator && certificateHash !== undefined;
+  /** Its user compares them with those of the other device: from here on it is that one or none. */
+  let isCodeShown = false;
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
   let remoteEnd: ReturnType<typeof createRemoteEnd> | undefined;
@@ -111,7 +118,8 @@ export function createQuorSyncSession(options: Options) {
   /** As it is now: with the candidates that were found since, should any of them have been lost. */
   function sendDescription() {
     const { type, sdp } = pc?.localDescription ?? {};
-    if (sdp && (type === 'offer' || type === 'answer')) broadcastSignal({ type, sdp: { type, sdp }, pairId });
+    if (sdp && (type === 'offer' || type === 'answer'))
+      broadcastSignal({ type, sdp: { type, sdp }, addsNumber: type === 'answer' && hasNumbers, pairId });
   }
 
   function clearSignalingTimers() {
@@ -135,17 +143,31 @@ export function createQuorSyncSession(options: Options) {
   }
 
   function attachChannelEvents(opened: RTCDataChannel) {
+    let agreement: CodeAgreement | undefined;
     channel = opened;
     opened.binaryType = 'arraybuffer';
-    opened.onopen = async () => {
+    const agreeOnCode = async () => {
+      // On a busy device it opens before the page knows the descriptions that it was opened with.
+      const ends = await nextSignal(
+        async () => pc && [sdpFingerprint(pc.localDescription?.sdp), remoteFingerprint(pc)],
+      );
+      const [local, remote] = ends ?? [];
+      if (!local || !remote || channel !== opened) return;
+      agreement = createCodeAgreement({
+        ...{ isOldDevice: isInitiator, hasNumbers, local, remote },
+        say: (said) => void sendEnvelope('CODE_NUMBER', seal(said)).catch(() => 'whoever has left hears nothing'),
+        onCode(code) {
+          if (isClosed || channel !== opened) return;
+          isCodeShown = true;
+          options.onOpen(code);
+        },
+      });
+      await agreement.begin();
+    };
+    opened.onopen = () => {
       clearSignalingTimers();
       notifyProgress('handshaking', 'quorSync.connected');
-      // On a busy device it opens before the page knows the descriptions that it was opened with.
-      const code = await nextSignal(async () => {
-        const ends = [pc?.localDescription, pc?.remoteDescription].map((one) => sdpFingerprint(one?.sdp));
-        return ends[0] && ends[1] && computeCallSas(ends[0], ends[1]);
-      });
-      if (code && !isClosed && channel === opened) options.onOpen(code);
+      void nextEnvelope(agreeOnCode);
     };
     opened.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) =>
       void nextEnvelope(async () => {
@@ -154,7 +176,8 @@ export function createQuorSyncSession(options: Options) {
         const type = readOneOf(fields?.type, ENVELOPE_TYPES);
         if (!type) return;
         const payload = await decryptSyncText(readText(fields?.payload) ?? '', sessionSecret);
-        if (!isClosed) await options.onEnvelope({ type, payload });
+        if (type === 'CODE_NUMBER') await agreement?.hear(payload);
+        else if (!isClosed) await options.onEnvelope({ type, payload });
       }).catch((error) => console.warn('[QuorSync] Failed to parse/decrypt incoming envelope:', error));
     opened.onclose = () => void nextEnvelope(async () => void (isClosed || options.onClosed()));
   }
@@ -170,9 +193,12 @@ export function createQuorSyncSession(options: Options) {
     leaveConnection();
     const iceServers = await options.getIceServers();
     if (isClosed) return;
-    const opened = createPeerConnection(iceServers);
+    const opened = createPeerConnection(iceServers, options.certificate && [options.certificate]);
     pc = opened;
-    remoteEnd = createRemoteEnd(opened);
+    remoteEnd = createRemoteEnd(
+      opened,
+      isInitiator || !certificateHash ? undefined : (one) => sha256Hex(one) === certificateHash,
+    );
     opened.onicecandidate = ({ candidate }) => {
       if (candidate) broadcastSignal({ type: 'candidate', candidate: candidate.toJSON(), pairId });
     };
@@ -204,7 +230,7 @@ export function createQuorSyncSession(options: Options) {
     if (isInitiator) limitHandshake();
     if (signal.type === 'receiver_ready' && isInitiator) {
       // It has begun anew: the connection that it answered before leads nowhere.
-      if (pc.remoteDescription && !isOpen()) await openConnection();
+      if (pc.remoteDescription && !isOpen() && !isCodeShown) await openConnection();
       else if (!pc.remoteDescription) sendDescription();
     } else if (signal.type === 'offer' && !isInitiator) {
       if (!pc.remoteDescription) {
@@ -214,8 +240,10 @@ export function createQuorSyncSession(options: Options) {
       // Once more, when the first one was lost.
       if (!isOpen()) sendDescription();
     } else if (signal.type === 'answer' && isInitiator) {
-      if (pc.signalingState === 'have-local-offer') await remoteEnd?.describe(signal.sdp);
-      else await takeCandidatesOf(signal.sdp);
+      if (pc.signalingState === 'have-local-offer') {
+        await remoteEnd?.describe(signal.sdp);
+        hasNumbers = signal.addsNumber === true;
+      } else await takeCandidatesOf(signal.sdp);
     } else if (signal.type === 'candidate') {
       await remoteEnd?.addCandidate(signal.candidate);
     }
@@ -269,7 +297,7 @@ export function createQuorSyncSession(options: Options) {
     /** Fails where there are no direct connections. */
     async setupConnection(): Promise<void> {
       notifyProgress('pairing', 'quorSync.pairing');
-      if (!globalThis.RTCPeerConnection) throw new Error('WebRTC is not supported on this platform');
+      requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
       repeat = setInterval(repeatSignals, REPEAT_MS);

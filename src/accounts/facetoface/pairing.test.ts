@@ -9,7 +9,8 @@ const link = buildPairingUri(info);
 test('a pairing link says the same on the other device', () => {
   expect(link).toBe(`halvex-sync://v1/pair?id=00ff00ff00ff00ff&sec=${secret}&nick=Ada+L+%26+Co&qid=&ts=1700000`);
   expect(parsePairingUri(`  ${link}\n`)).toEqual({ ...info, senderQuorId: undefined });
-  expect(parsePairingUri(buildPairingUri({ ...info, senderQuorId: 'ada_l' }))).toMatchObject({ senderQuorId: 'ada_l' });
+  const more = { senderQuorId: 'ada_l', certificateHash: 'c3'.repeat(32) };
+  expect(parsePairingUri(buildPairingUri({ ...info, ...more }))).toMatchObject(more);
 });
 
 test.each([

@@ -17,6 +17,8 @@ export type QuorSyncPairingInfo = {
   senderNickname: string;
   senderQuorId?: string;
   createdAt: number;
+  /** Hash of the fingerprint by which the old device is known. Older versions give none, and pass over it. */
+  certificateHash?: string;
 };
 
 export function buildPairingUri(info: QuorSyncPairingInfo): string {
@@ -26,6 +28,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
     nick: info.senderNickname,
     qid: info.senderQuorId ?? '',
     ts: String(info.createdAt),
+    ...(info.certificateHash && { cert: info.certificateHash }),
   });
   return `${PAIRING_SCHEME}${PAIRING_URI_VERSION}/pair?${query}`;
 }
@@ -45,6 +48,7 @@ export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
     senderNickname: fields.get('nick') || 'QuorUser',
     senderQuorId: fields.get('qid') || undefined,
     createdAt: Number.parseInt(fields.get('ts') ?? '', 10) || Date.now(),
+    certificateHash: fields.get('cert') || undefined,
   };
 }
 

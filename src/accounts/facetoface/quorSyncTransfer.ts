@@ -4,10 +4,11 @@
  */
 import { Haptics } from '../../device/haptics';
 import type { App, Store } from '../../foundation/app';
-import { randomHex } from '../../foundation/bytes';
+import { randomHex, sha256Hex } from '../../foundation/bytes';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { getIceServers } from '../../gateway/iceServers';
+import { createCertificate } from '../../gateway/peerConnection';
 import { revealSecret } from '../transfer/movingAccount';
 import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
 import {
@@ -25,6 +26,7 @@ import {
   type QuorSyncPhase,
   type QuorSyncProgress,
   type QuorSyncSession,
+  type QuorSyncSessionOptions,
   type StatusText,
 } from './QuorSyncSession';
 import { idleTransfer, type QuorSyncState } from './quorSyncState';
@@ -84,6 +86,7 @@ function createQuorSyncTransfer(app: App) {
   function fail(failed: Run, error: StatusText) {
     if (run !== failed) return;
     failed.session?.close();
+    failed.secret = undefined;
     failed.chunks = [];
     Haptics.warning();
     // Nobody answers to its code any more.
@@ -106,16 +109,14 @@ function createQuorSyncTransfer(app: App) {
 
   function connect(
     current: Run,
-    pairingInfo: QuorSyncPairingInfo,
-    isInitiator: boolean,
+    side: Pick<QuorSyncSessionOptions, 'pairingInfo' | 'certificate' | 'isInitiator'>,
     onEnvelope: (envelope: QuorSyncEnvelope) => void | Promise<void>,
   ) {
     const { gateway } = services.session ?? {};
-    const signals = tabSignals(pairingInfo.pairId);
-    if (gateway) signals.push(gatewaySignals(gateway, pairingInfo));
+    const signals = tabSignals(side.pairingInfo.pairId);
+    if (gateway) signals.push(gatewaySignals(gateway, side.pairingInfo));
     current.session = createQuorSyncSession({
-      isInitiator,
-      pairingInfo,
+      ...side,
       getIceServers,
       signals,
       onProgress: (progress) => {
@@ -156,21 +157,24 @@ function createQuorSyncTransfer(app: App) {
   async function startSenderMode(): Promise<void> {
     if (isAsking) return;
     isAsking = true;
-    // A new code after one that did not work: the password was given already.
-    const secret = run?.secret ?? (await askSecret());
+    // For each code anew: somebody else may find the phone beside one that did not work.
+    const secret = await askSecret();
     isAsking = false;
     if (!secret) return;
     const current = begin('sender', 'pairing', { secret });
     const { myIdentity, myQuorId } = store.get();
-    const pairingInfo: QuorSyncPairingInfo = {
-      pairId: randomHex(8),
-      sessionSecret: randomHex(32),
-      senderNickname: myIdentity?.nickname || myQuorId,
-      createdAt: Date.now(),
-    };
-    show({ pairingInfo, pairingUri: buildPairingUri(pairingInfo) });
     try {
-      await connect(current, pairingInfo, true, ({ type }) => {
+      const { certificate, fingerprint } = await createCertificate();
+      if (run !== current) return;
+      const pairingInfo: QuorSyncPairingInfo = {
+        pairId: randomHex(8),
+        sessionSecret: randomHex(32),
+        senderNickname: myIdentity?.nickname || myQuorId,
+        createdAt: Date.now(),
+        certificateHash: sha256Hex(fingerprint),
+      };
+      show({ pairingInfo, pairingUri: buildPairingUri(pairingInfo) });
+      await connect(current, { pairingInfo, certificate, isInitiator: true }, ({ type }) => {
         if (type !== 'TRANSFER_FINISH' || !store.get().quorSync.isSending) return;
         current.isComplete = true;
         current.secret = undefined;
@@ -261,7 +265,7 @@ function createQuorSyncTransfer(app: App) {
     if (password.length < MIN_PASSWORD_LENGTH) return fail(current, say('quorSync.needPassword'));
     show({ pairingInfo });
     try {
-      await connect(current, pairingInfo, false, async ({ type, payload }) => {
+      await connect(current, { pairingInfo, isInitiator: false }, async ({ type, payload }) => {
         if (run !== current) return;
         if (type === 'CHUNK_DATA') return takeChunk(current, payload);
         if (type === 'TRANSFER_FINISH') return restore(current);

@@ -1,16 +1,27 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { utf8 } from '../../foundation/bytes';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { sha256Hex, utf8 } from '../../foundation/bytes';
+import { createCertificate } from '../../gateway/peerConnection';
+import { createEar, disguises } from '../../gateway/testing/eavesdropper';
 import type { QuorSyncPairingInfo } from './pairing';
 import { assembleChunks, cutIntoChunks, readChunk } from './QuorSyncBundle';
 import { createQuorSyncSession, type QuorSyncEnvelope, type QuorSyncProgress } from './QuorSyncSession';
 import type { QuorSyncSignal, SignalPort } from './signals';
 
+let certificate: RTCCertificate;
+/** As older versions of the app read the code. */
 const pairingInfo: QuorSyncPairingInfo = {
   pairId: '00ff00ff00ff00ff',
   sessionSecret: 'a1'.repeat(32),
   senderNickname: 'Ada',
   createdAt: 1,
 };
+
+const wholeInfo = { ...pairingInfo };
+beforeAll(async () => {
+  const made = await createCertificate();
+  certificate = made.certificate;
+  wholeInfo.certificateHash = sha256Hex(made.fingerprint);
+});
 
 type Loses = (signal: QuorSyncSignal, count: number) => boolean;
 
@@ -30,7 +41,7 @@ function line(loses: Loses = () => false): [SignalPort, SignalPort] {
   return [end(0), end(1)];
 }
 
-function openSide(isInitiator: boolean, port: SignalPort) {
+function openSide(isInitiator: boolean, port: SignalPort, pairingInfo = wholeInfo) {
   const codes: string[] = [];
   const reports: QuorSyncProgress[] = [];
   const envelopes: QuorSyncEnvelope[] = [];
@@ -38,6 +49,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
   const session = createQuorSyncSession({
     isInitiator,
     pairingInfo,
+    certificate: isInitiator ? certificate : undefined,
     signals: [port],
     getIceServers: async () => [],
     onProgress: (report) => void reports.push(report),
@@ -103,6 +115,34 @@ test('whoever scans the code once more is answered, and a signal of another tran
   await second.session.handleIncomingSignal('nonsense');
   await expect.poll(() => [old.codes.length, second.codes.length]).toEqual([1, 1]);
   expect(old.codes).toEqual(second.codes);
+});
+
+test('both show the same digits, too, where the new device has an older version of the app', async () => {
+  const [near, far] = line();
+  const [old, fresh] = [openSide(true, near), openSide(false, far, pairingInfo)];
+  await old.session.setupConnection();
+  await fresh.session.setupConnection();
+  await expect.poll(() => [old.codes.length, fresh.codes.length]).toEqual([1, 1]);
+  expect(fresh.codes).toEqual(old.codes);
+});
+
+test('whoever has photographed the code, and is quicker than the old device, does not get the new one', async () => {
+  let offered = '';
+  const [near, far] = line(({ type, ...signal }) => {
+    if (type === 'offer' && 'sdp' in signal) offered ||= signal.sdp.sdp;
+    return !isLate;
+  });
+  let isLate = false;
+  const [old, fresh] = [openSide(true, near), openSide(false, far)];
+  await old.session.setupConnection();
+  await fresh.session.setupConnection();
+  const eve = createEar();
+  const own = await eve.offer();
+  for (const sdp of [own, ...Object.values(disguises).map((disguise) => disguise(own, offered))])
+    await fresh.session.handleIncomingSignal({ type: 'offer', sdp: { sdp }, pairId: pairingInfo.pairId });
+  isLate = true;
+  await expect.poll(() => [old.codes.length, fresh.codes.length]).toEqual([1, 1]);
+  expect(fresh.codes).toEqual(old.codes);
 });
 
 test('the old device waits for the scan as long as it takes, and from then on for 25 seconds', async () => {

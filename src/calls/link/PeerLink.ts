@@ -2,10 +2,11 @@
  * One connection from device to device, for calls and meetings. It knows nothing of signals: descriptions and candidates go out by
  * what its owner hands in, and always in the order in which the other side can use them.
  */
+import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
 import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
 import { inTurn } from '../../messaging/inTurn';
 import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
-import { mungeOpusSdp, sdpFingerprint, setMungedLocalDescription } from './sessionDescription';
+import { mungeOpusSdp, setMungedLocalDescription } from './sessionDescription';
 
 /** "unstable": some packets fail to arrive; "disconnected": none does. */
 export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
@@ -50,7 +51,6 @@ export function createPeerLink(options: PeerLinkOptions) {
   /** Own ones, while the description that they belong to has yet to go out. */
   let held: RTCIceCandidateInit[] | null = [];
   let isSilenced = false;
-  const fingerprints: { local: string | null; remote: string | null } = { local: null, remote: null };
 
   pc.onicecandidate = ({ candidate }) => {
     if (!candidate) return;
@@ -89,19 +89,12 @@ export function createPeerLink(options: PeerLinkOptions) {
   async function describe(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
     held ??= [];
     try {
-      const sdp = await setMungedLocalDescription(pc, await create(), mungeOpusSdp);
-      fingerprints.local = sdpFingerprint(sdp);
-      send(sdp);
+      send(await setMungedLocalDescription(pc, await create(), mungeOpusSdp));
     } finally {
       const ready = held ?? [];
       held = null;
       ready.forEach(onCandidate);
     }
-  }
-
-  async function take(description: { type: 'offer' | 'answer'; sdp: string }) {
-    await remoteEnd.describe(description);
-    fingerprints.remote = sdpFingerprint(description.sdp);
   }
 
   return {
@@ -126,7 +119,7 @@ export function createPeerLink(options: PeerLinkOptions) {
           if (!yields) return false;
           await pc.setLocalDescription({ type: 'rollback' });
         }
-        await take({ type: 'offer', sdp });
+        await remoteEnd.describe({ type: 'offer', sdp });
         if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
         await describe(() => pc.createAnswer(), send);
         return true;
@@ -136,7 +129,7 @@ export function createPeerLink(options: PeerLinkOptions) {
     takeAnswer: (sdp: string): Promise<boolean> =>
       next(async () => {
         if (pc.signalingState !== 'have-local-offer') return false;
-        await take({ type: 'answer', sdp });
+        await remoteEnd.describe({ type: 'answer', sdp });
         return true;
       }, false),
 
@@ -155,7 +148,9 @@ export function createPeerLink(options: PeerLinkOptions) {
     },
 
     isConnected: (): boolean => pc.connectionState === 'connected',
-    fingerprints: (): Readonly<typeof fingerprints> => fingerprints,
+    /** Of the two certificates, once the connection stands. On a busy device that is before the page knows the descriptions. */
+    fingerprints: () =>
+      next(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),
 
     close(): void {

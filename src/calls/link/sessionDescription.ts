@@ -1,4 +1,4 @@
-/** What this app changes in a session description, and what it reads there. */
+/** What this app changes in a session description. */
 
 export const OPUS_DEFAULTS = { fecEnabled: true, dtxEnabled: true, maxAudioBitrateKbps: 48 };
 
@@ -25,14 +25,6 @@ export function mungeOpusSdp(sdp: string, options: Partial<typeof OPUS_DEFAULTS>
   }
   return munged.join('\r\n');
 }
-
-/** Of the certificate with which its writer encrypts: "SHA-256: AB:CD:…". */
-export function sdpFingerprint(sdp: string | undefined): string | null {
-  const [, algorithm, value] = /a=fingerprint:(\S+)\s+(\S+)/i.exec(sdp ?? '') ?? [];
-  return algorithm && value ? fingerprintText(algorithm, value) : null;
-}
-
-export const fingerprintText = (algorithm: string, value: string): string => `${algorithm}: ${value}`.toUpperCase();
 
 /** Sets it changed by `transform`, or as it is where the browser refuses that. Answers the text that holds. */
 export async function setMungedLocalDescription(

@@ -25,7 +25,13 @@ export type Partner = {
 export function callPartners<const N extends string>(names: readonly N[]) {
   const didOf = (name: string): Did => `did:quor:${name.padEnd(32, '0')}`;
   const all = new Map<Did, Partner>();
-  const world = { isOnline: true, now: () => Date.now() };
+  const world = {
+    isOnline: true,
+    now: () => Date.now(),
+    /** The way of every signal. Somebody may stand there. */
+    carry: (signal: CallSignal, senderDid: Did, to: Did): void =>
+      void setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid, fromMe: false })),
+  };
   let lastId = 0;
 
   function add(name: string): Partner {
@@ -50,7 +56,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
           const signal = parsePeerControl(text) as CallSignal;
           if (!world.isOnline) return { outcome: 'failed' };
           partner.sent!.push(signal);
-          setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid: did, fromMe: false }));
+          world.carry(signal, did, to);
           return { outcome: 'sent' };
         },
         stateSaver: { onSaved() {} },

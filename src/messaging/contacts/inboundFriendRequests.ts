@@ -50,7 +50,7 @@ export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
   const mayOpen = atMostEvery(OPENING_PAUSE_MS, now);
-  const openRequests = () => openSheet(store, 'friendRequests', {});
+  const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
   /** Under the name by which the user asked them, until their own comes. */

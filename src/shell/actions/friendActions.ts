@@ -132,7 +132,7 @@ export function createFriendActions({ store, services }: Deps) {
     // Both want the same: nobody needs to wait.
     if (requestFrom(did)) return acceptFriend(did);
 
-    openSheet(store, 'friendRequests', {});
+    openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
     const isSent = await deliver({
       did,

@@ -6,19 +6,21 @@ import { didShortCode } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { FriendRequest } from '../../foundation/records';
-import { openSheet } from '../../foundation/sheets';
+import { openSheet, type Sheets } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
+type Props = Sheets['friendRequests'] & { onClose(): void };
+
 /** Who wants to be a friend, and whom the user has asked. */
-export function FriendRequestsSheet({ onClose }: { onClose(): void }) {
+export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const t = useT();
   const requests = useApp((state) => state.friendReqs);
   const inbound = requests.filter(awaitsAnswer);
   const outbound = requests.filter((request) => request.direction === 'out');
   const isEmpty = !inbound.length && !outbound.length;
-  const [hadRequests, setHadRequests] = useState(false);
+  const [hadRequests, setHadRequests] = useState(about.hadRequests ?? false);
   if (!isEmpty && !hadRequests) setHadRequests(true);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>

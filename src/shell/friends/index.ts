@@ -4,7 +4,8 @@ import { createFriendActions } from '../actions/friendActions';
 declare module '../../foundation/sheets' {
   interface Sheets {
     addFriend: object;
-    friendRequests: object;
+    /** `hadRequests`: opened for one, which may be settled before the sheet is drawn. */
+    friendRequests: { hadRequests?: boolean };
     scanner: object;
   }
 }

@@ -19,13 +19,13 @@ type Props = BubbleProps & { view: MediaView; onForeign(): void };
 
 export function VoiceBubble({ media, note, view, onForeign }: Props) {
   const t = useT();
-  const player = usePlayer(media.size);
+  const player = usePlayer(media.size, onForeign);
   const { isPlaying, position, total, rate } = player;
   const bars = useMemo(() => waveformBars(`${media.name}${media.size}`), [media.name, media.size]);
   const name = media.name || t('media.voice');
   return (
     <span className={styles.voice}>
-      {view.status === 'ready' && <audio src={view.url} preload="metadata" onError={onForeign} {...player.audio} />}
+      {view.status === 'ready' && <audio src={view.url} preload="metadata" {...player.audio} />}
       <Start view={view} isPlaying={isPlaying} name={name} onToggle={player.toggle} />
       <button
         type="button"
@@ -110,14 +110,14 @@ function Start({ view, isPlaying, name, onToggle }: StartProps) {
   );
 }
 
-function usePlayer(bytes: number) {
+function usePlayer(bytes: number, onForeign: () => void) {
   const element = useRef<HTMLAudioElement>(null);
   const [isPlaying, setPlaying] = useState(false);
   const [position, setPosition] = useState(0);
   const [known, setKnown] = useState(0);
   const [rate, setRate] = useState(1);
-  /** Browsers write recordings without their length, and find it when they are sent to the end. */
-  const isMeasuring = useRef(false);
+  /** Browsers write recordings without their length, and find it when they are sent to the end. Some only play them. */
+  const measuring = useRef<'later' | 'now' | 'over'>('later');
   const total = known || estimatedSeconds(bytes);
 
   function seek(seconds: number) {
@@ -154,20 +154,29 @@ function usePlayer(bytes: number) {
     audio: {
       ref: element,
       onLoadedMetadata() {
-        if (element.current?.duration !== Number.POSITIVE_INFINITY) return;
-        isMeasuring.current = true;
+        if (element.current?.duration !== Number.POSITIVE_INFINITY || measuring.current === 'over') return;
+        measuring.current = 'now';
         element.current.currentTime = FAR_S;
       },
       onDurationChange() {
         const { duration = 0 } = element.current ?? {};
         if (!Number.isFinite(duration) || duration <= 0) return;
         setKnown(duration);
-        if (!isMeasuring.current) return;
-        isMeasuring.current = false;
+        if (measuring.current !== 'now') return;
+        measuring.current = 'over';
         element.current!.currentTime = 0;
       },
+      onError() {
+        if (measuring.current !== 'now') {
+          // Firefox also says so when there is no loudspeaker, and plays on.
+          setTimeout(() => element.current?.paused && onForeign());
+          return;
+        }
+        measuring.current = 'over';
+        element.current?.load();
+      },
       onTimeUpdate() {
-        if (!isMeasuring.current) setPosition(element.current?.currentTime ?? 0);
+        if (measuring.current !== 'now') setPosition(element.current?.currentTime ?? 0);
       },
       onPlay() {
         if (speaking !== element.current) speaking?.pause();

@@ -1,7 +1,7 @@
 import { expect, inject, test } from 'vitest';
-import type { Did, PresenceMode, PresenceState } from '../src/foundation/records';
-import { asIfKilled, runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
+import type { Did, PresenceMode, PresenceState } from '../../src/foundation/records';
+import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
+import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
 const show = (client: TestClient, mode: PresenceMode, allow: Did[]) =>
   client.send({ action: 'Presence', data: { mode, allow } });

@@ -1,0 +1,119 @@
+/** The whole app in Firefox, with a friend in Chromium. */
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { firefoxPath } from '../scripts/chromium.mjs';
+import { openFirefox } from './firefox';
+import {
+  acceptFriend,
+  askToBeFriend,
+  attach,
+  leaveThread,
+  makeGroup,
+  message,
+  openThread,
+  signOut,
+  signUp,
+  unlock,
+  write,
+} from './steps';
+import { type Person, startTestApp, type TestApp } from './testApp';
+
+const GROUP = 'Weekly';
+
+describe.skipIf(!firefoxPath())('in Firefox', () => {
+  let app: TestApp;
+  let fox: Person;
+  let cal: Person;
+  /** Firefox fetches modules anew each time from an address in numbers. */
+  const address = () => `http://localhost:${app.gateway.port}`;
+
+  beforeAll(async () => {
+    app = await startTestApp();
+    const [context, friend] = await Promise.all([openFirefox(), app.newUser('cal_m')]);
+    fox = { name: 'fox_f', context, page: await context.newPage() };
+    cal = friend;
+  });
+  afterAll(async () => {
+    await fox?.context.browser()?.close();
+    await app?.stop();
+  });
+
+  async function say(from: Page, to: Page, text: string) {
+    await write(from, text);
+    await message(to, text).waitFor();
+  }
+
+  /** Ends once the other side is hearing it. */
+  async function speak(from: Page, to: Page) {
+    const notes = to.getByRole('log').locator('audio');
+    const before = await notes.count();
+    await from.getByRole('button', { name: 'Hold to talk' }).hover();
+    await from.mouse.down();
+    const recording = from.getByText(/^Release to send/).locator('..');
+    await recording.getByText(/^0:0[1-9]$/).waitFor();
+    await from.mouse.up();
+    await expect.poll(() => notes.count()).toBe(before + 1);
+    await to.getByRole('button', { name: 'Play', exact: true }).last().click();
+    const heard = () => notes.last().evaluate(({ played }: HTMLAudioElement) => played.length && played.end(0));
+    await expect.poll(heard).toBeGreaterThan(0.5);
+  }
+
+  test('somebody new finds a friend, and they write, send photos and speak to each other', async () => {
+    await fox.page.goto(address());
+    await signUp(fox.page, fox.name);
+    await askToBeFriend(fox.page, cal.name);
+    await acceptFriend(cal.page, fox.name);
+    await openThread(fox.page, cal.name);
+
+    const buffer = await cal.page.screenshot();
+    for (const [from, to] of [
+      [fox, cal],
+      [cal, fox],
+    ] as const) {
+      await say(from.page, to.page, `hello ${to.name}`);
+      await attach(from.page, 'Photos', { name: `${from.name}.png`, mimeType: 'image/png', buffer });
+      await to.page.getByRole('img', { name: `${from.name}.jpg` }).waitFor();
+      await speak(from.page, to.page);
+    }
+  });
+
+  test('a group goes on after a reload, in a second tab, and once the user has signed out and in', async () => {
+    const { page, context } = fox;
+    await leaveThread(page);
+    await leaveThread(cal.page);
+    await makeGroup(page, GROUP, [cal.name]);
+    await openThread(cal.page, GROUP);
+    await say(cal.page, page, 'who is in?');
+
+    await page.reload();
+    await openThread(page, GROUP);
+    await message(page, 'who is in?').waitFor();
+    const second = await context.newPage();
+    await second.goto(address());
+    await openThread(second, GROUP);
+    await say(second, cal.page, 'me');
+    await message(page, 'me').waitFor();
+    await say(cal.page, second, 'fine');
+    await second.close();
+
+    await leaveThread(page);
+    await signOut(page);
+    await unlock(page);
+    await openThread(page, GROUP);
+    await say(page, cal.page, 'back again');
+    await say(cal.page, page, 'welcome');
+  });
+
+  test('they see each other in a call', async () => {
+    await leaveThread(fox.page);
+    await openThread(fox.page, cal.name);
+    await fox.page.getByRole('button', { name: 'Video call' }).click();
+    await cal.page.getByRole('dialog', { name: fox.name }).getByRole('button', { name: 'Accept' }).click();
+    for (const { page } of [fox, cal]) {
+      await page.getByText(/^00:\d\d$/).waitFor();
+      await page.waitForFunction(
+        () => document.querySelector<HTMLVideoElement>('.ms-call-remote-video')!.videoWidth > 0,
+      );
+    }
+  });
+});

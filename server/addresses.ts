@@ -1,0 +1,43 @@
+/** Reads addresses, and finds the one that stands for whoever asks. */
+import { isIP, isIPv4 } from 'node:net';
+import { createNetworks } from './networks';
+
+/** The end of an IPv6 address may be written as IPv4. */
+function hexOf(group: string): string[] {
+  if (!isIPv4(group)) return [group];
+  const digits = Buffer.from(group.split('.').map(Number)).toString('hex');
+  return [digits.slice(0, 4), digits.slice(4)];
+}
+
+/** As they travel: 4 bytes, or 16 of IPv6. */
+export function bytesOf(address: string): Buffer {
+  if (isIPv4(address)) return Buffer.from(address.split('.').map(Number));
+  const [head = '', tail] = address.replace(/%.*/, '').split('::');
+  const groups = (part: string) => (part ? part.split(':').flatMap(hexOf) : []);
+  const [left, right] = [groups(head), groups(tail ?? '')];
+  const zeros = tail === undefined ? 0 : 8 - left.length - right.length;
+  const all = [...left, ...Array<string>(zeros).fill('0'), ...right];
+  return Buffer.from(all.map((group) => group.padStart(4, '0')).join(''), 'hex');
+}
+
+/** IPv4 in its own form, also when it comes through a socket that speaks both. */
+export const plainAddress = (address = '') => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
+
+/**
+ * Whom to count a request for: the address that connected or, behind a trusted proxy, the last one in X-Forwarded-For
+ * that is not a trusted proxy itself. An IPv6 user owns a whole /64 network, which counts as one.
+ */
+export function createAddressReader(trustedProxies: readonly string[]) {
+  const isTrusted = createNetworks(trustedProxies);
+  return (connected: string | undefined, forwardedFor: string | string[] | undefined): string => {
+    let address = plainAddress(connected);
+    const hops = [forwardedFor ?? []].flat().join(',').split(',').map(plainAddress).filter(Boolean);
+    while (isTrusted(address) && hops.length) address = hops.pop()!;
+    return isIP(address) === 6 ? networkOf(address) : address;
+  };
+}
+
+function networkOf(address: string): string {
+  const bytes = bytesOf(address);
+  return [0, 2, 4, 6].map((at) => bytes.readUInt16BE(at).toString(16)).join(':');
+}

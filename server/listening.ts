@@ -1,0 +1,126 @@
+/** Where people reach the services: requests, the page, sockets, and the port that helps devices to find each other. */
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { createAddressReader, plainAddress } from './addresses';
+import { serveBuilds } from './builds';
+import { createHttp, refuse } from './http';
+import { isPrivateAddress } from './networks';
+import { createRoutes } from './routes';
+import type { Services } from './services';
+import { projectRoot } from './settings';
+import { startStun } from './stun';
+
+const NOTICE_EVERY_MS = 5_000;
+/** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
+const IDLE_MS = 150_000;
+
+type Deps = Services & {
+  /** One that listens already. The others leave only the gateway's own paths to us. */
+  givenServer: Server | undefined;
+  packBest: boolean;
+};
+
+/** A host puts up a notice by writing this file, without a restart. */
+function watchNotice({ settings, chores }: Pick<Deps, 'settings' | 'chores'>): () => string {
+  let notice = '';
+  const read = () => {
+    try {
+      notice = readFileSync(join(settings.dataDir, 'notice.txt'), 'utf8').trim().slice(0, 500);
+    } catch {
+      notice = '';
+    }
+  };
+  read();
+  chores.every(NOTICE_EVERY_MS, read);
+  return () => notice;
+}
+
+/** Whom to count a request for. Says once when a proxy stands before the gateway that nobody has named. */
+function createAddressOf({ settings, say }: Pick<Deps, 'settings' | 'say'>) {
+  const readAddress = createAddressReader(settings.trustedProxies);
+  let proxyNamed = settings.trustedProxies.length > 0;
+  return ({ socket: { remoteAddress }, headers }: IncomingMessage): string => {
+    const forwardedFor = headers['x-forwarded-for'];
+    if (forwardedFor && !proxyNamed && isPrivateAddress(plainAddress(remoteAddress))) {
+      proxyNamed = true;
+      say(`people behind the proxy share its limits: set HALVEX_TRUSTED_PROXY=${plainAddress(remoteAddress)}`);
+    }
+    return readAddress(remoteAddress, forwardedFor);
+  };
+}
+
+export async function startListening({ givenServer, packBest, ...services }: Deps) {
+  const { settings, switches, ends, sockets, say, report } = services;
+  const page = await serveBuilds({ ...services, appDir: settings.appDir, packBest });
+  const addressOf = createAddressOf(services);
+  const stun = await startStun(settings.turnUrls.length ? 0 : settings.stunPort, say);
+  ends.add(stun.stop);
+  const { handle, greet, letGo } = createHttp({
+    ...services,
+    routes: createRoutes({
+      ...services,
+      version: JSON.parse(readFileSync(join(projectRoot(), 'package.json'), 'utf8')).version,
+      notice: watchNotice(services),
+      stunPort: () => stun.port,
+    }),
+    otherwise: async (request, path) => {
+      if (givenServer) return undefined;
+      if (path === '/ws') {
+        report('/ws was asked for without an upgrade', 'a proxy has to pass on the headers "Upgrade" and "Connection"');
+        return refuse(426, 'expected a WebSocket');
+      }
+      const { delayMs, status } = switches.fileAnswer(path) ?? {};
+      if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+      if (status) return refuse(status, 'as the test wants it');
+      const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
+      return (await page.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');
+    },
+    bearerOf: services.tokens.read,
+    addressOf,
+  });
+
+  const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+    letGo(request.socket);
+    if (switches.isAway) return void stream.destroy();
+    if (request.url?.split('?')[0] === '/ws') sockets.accept(request, stream, head, addressOf(request));
+    else if (!givenServer) stream.destroy();
+  };
+
+  async function listen(): Promise<Server> {
+    const own = createServer((request, response) =>
+      switches.isAway ? void request.socket.destroy() : void handle(request, response),
+    );
+    own.prependListener('connection', greet);
+    // A backup of 100 MB from a slow line.
+    own.requestTimeout = 15 * 60_000;
+    own.keepAliveTimeout = IDLE_MS;
+    // Neither side moves any more.
+    own.timeout = 2 * 60_000;
+    own.listen(settings.port, settings.host);
+    await once(own, 'listening');
+    ends.add(() => {
+      own.close();
+      own.closeAllConnections();
+    });
+    if (packBest) void page.prepare();
+    return own;
+  }
+  const server = givenServer ?? (await listen());
+  server.on('upgrade', upgrade);
+  ends.add(() => server.off('upgrade', upgrade));
+
+  const { port, address } = (server.address() as AddressInfo | null) ?? { port: settings.port, address: '::' };
+  const host = /^(::|0\.0\.0\.0)$/.test(address) ? '127.0.0.1' : address.includes(':') ? `[${address}]` : address;
+  return {
+    port,
+    origin: `http://${host}:${port}`,
+    hasApp: !page.isMissing(),
+    middleware(request: IncomingMessage, response: ServerResponse, next: () => void) {
+      handle(request, response).then((answered) => answered || next(), next);
+    },
+  };
+}

@@ -1,0 +1,8 @@
+/** Works on a long list without holding up the others. */
+export async function inPieces<T>(list: Iterable<T>, length: number, work: (piece: T[]) => Promise<unknown>) {
+  const rest = [...list];
+  while (rest.length) {
+    await work(rest.splice(0, length));
+    if (rest.length) await new Promise(setImmediate);
+  }
+}

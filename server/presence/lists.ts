@@ -1,0 +1,162 @@
+/** Who allows whom to see them, and who is where: as the database keeps it. */
+import type { Did, PresenceMode } from '../../src/foundation/records';
+import type { Chores } from '../chores';
+import type { Disk } from '../disk';
+import type { Siblings } from '../siblings';
+import type { Sources } from '../sources';
+import { one, type Store } from '../store/store';
+import { inPieces } from './inPieces';
+
+/** Written at once: more would hold up the others. */
+const CHANGES_AT_ONCE = 500;
+/** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
+const MOST_FUZZY = 2_000;
+/** What one name in a list takes on the disk. */
+const ROW_BYTES = 100;
+const SWEEP_MS = 600_000;
+
+/** How somebody appears to a viewer. `is_friend` is null where nobody has asked. */
+export type Row = {
+  did: Did;
+  viewer: Did;
+  mode: PresenceMode;
+  last_seen: number;
+  is_here: unknown;
+  is_friend: unknown;
+};
+
+const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
+
+/** A gateway alone knows by itself who is here. */
+function questions(gateway: string) {
+  const isHere = gateway
+    ? 'EXISTS (SELECT 1 FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway)'
+    : '0';
+  const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
+  const toThoseHere = (isFriend: string) => `
+    SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
+    FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
+    WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
+  return {
+    viewers: toThoseHere('EXISTS (SELECT 1 FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did)'),
+    oldViewers: toThoseHere('NULL'),
+    friends: `
+      SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
+      FROM ${LISTED} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
+      WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`,
+    fuzzy: `
+      SELECT v.viewer, ${asSeen}, 0 AS is_friend
+      FROM ${LISTED}
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) AS p
+        CROSS JOIN visible v
+      WHERE v.did = p.did AND v.viewer = listed.did`,
+  };
+}
+
+type Deps = { store: Store; siblings: Siblings; disk: Disk; sources: Sources; chores: Chores; now(): number };
+
+export function createLists({ store: { query }, siblings: { own }, disk, sources, chores, now }: Deps) {
+  const ask = questions(own);
+
+  /** Gateways that had ended at the last look: by now nobody needs to know any more who was there. */
+  let ended: string[] = [];
+  if (own)
+    chores.every(SWEEP_MS, async () => {
+      const hasEnded = 'gateway NOT IN (SELECT name FROM gateways)';
+      await query(
+        `DELETE FROM present WHERE gateway IN (SELECT value FROM json_each(?)) AND ${hasEnded}`,
+        JSON.stringify(ended),
+      );
+      const rows = await query<{ gateway: string }>(`SELECT DISTINCT gateway FROM present WHERE ${hasEnded}`);
+      ended = rows.map(({ gateway }) => gateway);
+    });
+
+  return {
+    /** What this person's list would change. */
+    async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>) {
+      const [rows, said] = await Promise.all([
+        query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
+        one(query<{ mode: PresenceMode }>('SELECT mode FROM presence WHERE did = ?', did)),
+      ]);
+      const before = new Set(rows.map(({ viewer }) => viewer));
+      const gone = [...before].filter((one) => !allowed.has(one));
+      const news = [...allowed].filter((one) => !before.has(one));
+      const added = disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [];
+      /** Somebody may have lost sight of them. */
+      const isNarrower = gone.length > 0 || (said !== undefined && said.mode !== mode);
+      return { gone, added, isNarrower };
+    },
+
+    async write(did: Did, mode: PresenceMode, { gone, added }: { gone: Did[]; added: Did[] }) {
+      sources.add(did, (added.length - gone.length) * ROW_BYTES);
+      // Lists as JSON: a statement for each viewer would cost more than all the rest.
+      await inPieces(gone, CHANGES_AT_ONCE, (piece) =>
+        query(
+          'DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))',
+          did,
+          JSON.stringify(piece),
+        ),
+      );
+      await inPieces(added, CHANGES_AT_ONCE, (piece) =>
+        query(
+          'INSERT INTO visible SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING',
+          did,
+          JSON.stringify(piece),
+        ),
+      );
+      await query(
+        `INSERT INTO presence VALUES (?, ?, ?)
+          ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
+        did,
+        mode,
+        now(),
+      );
+    },
+
+    /** How these people appear to those who are here. `isOld`: they have changed no list, so nobody asks who is a friend. */
+    viewersOf: (dids: readonly Did[], isOld: boolean) =>
+      query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
+
+    /** Whom these people see: friends, who allow each other, and those who show themselves to all whom they allow. */
+    async seenBy(dids: readonly Did[]) {
+      const list = JSON.stringify(dids);
+      return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };
+    },
+
+    noteSeen: (dids: readonly Did[]) =>
+      query(
+        'UPDATE presence SET last_seen = ? WHERE did IN (SELECT value FROM json_each(?))',
+        now(),
+        JSON.stringify(dids),
+      ),
+
+    /** Writes who is here, each with whether they have said how they want to be seen, and who is not. Answers who was not here before. */
+    async enroll(here: readonly (readonly [did: Did, isShown: boolean])[], absent: readonly Did[]): Promise<Did[]> {
+      const news: Did[] = [];
+      for (const shown of [false, true]) {
+        const some = here.filter(([, isShown]) => isShown === shown).map(([did]) => did);
+        if (!some.length) continue;
+        const rows = await query<{ did: Did }>(
+          `INSERT INTO present SELECT value, CAST(? AS TEXT), ${Number(shown)} FROM json_each(?) WHERE true
+            ON CONFLICT (did, gateway) DO UPDATE SET shown = excluded.shown WHERE present.shown <> excluded.shown
+            RETURNING did`,
+          own,
+          JSON.stringify(some),
+        );
+        for (const { did } of rows) news.push(did);
+      }
+      if (absent.length)
+        await query(
+          'DELETE FROM present WHERE gateway = ? AND did IN (SELECT value FROM json_each(?))',
+          own,
+          JSON.stringify(absent),
+        );
+      return news;
+    },
+
+    async presentOn(gateway: string): Promise<Did[]> {
+      return (await query<{ did: Did }>('SELECT did FROM present WHERE gateway = ?', gateway)).map(({ did }) => did);
+    },
+  };
+}
+export type Lists = ReturnType<typeof createLists>;

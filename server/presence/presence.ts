@@ -1,0 +1,270 @@
+/**
+ * Who may see whom. A person is visible only to those they allow: as "mutual" to those who allow them back, exactly;
+ * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody.
+ *
+ * What each person here sees is kept in memory (`sights`), so that an answer costs no look into the database (`lists`). Who came, went or
+ * changed a list is collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only
+ * who it was.
+ */
+import { createQueues } from '../../src/foundation/queues';
+import type { Did, PresenceMode } from '../../src/foundation/records';
+import type { Chores } from '../chores';
+import { personDid } from '../credentials';
+import type { Disk } from '../disk';
+import type { Siblings } from '../siblings';
+import type { Connection, FrameHandlers, Sockets } from '../sockets';
+import type { Sources } from '../sources';
+import type { Store } from '../store/store';
+import { inPieces } from './inPieces';
+import { createLists } from './lists';
+import { createSights, MOST_ALLOWED, type Person, type Told } from './sights';
+
+/** So many are as much work as another frame. */
+const CHANGES_AS_A_FRAME = 50;
+const TOLD_AS_A_FRAME = 10;
+const ENTRIES_AS_A_FRAME = 200;
+/** People in one question to the database. */
+const ASKED_AT_ONCE = 50;
+/** What other gateways say is collected for so long. */
+const HEARD_MS = 100;
+/** After the database was away, the others first say anew who is there. */
+const SETTLING_MS = 1_000;
+const NOTE_MS = 900_000;
+const NOTED_AT_ONCE = 200;
+/** When everybody comes back at once, lists leave the database time for mail. */
+const LISTS_AT_ONCE = 3;
+const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
+
+/** What the next round has to know of a person. */
+type Change = {
+  /** They came, went or changed a list: here, or on another gateway. */
+  isOurs: boolean;
+  isHeard: boolean;
+  /** Somebody may have lost sight of them. */
+  isNarrower: boolean;
+  /** Nobody has them in sight any more as being here. */
+  hasLeft: boolean;
+  /** They are here and look around anew. */
+  looks: boolean;
+};
+const nothing: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
+
+type Deps = {
+  store: Store;
+  siblings: Siblings;
+  disk: Disk;
+  sources: Sources;
+  chores: Chores;
+  sockets(): Sockets;
+  now(): number;
+  report(event: string, error: unknown): void;
+};
+
+export function createPresence(deps: Deps) {
+  const { siblings, chores, sockets, now, report } = deps;
+  const lists = createLists(deps);
+  const sights = createSights({
+    now,
+    tell(viewer, event, did) {
+      for (const connection of sockets().of(viewer)) connection.send({ event, did });
+    },
+  });
+  const { people, enter } = sights;
+  const inTurn = createQueues();
+  let changes = new Map<Did, Change>();
+
+  function note(did: Did, what: Partial<Change>) {
+    const change = { ...(changes.get(did) ?? nothing) };
+    for (const key of Object.keys(nothing) as (keyof Change)[]) change[key] ||= what[key] ?? false;
+    changes.set(did, change);
+  }
+
+  let lastRound: Promise<unknown> = Promise.resolve();
+  let nextRound: Promise<Told> | undefined;
+
+  async function goRound(): Promise<Told> {
+    nextRound = undefined;
+    const current = changes;
+    changes = new Map();
+    try {
+      return await catchUp(current);
+    } catch (error) {
+      // Next time, then.
+      for (const [did, change] of current) note(did, change);
+      throw error;
+    }
+  }
+
+  async function catchUp(current: ReadonlyMap<Did, Change>): Promise<Told> {
+    const told: Told = new Map();
+    const those = (which: (change: Change, did: Did) => boolean) =>
+      [...current].flatMap(([did, change]) => (which(change, did) ? did : []));
+    const ours = those(({ isOurs }) => isOurs);
+    const left = those(({ hasLeft }) => hasLeft);
+    if (left.length) await lists.noteSeen(left);
+    if (ours.length && siblings.own) {
+      await enroll(ours);
+      siblings.tell('presence', ours.map((did) => (current.get(did)!.isNarrower ? `-${did}` : did)).join(' '));
+    }
+
+    const isSeenByFriends = new Set<Did>();
+    const looking = those(({ looks }) => looks);
+    await inPieces(looking, ASKED_AT_ONCE, async (dids) => {
+      for (const [did, friends] of sights.lookAround(dids, await lists.seenBy(dids))) {
+        const person = people.get(did);
+        const { isOurs, isNarrower } = current.get(did)!;
+        if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
+        // They see each other, so that is answered as well.
+        isSeenByFriends.add(did);
+        sights.showTo(friends, did, told);
+        if (isNarrower) sights.hide(did, friends, told);
+      }
+    });
+
+    const hasNewList = ({ isHeard, isOurs, looks }: Change, did: Did) =>
+      isHeard || (isOurs && looks && !isSeenByFriends.has(did));
+    const old = those((change, did) => change.isOurs && !isSeenByFriends.has(did) && !hasNewList(change, did));
+    for (const [dids, isOld] of [[old, true] as const, [those(hasNewList), false] as const])
+      await inPieces(dids, ASKED_AT_ONCE, async (piece) => {
+        const viewersOf = new Map(piece.map((did) => [did, new Set<Did>()]));
+        for (const row of await lists.viewersOf(piece, isOld)) {
+          viewersOf.get(row.did)!.add(row.viewer);
+          sights.appear(row, told);
+        }
+        for (const [did, viewers] of viewersOf) if (current.get(did)!.isNarrower) sights.hide(did, viewers, told);
+      });
+    return told;
+  }
+
+  const enroll = (dids: readonly Did[]) =>
+    lists.enroll(
+      dids.flatMap((did) => (people.has(did) ? [[did, people.get(did)!.shown.size > 0] as const] : [])),
+      dids.filter((did) => !people.has(did)),
+    );
+
+  /** Resolves when all that has changed so far counts. */
+  function settled() {
+    if (!nextRound) {
+      nextRound = lastRound.then(goRound, goRound);
+      lastRound = nextRound;
+    }
+    return nextRound;
+  }
+  const settleLater = () => void settled().catch((error) => report('some do not see who is there', error));
+
+  async function write(connection: Connection, mode: PresenceMode, allowed: ReadonlySet<Did>) {
+    const { did } = connection;
+    const change = await lists.compare(did, mode, allowed);
+    const { gone, added, isNarrower } = change;
+    connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
+    await lists.write(did, mode, change);
+    // They may have left meanwhile.
+    const isHere = sockets().named(connection.name) !== undefined;
+    note(did, { isOurs: true, isNarrower, isHeard: !isHere, looks: isHere });
+    if (!isHere) return;
+    const person = enter(did);
+    person.mode = mode;
+    person.shown.add(connection);
+  }
+
+  function follow(person: Person, work: Promise<void>): Promise<void> {
+    const end = () => {
+      if (person.work === work) person.work = undefined;
+    };
+    person.work = work;
+    work.then(end, end);
+    return work;
+  }
+
+  const set: FrameHandlers['Presence'] = (connection, { mode, allow }) => {
+    if (!MODES.includes(mode)) return;
+    const { did } = connection;
+    const listed = mode !== 'hidden' && Array.isArray(allow) ? allow.slice(0, MOST_ALLOWED) : [];
+    const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
+    allowed.delete(did);
+    const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
+    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed));
+    const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
+    follow(enter(did), written.then(count));
+    return written;
+  };
+
+  function answer(connection: Connection) {
+    const { text, length } = sights.listFor(connection.did);
+    connection.spend(length / ENTRIES_AS_A_FRAME);
+    connection.sendText(text);
+  }
+
+  const list: FrameHandlers['ListOnline'] = (connection) => {
+    const { did } = connection;
+    const person = enter(did);
+    if (!person.sees && !person.work) {
+      note(did, { isOurs: true, looks: true });
+      follow(
+        person,
+        settled().then(() => {}),
+      );
+    }
+    return person.work ? person.work.then(() => answer(connection)) : answer(connection);
+  };
+
+  let isCollecting = false;
+  siblings.hear('presence', (text) => {
+    if (!isCollecting)
+      setTimeout(() => {
+        isCollecting = false;
+        settleLater();
+      }, HEARD_MS);
+    isCollecting = true;
+    for (const entry of text.split(' ')) {
+      const did = entry.replace(/^-/, '') as Did;
+      // On another device they may have changed whom they see here, too.
+      note(did, { isHeard: true, isNarrower: did !== entry, looks: people.get(did)?.sees !== undefined });
+    }
+  });
+  siblings.onGone(async (gateway) => {
+    try {
+      const dids = await lists.presentOn(gateway);
+      for (const did of dids) note(did, { isHeard: true });
+      if (dids.length) settleLater();
+    } catch (error) {
+      report('some who are gone still seem to be there', error);
+    }
+  });
+  siblings.onGap(async () => {
+    try {
+      for (const did of await enroll([...people.keys()])) note(did, { isOurs: true });
+      setTimeout(() => {
+        for (const did of people.keys()) note(did, { looks: true });
+        settleLater();
+      }, SETTLING_MS);
+    } catch (error) {
+      report('some do not see who is there', error);
+    }
+  });
+
+  // A gateway that is killed still knows roughly when people were last here.
+  chores.every(1_000, async () => {
+    const before = now() - NOTE_MS;
+    const staying = [...people.values()].filter(({ notedAt }) => notedAt <= before).slice(0, NOTED_AT_ONCE);
+    for (const person of staying) person.notedAt = now();
+    if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
+  });
+
+  return {
+    set,
+    list,
+    left(connection: Connection) {
+      const { did } = connection;
+      const person = people.get(did);
+      if (!person) return;
+      const hasLeft = person.shown.delete(connection) && !person.shown.size;
+      if (!sockets().of(did).size) people.delete(did);
+      if (people.has(did) && !hasLeft) return;
+      note(did, { isOurs: true, hasLeft });
+      settleLater();
+    },
+    settled,
+  };
+}
+export type Presence = ReturnType<typeof createPresence>;

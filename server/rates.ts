@@ -1,0 +1,63 @@
+/** How much somebody may ask for in a time. */
+
+/** However much was asked for at once, nobody waits longer: clients give up a connection that is silent for 12 seconds. */
+const LONGEST_WAIT_MS = 4_000;
+
+/** `perSecond` for long, ten times as many at once. */
+export function createPace(perSecond: number, now: () => number) {
+  const burst = 10 * perSecond;
+  let tokens = burst;
+  let at = now();
+  return {
+    /** Milliseconds to wait before the next one; 0 while there is room. */
+    take(cost = 1): number {
+      const before = at;
+      at = now();
+      tokens = Math.min(burst, tokens + (Math.max(0, at - before) * perSecond) / 1_000) - cost;
+      tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
+      return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
+    },
+    /** How much was taken lately. */
+    taken: () => Math.max(0, burst - tokens - (Math.max(0, now() - at) * perSecond) / 1_000),
+    /** The last one cost nearly nothing. */
+    giveBack() {
+      tokens += 0.9;
+    },
+  };
+}
+
+/** Counts per key; each key's window begins with its first count. */
+export function createQuota(most: number, windowMs: number, now: () => number) {
+  const counts = new Map<string, { count: number; since: number }>();
+  let sweepAt = 1_000;
+  const current = (key: string) => {
+    const entry = counts.get(key);
+    // One that is still to come was counted before the clock was set back.
+    return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
+  };
+  const isSpent = (key: string) => (current(key)?.count ?? 0) >= most;
+
+  function add(key: string) {
+    const entry = current(key);
+    if (entry) {
+      entry.count++;
+      return;
+    }
+    if (counts.size >= sweepAt) {
+      for (const old of counts.keys()) if (!current(old)) counts.delete(old);
+      sweepAt = Math.max(1_000, 2 * counts.size);
+    }
+    counts.set(key, { count: 1, since: now() });
+  }
+
+  return {
+    isSpent,
+    add,
+    /** Counts and tells whether it was still allowed. */
+    take(key: string): boolean {
+      const allowed = !isSpent(key);
+      if (allowed) add(key);
+      return allowed;
+    },
+  };
+}

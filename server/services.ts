@@ -1,0 +1,158 @@
+/** Puts together what the gateway does, whoever asks for it: the database, everything that it keeps there, and the sockets. */
+import type { Did } from '../src/foundation/records';
+import { createAccountPeople } from './accountPeople';
+import { createAlerts } from './alerts';
+import { createAllowances } from './allowances';
+import { createBackups } from './backups';
+import { createBlobs } from './blobs';
+import { createBundles } from './bundles';
+import type { Chores } from './chores';
+import type { Clock } from './clock';
+import { createTokens, gatewayDid } from './credentials';
+import { createDirectory } from './directory';
+import type { Ends } from './ends';
+import { createGroups } from './groups';
+import { createIntake } from './intake';
+import { keepTime } from './keepTime';
+import { createDelivery } from './mail/delivery';
+import { createRelay } from './mail/relay';
+import { createMeetings } from './meetings';
+import { createOtherDevices } from './otherDevices';
+import { createPresence } from './presence/presence';
+import { createPush } from './push';
+import type { Settings } from './settings';
+import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
+import { createSources } from './sources';
+import { openOwnDatabase } from './store/sqlite/ownDatabase';
+import type { Switches } from './switches';
+import { createVaultCopies } from './vaultCopies';
+
+const FAREWELL_MS = 2_000;
+
+/** Whoever ends does not wait for a database that is away. */
+const soon = (work: Promise<unknown>) =>
+  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
+
+export type ServiceDeps = {
+  settings: Settings;
+  clock: Clock;
+  chores: Chores;
+  switches: Switches;
+  ends: Ends;
+  report(event: string, error: unknown): void;
+  say(line: string): void;
+  /** False when all of it goes with the process. */
+  durable: boolean;
+  pushToLoopback: boolean;
+  onFrame?(frame: ReceivedFrame): void;
+};
+
+export type Services = Awaited<ReturnType<typeof startServices>>;
+
+export async function startServices({ durable, pushToLoopback, onFrame, ...given }: ServiceDeps) {
+  const { settings, clock, chores, switches, ends } = given;
+  const { now } = clock;
+  let sockets!: Sockets;
+  const deps = { ...given, now, sockets: () => sockets };
+  const { databaseUrl: url } = settings;
+  const database = url
+    ? // Fetched when it is wanted: a gateway alone is smaller without it.
+      await (await import('./store/postgres/sharedDatabase')).joinSharedDatabase({ ...deps, url })
+    : openOwnDatabase({
+        ...deps,
+        durable,
+        // Clients come back at once and repeat whatever they had no receipt for.
+        onLost() {
+          allowances.reload();
+          groups.forget();
+          sockets.cut();
+        },
+      });
+  ends.add(database.close);
+  const { store, siblings, files } = database;
+  await keepTime({ clock, database, chores });
+  const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
+  const allowances = createAllowances({ ...deps, store, sources, addUp: database.addUpRoom });
+  const disk = database.openDisk(allowances);
+  const base = { ...deps, store, siblings, files, sources, allowances, disk };
+  const tokens = await createTokens(store, now);
+  const did: Did = await gatewayDid(store);
+  const mailbox = await database.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) });
+  const push = await createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
+  const groups = createGroups(base);
+  const alerts = createAlerts({ ...base, push, groups });
+  const delivery = createDelivery({ ...base, mailbox, alerts });
+  const presence = createPresence(base);
+  ends.add(() => soon(presence.settled()));
+  const meetings = createMeetings(base);
+  const otherDevices = createOtherDevices(base);
+  const bundles = createBundles(base);
+  const blobs = createBlobs(base);
+  const intake = createIntake();
+  const { takeNotes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts });
+
+  sockets = createSockets(
+    {
+      ...base,
+      intake,
+      tokens,
+      gatewayDid: did,
+      onFrame,
+      onLogin(connection, address) {
+        sources.met(connection.did, address);
+        delivery.begin(connection);
+        otherDevices.joined(connection);
+        return alerts.present(connection.did);
+      },
+      onClosed(connection) {
+        delivery.end(connection);
+        presence.left(connection);
+        meetings.left(connection);
+        otherDevices.left(connection);
+      },
+    },
+    {
+      ...relay,
+      Heartbeat(connection, { client_timestamp, saved }) {
+        delivery.heard(connection, saved);
+        if (switches.withholdPongs) return;
+        // Clients take the pong as the receipt for everything they sent before.
+        const notes = takeNotes(connection);
+        const answer = () =>
+          connection.send({
+            event: 'HEARTBEAT_PONG',
+            client_timestamp: Number(client_timestamp),
+            ...notes,
+            ts: now(),
+          });
+        connection.whenDone(() => delivery.whenRead(connection, () => database.whenWritten(answer)));
+      },
+      PublishBundle: bundles.publish,
+      PutBlob: blobs.put,
+      GroupCommit: groups.commit,
+      GroupSync: groups.sync,
+      Presence: presence.set,
+      ListOnline: presence.list,
+      Meet: meetings.meet,
+    },
+  );
+  ends.add(() => sockets.close());
+  // Whoever is told of the gateway's keys from now on finds them again.
+  await store.committed();
+
+  return {
+    ...base,
+    sockets,
+    intake,
+    tokens,
+    gatewayDid: did,
+    alerts,
+    push,
+    bundles,
+    blobs,
+    directory: createDirectory(base),
+    backups: createBackups(base),
+    accountPeople: createAccountPeople(base),
+    vaultCopies: createVaultCopies(base),
+  };
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { computeCallSas } from '../../crypto/callSas';
+import { randomHex } from '../../foundation/bytes';
+import { createCodeAgreement } from './codeAgreement';
+
+const [OLD, NEW] = ['SHA-256: AB:CD', 'SHA-256: 01:23'];
+
+/** One side, with all that it says and shows, in order. */
+function openSide(isOldDevice: boolean, say: (text: string) => void = () => {}) {
+  const [local, remote] = isOldDevice ? [OLD, NEW] : [NEW, OLD];
+  const seen: string[] = [];
+  const side = createCodeAgreement({
+    ...{ isOldDevice, hasNumbers: true, local, remote },
+    say(said) {
+      seen.push(JSON.stringify(said));
+      say(JSON.stringify(said));
+    },
+    onCode: (code) => void seen.push(code),
+  });
+  return { ...side, seen };
+}
+
+test('both devices show the same digits, the new one only once the old one does', async () => {
+  const words: [to: 'old' | 'fresh', text: string][] = [];
+  const old = openSide(true, (text) => words.push(['fresh', text]));
+  const fresh = openSide(false, (text) => words.push(['old', text]));
+  await old.begin();
+  await fresh.begin();
+  for (const [to, text] of words) {
+    await { old, fresh }[to].hear(text);
+    if (fresh.seen.length < 2) continue;
+    expect(fresh.seen.at(-1)).toMatch(/^\d{3} \d{3}$/);
+    expect(old.seen).toContain(fresh.seen.at(-1));
+  }
+  expect(fresh.seen).toHaveLength(2);
+});
+
+test('nobody chooses the digits of the old device, however many numbers they try', async () => {
+  const [CODES, TRIES] = [20, 300];
+  let hits = 0;
+  for (let i = 0; i < CODES; i++) {
+    const said: Record<string, string>[] = [];
+    const old = openSide(true, (text) => said.push(JSON.parse(text)));
+    await old.begin();
+    // The last two digits of what another phone shows. Eve takes the first number that would lead there.
+    const wanted = String(10 + i);
+    const known = Object.values(said[0]!)[0]!;
+    let number = '';
+    for (let tries = 0; tries < TRIES; tries++) {
+      number = randomHex(32);
+      if ((await computeCallSas(`${OLD} ${known}`, `${NEW} ${number}`)).endsWith(wanted)) break;
+    }
+    await old.hear(JSON.stringify({ number }));
+    await old.hear(JSON.stringify({ number: randomHex(32) }));
+    const codes = old.seen.filter((one) => /^\d/.test(one));
+    expect(codes).toHaveLength(1);
+    if (codes[0]!.endsWith(wanted)) hits++;
+  }
+  expect(hits).toBeLessThan(CODES / 2);
+});
+
+test('the new device believes no number but the one that was promised', async () => {
+  const fresh = openSide(false);
+  const number = randomHex(32);
+  for (const text of [
+    '',
+    '{}',
+    JSON.stringify({ number }),
+    JSON.stringify({ hash: randomHex(32) }),
+    JSON.stringify({ number }),
+  ])
+    await fresh.hear(text);
+  expect(fresh.seen).toEqual([expect.stringContaining('number')]);
+});

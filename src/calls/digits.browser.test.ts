@@ -1,0 +1,103 @@
+/** Two people compare six digits because somebody may stand between them. Here somebody does. */
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { deviceSettings } from '../device/deviceSettings';
+import { addTexts } from '../foundation/texts/catalogs';
+import { createEar, disguises } from '../gateway/testing/eavesdropper';
+import { callPartners, type Partner } from './testing/callPartners';
+import { watchConnections, waysOf } from './testing/watchConnections';
+import { callTexts } from './texts';
+
+beforeAll(() => {
+  addTexts({ call: callTexts });
+  deviceSettings.locale.set('en');
+});
+
+function start() {
+  const people = callPartners(['ada', 'ben']);
+  onTestFinished(async () => {
+    await Promise.all([people.ada, people.ben].map(({ calls }) => calls.leave()));
+  });
+  return people;
+}
+
+const ui = ({ store }: Partner) => store.get().callUi;
+const digitsOf = (partner: Partner) => ui(partner)?.securityMetrics?.shortVerificationCode;
+
+async function call(caller: Partner, callee: Partner) {
+  void caller.calls.startOutgoing(callee.did, 'audio');
+  await expect.poll(() => ui(callee)?.phase).toBe('incoming');
+  void callee.calls.acceptIncoming();
+}
+
+/** Eve answers the one and calls the other, as if she were each of them. */
+function standBetween({ world }: ReturnType<typeof start>, { offer, answer }: Record<'offer' | 'answer', Disguise>) {
+  const [toCaller, toCallee] = [createEar(), createEar()];
+  const { carry } = world;
+  let called = '';
+  world.carry = async (signal, ...way) => {
+    const { action, sdp = '' } = signal;
+    if (action === 'invite') {
+      called = sdp;
+      carry({ ...signal, sdp: offer(await toCallee.offer(), sdp) }, ...way);
+    } else if (action === 'answer') {
+      await toCallee.takeAnswer(sdp);
+      carry({ ...signal, sdp: answer(await toCaller.answer(called), sdp) }, ...way);
+    } else if (action !== 'ice') carry(signal, ...way);
+  };
+  return { toCaller, toCallee };
+}
+type Disguise = (own: string, foreign: string) => string;
+const openly: Disguise = (own) => own;
+
+test('somebody who stands between two people hears them, and they see different digits', async () => {
+  const people = start();
+  const { ada, ben } = people;
+  const { toCaller, toCallee } = standBetween(people, { offer: openly, answer: openly });
+  await call(ada, ben);
+  await expect.poll(() => [ada, ben].map(digitsOf)).toEqual([expect.any(String), expect.any(String)]);
+  expect([toCaller.isConnected(), toCallee.isConnected()]).toEqual([true, true]);
+  expect(digitsOf(ada)).not.toBe(digitsOf(ben));
+});
+
+test.each(Object.keys(disguises))('who also names the other’s certificate, %s, is not let in', async (name) => {
+  const disguise = disguises[name]!;
+  for (const where of ['offer', 'answer'] as const) {
+    const people = start();
+    const { ada, ben } = people;
+    const { toCaller } = standBetween(people, { offer: openly, answer: openly, [where]: disguise });
+    await call(ada, ben);
+    await expect.poll(() => [ada, ben].map(ui)).toEqual([null, null]);
+    expect(toCaller.isConnected()).toBe(false);
+  }
+});
+
+test('once the digits were compared, the call is moved to nobody else', async () => {
+  const connections = watchConnections();
+  const { world, ada, ben } = start();
+  await call(ada, ben);
+  await expect.poll(() => digitsOf(ada)).toMatch(/\d/);
+  await expect.poll(() => digitsOf(ben)).toBe(digitsOf(ada));
+  const [adas, bens] = connections as [RTCPeerConnection, RTCPeerConnection];
+
+  const { carry } = world;
+  const [toAda, toBen] = [createEar(), createEar()];
+  const { callId } = ui(ada)!;
+  const forged = { kind: 'call', action: 'renegotiate', callId, renegotiateType: 'offer' } as const;
+  carry({ ...forged, sdp: await toBen.offer() }, ada.did, ben.did);
+  let offered = '';
+  world.carry = async (signal, ...way) => {
+    if (signal.renegotiateType === 'offer') offered = signal.sdp!;
+    // Eve is quicker than Ben.
+    if (signal.renegotiateType === 'answer') carry({ ...signal, sdp: await toAda.answer(offered) }, ...way);
+    carry(signal, ...way);
+  };
+  const before = waysOf([adas, bens]).flat();
+  ada.calls.triggerNetworkHandover();
+  await expect
+    .poll(() => {
+      const [[adasName, bensToAda], [bensName, adasToBen]] = waysOf([adas, bens]) as [string[], string[]];
+      return !before.includes(adasName) && adasName === adasToBen && bensName === bensToAda;
+    })
+    .toBe(true);
+  expect([ada, ben].map((one) => ui(one)?.phase)).toEqual(['connected', 'connected']);
+});
