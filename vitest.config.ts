@@ -1,3 +1,4 @@
+import { availableParallelism, loadavg } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
@@ -7,7 +8,12 @@ import { launchOptions } from './scripts/chromium.mjs';
 /** A busy machine is no failure. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
+/** Files at once, and as many pages beside them. Fewer where others keep the machine busy: calls must connect within seconds. */
+const cores = availableParallelism();
+const maxWorkers = Math.max(1, loadavg()[0]! > 2 * cores ? Math.ceil(cores / 3) : cores - 1);
+
 const inNode = {
+  maxWorkers,
   environment: 'node',
   // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
   execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
@@ -80,6 +86,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
+          maxWorkers,
           include: ['src/**/*.browser.test.{ts,tsx}'],
           ...patience,
           browser: {
@@ -96,6 +103,7 @@ export default defineConfig({
         // and all others fill the gaps.
         test: {
           name: 'e2e',
+          maxWorkers,
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           // So that files share a browser.
