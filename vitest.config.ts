@@ -8,12 +8,17 @@ import { launchOptions } from './scripts/chromium.mjs';
 /** A busy machine is no failure. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
-/** Files at once, and as many pages beside them. Fewer where others keep the machine busy: calls must connect within seconds. */
 const cores = availableParallelism();
-const maxWorkers = Math.max(1, loadavg()[0]! > 2 * cores ? Math.ceil(cores / 3) : cores - 1);
+/**
+ * What has browsers comes after all others, both kinds side by side. Fewer files at a time where somebody else keeps the machine
+ * busy: calls must connect within seconds.
+ */
+const inBrowsers = {
+  sequence: { groupOrder: 1 },
+  maxWorkers: Math.max(1, loadavg()[0]! > 2 * cores ? Math.ceil(cores / 3) : cores - 1),
+};
 
 const inNode = {
-  maxWorkers,
   environment: 'node',
   // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
   execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
@@ -85,8 +90,8 @@ export default defineConfig({
           ],
         },
         test: {
+          ...inBrowsers,
           name: 'browser',
-          maxWorkers,
           include: ['src/**/*.browser.test.{ts,tsx}'],
           ...patience,
           browser: {
@@ -99,11 +104,10 @@ export default defineConfig({
         },
       },
       {
-        // Two users, each in a browser context of their own, against the real gateway. Vitest begins with them, since they take longest,
-        // and all others fill the gaps.
+        // Two users, each in a browser context of their own, against the real gateway.
         test: {
+          ...inBrowsers,
           name: 'e2e',
-          maxWorkers,
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           // So that files share a browser.
