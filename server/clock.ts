@@ -6,6 +6,7 @@
 /** What goes so much too early or too late does no harm. */
 const HARMLESS_MS = 15 * 60_000;
 const HELD_MS = 6 * 3_600_000;
+const LOOK_MS = 1_000;
 
 export type Clock = ReturnType<typeof createClock>;
 
@@ -18,33 +19,39 @@ export function createClock(machineNow: () => number) {
   const elapsed = () => performance.now() + passedMs;
 
   let trusted = { time: now(), at: elapsed() };
-  /** Another time has come, this much later. */
+  /** Another time has come, this much later, and has not held for long. */
   let doubt: { byMs: number; since: number } | undefined;
+  let lookedAt = -Infinity;
 
-  /** The last time that could be trusted, and how long ago that was. */
-  function steady(): number {
+  /** By how much the time is later than what can be trusted. Asked for every letter, so only jumps and each new second are looked at. */
+  function doubtful(time: number): number {
+    if (Math.abs(time - lookedAt) < LOOK_MS) return doubt?.byMs ?? 0;
+    lookedAt = time;
     const at = elapsed();
-    const time = now();
-    const expected = Math.floor(trusted.time + at - trusted.at);
-    const byMs = time - expected;
-    if (Math.abs(byMs) >= HARMLESS_MS) {
-      if (!doubt || Math.abs(doubt.byMs - byMs) >= HARMLESS_MS) doubt = { byMs, since: at };
-      if (at - doubt.since < HELD_MS) return expected;
-    }
-    doubt = undefined;
-    trusted = { time, at };
-    return time;
+    const byMs = Math.round(time - (trusted.time + at - trusted.at));
+    if (Math.abs(byMs) < HARMLESS_MS) doubt = undefined;
+    else if (!doubt || Math.abs(doubt.byMs - byMs) >= HARMLESS_MS) doubt = { byMs, since: at };
+    else if (at - doubt.since >= HELD_MS) doubt = undefined;
+    if (!doubt) trusted = { time, at };
+    return doubt?.byMs ?? 0;
   }
 
   return {
     now,
     /** Milliseconds from anywhere, for spans: it never jumps. */
     elapsed,
-    steady,
+    /** The time that can be trusted. */
+    steady: () => now() - doubtful(now()),
     /** What is older than this may go. */
-    earliest: () => Math.min(now(), steady()),
+    earliest() {
+      const time = now();
+      return time - Math.max(0, doubtful(time));
+    },
     /** What shall stay for a while stays so long from here on. */
-    latest: () => Math.max(now(), steady()),
+    latest() {
+      const time = now();
+      return time - Math.min(0, doubtful(time));
+    },
     /** For what is new and has to count as the newest, though what is there may bear the date of a clock that was ahead. */
     laterThan: (newest = 0) => Math.max(now(), newest + 1),
     machineNow,
@@ -55,6 +62,7 @@ export function createClock(machineNow: () => number) {
     /** Goes on from a time that was trusted before the start. */
     resume(time: number) {
       trusted = { time, at: elapsed() };
+      lookedAt = -Infinity;
     },
     /** Time passes, as a test wants it. */
     pass(ms: number) {

@@ -20,7 +20,7 @@ const STEPS = 30;
 const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** Small, so that boxes fill up. */
 const MOST_MAIL = 100;
-const MOST_FILE_BYTES = 12 * 4_096;
+const MOST_FILE_BYTES = 6 * 4_096;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
@@ -155,7 +155,9 @@ async function post(world: World, person: Person, path: string, body: unknown): 
       (answer) => answer.status,
       () => 500,
     );
-    if (status !== 500) return status;
+    if (status !== 500 && status !== 401) return status;
+    // A token can be too old for a wrong clock.
+    if (status === 401) await leave(person);
     await pause(20);
   }
 }
@@ -516,7 +518,11 @@ async function run(chance: Chance, log: string[]) {
     log.push(`${by.name} ${step} ${other.name}`);
     await steps[step](world, by, other);
   }
-  for (const i of host.gateways.keys()) host.setClock(i, 0);
+  // In the end the power fails while people have mail on their screens that they have not saved.
+  for (const person of people) await login(world, person);
+  await steps.write(world, people[0]!, people[1]!);
+  await steps.writeToAll(world, people[2]!);
+  for (const i of host.gateways.keys()) await host.kill(i, 0);
   await host.pass(0);
   log.push('all is calm');
   await checkWoken(world);

@@ -203,15 +203,12 @@ export function createMomentsActions(deps: Deps) {
     },
 
     /** Resolves once it is stored: the gateway forgets it then. */
-    async takeEvent(event: MomentsEvent, { senderDid, fromMe, relayedAt }: Arrival): Promise<void> {
-      if (event.action === 'sync_req') {
-        if (!fromMe) void answer(senderDid, event.since);
-        return;
-      }
+    async takeEvent(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
+      if (event.action === 'sync_req') return void answer(senderDid, event.since);
       const { contacts, moments } = store.get();
       const contact = findContact(contacts, senderDid);
       // Never the user's own name for them: comments travel on from here.
-      const name = contact?.name.trim() || (fromMe ? me().name : didFallbackName(senderDid));
+      const name = contact?.name.trim() || didFallbackName(senderDid);
       const sender = { did: senderDid, name, avatar: contact?.avatarRef };
       await services.momentsStore.applyRemoteEvent(event, { sender, me: me().did, at: relayedAt });
       if (event.action !== 'delete') return;

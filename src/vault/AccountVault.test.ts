@@ -197,6 +197,20 @@ test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
   },
 );
 
+test('a tab that was opened by the former password brings it back nowhere', async () => {
+  const [{ vault: here }, { vault: there }] = [createDevice(), createDevice()];
+  const phrase = generate12Words();
+  await here.createAndLockVault(phrase, 'ann', 'Ann', 'the former', { isNewPassword: true });
+  await there.unlockVault('the former');
+  await here.createAndLockVault(phrase, 'ann', 'Ann', 'the present', { isNewPassword: true });
+  const made = waitingCopy();
+  there.rename('Anna');
+  expect([there.isUnlocked(), there.openPassword()]).toEqual([false, null]);
+  await expect(there.changeQuorId('anna')).rejects.toThrow('locked');
+  expect(waitingCopy()).toEqual(made);
+  expect(await here.unlockVault('the present')).toMatchObject({ quorId: 'ann', nickname: 'Anna' });
+});
+
 test("the phone's biometrics give the password back", async () => {
   const answers = {
     'BiometricKeystore.sealSecret': { ok: true },

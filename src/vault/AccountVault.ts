@@ -31,6 +31,7 @@ import {
   isSignedOut,
   openVault,
   sealForSignIn,
+  sealOfVault,
   storeErased,
   storeVault,
   VAULT_KEY,
@@ -55,7 +56,7 @@ export type AccountVaultDeps = {
   biometrics?: BiometricKeystoreBridge;
   startCrypto?: StartCrypto;
 };
-type Session = { readonly data: Readonly<VaultData>; readonly password: string };
+type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
 /** How an account comes onto this device. */
 export type Arrival = {
@@ -99,9 +100,13 @@ export function createAccountVault({
     if (wasOpen) dispatchWindowEvent('halvex:vault:zeroized', { isAutoLock, timestamp: now() });
   }
 
-  /** The timer may come late, as after a night in a closed laptop: every question looks at the clock. */
+  /**
+   * The timer may come late, as after a night in a closed laptop: every question looks at the clock. And another tab may have
+   * changed the password: this one would bring the former back.
+   */
   function current(): Session | null {
-    if (session && idleTimeoutMs && now() - lastActiveAt >= idleTimeoutMs) lock(true);
+    const isIdle = idleTimeoutMs > 0 && now() - lastActiveAt >= idleTimeoutMs;
+    if (session && (isIdle || session.seal !== sealOfVault())) lock(true);
     return session;
   }
 
@@ -110,7 +115,7 @@ export function createAccountVault({
     if (current() && idleTimeoutMs) idleTimer = setTimeout(watchIdle, lastActiveAt + idleTimeoutMs - now());
   }
 
-  /** Runs at every key and pointer event, so it only notes the time: the timer looks again by itself. */
+  /** Runs at every key and pointer event, so it sets no timer: the one that runs looks again by itself. */
   function touchActivity(): void {
     if (current()) lastActiveAt = now();
   }
@@ -131,7 +136,7 @@ export function createAccountVault({
 
   async function open(data: VaultData, password: string): Promise<VaultData> {
     close();
-    session = { data, password };
+    session = { data, password, seal: sealOfVault() };
     lastActiveAt = now();
     watchIdle();
     for (const event of ['pointerdown', 'keydown'] as const) {
@@ -160,7 +165,7 @@ export function createAccountVault({
   async function renewCopy({ data, password }: Session): Promise<void> {
     const copy = await copyOf(data, password);
     // Another account may have come meanwhile.
-    if (copy && session?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
+    if (copy && current()?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
   }
 
   async function unlockVault(typed: string): Promise<VaultData> {
@@ -241,7 +246,7 @@ export function createAccountVault({
       const { nickname, quorId: former } = opened.data;
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
       await storeVault(data, opened.password, { copy: await copyOf(data, opened.password) });
-      if (session === opened) session = { data, password: opened.password };
+      if (session === opened) session = { ...opened, data, seal: sealOfVault() };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
       dispatchWindowEvent('halvex:vault:copy-made');
@@ -250,8 +255,9 @@ export function createAccountVault({
     /** Another display name, which comes back with the account. */
     rename(nickname: string): void {
       changeVault({ nicknameHint: nickname });
-      if (!session) return;
-      session = { ...session, data: { ...session.data, nickname } };
+      const opened = current();
+      if (!opened) return;
+      session = { ...opened, data: { ...opened.data, nickname } };
       void renewCopy(session).catch(() => {});
     },
 
@@ -301,9 +307,12 @@ export function createAccountVault({
     },
 
     /** A copy that an older version of the app made, which holds friends. Null without the password it was made with. */
-    async openFormerCopy(copy: string, typed = session?.password): Promise<{ contacts: unknown } | null> {
+    async openFormerCopy(
+      copy: string,
+      typed = session?.password,
+    ): Promise<{ contacts: unknown; madeAt?: number } | null> {
       const account = typed === undefined ? null : await decryptMigrationPayload(copy, typed).catch(() => null);
-      return account && { contacts: account.contacts };
+      return account && { contacts: account.contacts, madeAt: account.madeAt };
     },
 
     /**

@@ -73,6 +73,9 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
   if (!writeLocalJson(VAULT_KEY, record)) throw new Error('The vault could not be stored on this device');
 }
 
+/** Another one whenever the account is sealed anew, as under another password. */
+export const sealOfVault = (): string | undefined => readText(load()?.saltHex);
+
 /** False when there is no vault, or no room for what is new in it. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; keptContacts?: undefined }): boolean {
   const record = load();

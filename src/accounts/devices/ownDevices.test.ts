@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { BEA, CAL } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
 import type { TestUser } from '../../messaging/testing/testUser';
+import { encodeMomentsControl } from '../../protocol/controls/momentsEvent';
 import { createDeviceServices } from './deviceServices';
 import { SELF_SYNC_PREFIX } from './selfSync';
 
@@ -59,8 +60,12 @@ test('a device that the account has left puts no words into the mouth of its own
   // The keys that are found are those of the device which published last.
   await owner.touch();
   const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
+  const moments = vi.fn();
+  owner.services.features.controls = { moments };
+  await tell(former, owner, encodeMomentsControl({ action: 'delete', postId: 'of the owner', at: Date.now() }));
   await tell(former, owner, mirrored('Yes, I took it'));
   await tell(former, owner, '{"kind":"device_sync_resp","data":{"contacts":[{"did":"did:quor:0","name":"Bea"}]}}');
   await eventually(() => expect(heard).toHaveBeenCalledTimes(2));
   expect([owner.store.get().conversations, owner.store.get().contacts]).toEqual([{}, []]);
+  expect(moments).not.toHaveBeenCalled();
 });

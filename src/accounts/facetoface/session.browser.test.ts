@@ -126,6 +126,22 @@ test('both show the same digits, too, where the new device has an older version 
   expect(fresh.codes).toEqual(old.codes);
 });
 
+test('whoever tells the old device that the new one has an older version gains no digits that are the same', async () => {
+  const [near, far] = line();
+  const telling: SignalPort = {
+    ...far,
+    post: (signal) => far.post({ ...signal, addsNumber: false } as QuorSyncSignal),
+  };
+  const [old, fresh] = [openSide(true, near), openSide(false, telling)];
+  await old.session.setupConnection();
+  await fresh.session.setupConnection();
+  await expect.poll(() => old.codes.length).toBe(1);
+  // What comes later on the same line has arrived.
+  await old.session.sendFinish('abc');
+  await expect.poll(() => fresh.envelopes.length).toBe(1);
+  expect(fresh.codes).toEqual([]);
+});
+
 test('whoever has photographed the code, and is quicker than the old device, does not get the new one', async () => {
   let offered = '';
   const [near, far] = line(({ type, ...signal }) => {

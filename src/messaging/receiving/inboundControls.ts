@@ -33,7 +33,8 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       return false;
     }
     if (typeof from === 'function') return from(control, arrival, store.get());
-    if (from === 'anybody' || arrival.fromMe || isConfirmedPeer(store.get(), arrival.senderDid)) return true;
+    // Nor from whoever once held the account: they can write under its own DID, and would post in its owner's name.
+    if (from === 'anybody' || (!arrival.fromMe && isConfirmedPeer(store.get(), arrival.senderDid))) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);
     return false;
   }
