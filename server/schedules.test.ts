@@ -39,6 +39,7 @@ type Person = {
   queue: Frame[];
   /** By its text, the ids of the deliveries that brought it. */
   got: Map<string, Set<string>>;
+  /** What the gateway need not keep any longer. */
   saved: Set<string>;
   /** The last ones that the gateway took. */
   copy?: { token: string; blob: string };
@@ -102,7 +103,7 @@ async function timeAt(world: World, person: Person): Promise<number> {
 
 const textsFor = ({ texts }: World, person: Person) => texts.filter(({ readers }) => readers.includes(person));
 const countOf = (world: World, person: Person) =>
-  textsFor(world, person).filter(({ id }) => !person.got.has(id)).length;
+  textsFor(world, person).filter(({ id }) => !person.saved.has(id)).length;
 
 /** Puts a text into the queue of its writer. `twins`: DIDs that nobody has, and that end like those of the readers. */
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
@@ -138,7 +139,9 @@ async function read(world: World, person: Person) {
     const client = await login(world, person);
     if (!(await receiptOf(client))) continue;
     const ids = hear(person);
-    if (await receiptOf(client, ids)) return;
+    if (!(await receiptOf(client, ids))) continue;
+    for (const id of person.got.keys()) person.saved.add(id);
+    return;
   }
 }
 
@@ -376,7 +379,7 @@ async function checkWoken(world: World) {
   for (let i = 0; i < 8; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
-      const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.got.has(id));
+      const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.saved.has(id));
       const before = Math.max(-1, ...unread.map(({ readers, pushes }) => pushes[readers.indexOf(person)]!));
       return pushesTo(person) > before ? [] : person.name;
     }),
