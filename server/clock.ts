@@ -19,29 +19,38 @@ export function createClock(machineNow: () => number) {
   const elapsed = () => performance.now() + passedMs;
 
   let trusted = { time: now(), at: elapsed() };
-  /** Another time has come, this much later, and has not held for long. */
+  /** By how much it is later than what can be trusted. */
+  let laterMs = 0;
+  /** It has been at least so much later since then. A machine that sleeps at night is later each day. */
   let doubt: { byMs: number; since: number } | undefined;
   let lookedAt = -Infinity;
 
-  /** By how much the time is later than what can be trusted. Asked for every letter, so only jumps and each new second are looked at. */
+  /** Asked for every letter, so only jumps and each new second are looked at. */
   function doubtful(time: number): number {
-    if (Math.abs(time - lookedAt) < LOOK_MS) return doubt?.byMs ?? 0;
+    if (Math.abs(time - lookedAt) < LOOK_MS) return laterMs;
     lookedAt = time;
     const at = elapsed();
-    const byMs = Math.round(time - (trusted.time + at - trusted.at));
-    if (Math.abs(byMs) < HARMLESS_MS) doubt = undefined;
-    else if (!doubt || Math.abs(doubt.byMs - byMs) >= HARMLESS_MS) doubt = { byMs, since: at };
-    else if (at - doubt.since >= HELD_MS) doubt = undefined;
-    if (!doubt) trusted = { time, at };
-    return doubt?.byMs ?? 0;
+    laterMs = Math.round(time - (trusted.time + at - trusted.at));
+    const moreMs = laterMs - (doubt?.byMs ?? 0);
+    if (doubt && Math.abs(moreMs) >= HARMLESS_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
+    if (doubt && at - doubt.since >= HELD_MS) {
+      trusted = { time: time - moreMs, at };
+      laterMs = moreMs;
+      doubt = undefined;
+    }
+    if (Math.abs(laterMs) >= HARMLESS_MS) {
+      doubt ??= { byMs: laterMs, since: at };
+      return laterMs;
+    }
+    doubt = undefined;
+    trusted = { time, at };
+    laterMs = 0;
+    return 0;
   }
-
   return {
     now,
     /** Milliseconds from anywhere, for spans: it never jumps. */
     elapsed,
-    /** The time that can be trusted. */
-    steady: () => now() - doubtful(now()),
     /** What is older than this may go. */
     earliest() {
       const time = now();
@@ -59,9 +68,16 @@ export function createClock(machineNow: () => number) {
     correct(byMs: number) {
       correctionMs = byMs;
     },
-    /** Goes on from a time that was trusted before the start. */
-    resume(time: number) {
+    /** What has to be known after a restart, as text: the time that can be trusted, and what is doubted for how long. */
+    save() {
+      const time = now();
+      const steady = time - doubtful(time);
+      return doubt ? `${steady} ${doubt.byMs} ${Math.floor(elapsed() - doubt.since)}` : String(steady);
+    },
+    resume(saved: string) {
+      const [time = now(), byMs, heldMs = 0] = saved.split(' ').map(Number);
       trusted = { time, at: elapsed() };
+      doubt = byMs === undefined ? undefined : { byMs, since: elapsed() - heldMs };
       lookedAt = -Infinity;
     },
     /** Time passes, as a test wants it. */

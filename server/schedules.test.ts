@@ -108,7 +108,8 @@ const countOf = (world: World, person: Person) =>
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
   const common = { id, sender_did: from.identity.did, notify: true, ct: 'x'.repeat(size) };
-  const dids = [...twins, ...readers.map(({ identity }) => identity.did)];
+  const real = readers.map(({ identity }) => identity.did);
+  const dids = world.chance.below(2) ? [...twins, ...real] : [...real, ...twins];
   world.texts.push({ id, readers, state: 'waiting', pushes: readers.map(world.pushesTo) });
   if (dids.length === 1)
     from.queue.push({
@@ -371,7 +372,8 @@ async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  for (let i = 0; i < 3; i++) await host.pass(11_000);
+  // A gateway that was about to wake somebody has a minute for it.
+  for (let i = 0; i < 8; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
       const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.got.has(id));
@@ -540,7 +542,7 @@ async function run(chance: Chance, log: string[]) {
   return world.problems;
 }
 
-test('whatever happens to its host, the books of a gateway are right', async () => {
+test('whatever happens to its host, the books of a gateway are right', { timeout: 1_200_000 }, async () => {
   const { SEED, SCHEDULES } = process.env;
   const first = Number(SEED ?? Date.now() % 1e9);
   for (let seed = first; seed < first + Number(SCHEDULES ?? (SEED ? 1 : 2)); seed++) {

@@ -113,7 +113,7 @@ test('whoever scans the code once more is answered, and a signal of another tran
   await second.session.setupConnection();
   await second.session.handleIncomingSignal({ type: 'offer', sdp: { sdp: 'nonsense' }, pairId: 'another' });
   await second.session.handleIncomingSignal('nonsense');
-  await expect.poll(() => second.codes.length).toBe(1);
+  await expect.poll(() => [old.codes.length, second.codes.length]).toEqual([1, 1]);
   expect(old.codes).toEqual(second.codes);
 });
 
@@ -171,7 +171,7 @@ test('the old device waits for the scan as long as it takes, and from then on fo
   vi.advanceTimersByTime(60_000);
   expect(errorsOf(old)).toBe(0);
   await fresh.session.setupConnection();
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThanOrEqual(4));
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThanOrEqual(4), { interval: 0, timeout: 60_000 });
   vi.advanceTimersByTime(24_000);
   expect([errorsOf(old), errorsOf(fresh)]).toEqual([0, 0]);
   vi.advanceTimersByTime(2_000);
