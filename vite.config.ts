@@ -3,6 +3,8 @@ import { defineConfig, type Plugin } from 'vite';
 import release from './release.json' with { type: 'json' };
 import { serviceWorker } from './scripts/workerPlugin.ts';
 import { contentPolicy } from './server/contentPolicy.ts';
+import { browserNames, buildTarget, NEW_ENOUGH } from './src/foundation/browsers.ts';
+import { common } from './src/foundation/texts/common.ts';
 
 /**
  * The gateway sends the same policy as a header. In the page it also holds where something else serves the files: a
@@ -40,16 +42,34 @@ function buildRecord(): Plugin {
   };
 }
 
+/** Where the browser is too old for the app, the splash says so for as long as it stays. That takes no script, which may not run there. */
+const oldBrowserNotice: Plugin = {
+  name: 'old-browser-notice',
+  transformIndexHtml: (html) => ({
+    html: html.replace(
+      '%OLD_BROWSER%',
+      common.oldBrowser.join('<br /><br />').replaceAll('{browsers}', browserNames()),
+    ),
+    tags: [
+      {
+        tag: 'style',
+        children: `@supports not (${NEW_ENOUGH}) { #hv-boot-old { display: block } #hv-boot-title, #hv-boot-hint { display: none } }`,
+        injectTo: 'head',
+      },
+    ],
+  }),
+};
+
 /** The page, its workers and the static files. */
 export default defineConfig({
-  plugins: [react(), policyInPage, buildRecord(), serviceWorker()],
+  plugins: [react(), policyInPage, oldBrowserNotice, buildRecord(), serviceWorker()],
   worker: { format: 'es' },
   // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
   optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },
   build: {
     outDir: 'build/app',
     emptyOutDir: true,
-    target: 'es2022',
+    target: buildTarget,
     // What people wait for is the compressed size: `npm run bench -- home` watches it.
     chunkSizeWarningLimit: 700,
     // Nothing of ours runs when it is imported, but for the page's beginning and the styles. So a screen that is loaded late

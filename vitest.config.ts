@@ -1,3 +1,4 @@
+import { availableParallelism, loadavg } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
@@ -6,6 +7,16 @@ import { launchOptions } from './scripts/chromium.mjs';
 
 /** A busy machine is no failure. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
+
+const cores = availableParallelism();
+/**
+ * What has browsers comes after all others, both kinds side by side. Fewer files at a time where somebody else keeps the machine
+ * busy: calls must connect within seconds.
+ */
+const inBrowsers = {
+  sequence: { groupOrder: 1 },
+  maxWorkers: Math.max(1, loadavg()[0]! > 2 * cores ? Math.ceil(cores / 3) : cores - 1),
+};
 
 const inNode = {
   environment: 'node',
@@ -79,6 +90,7 @@ export default defineConfig({
           ],
         },
         test: {
+          ...inBrowsers,
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
           ...patience,
@@ -94,12 +106,10 @@ export default defineConfig({
       {
         // Two users, each in a browser context of their own, against the real gateway.
         test: {
+          ...inBrowsers,
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          // Several people and a gateway each: after all others, and few at a time.
-          sequence: { groupOrder: 1 },
-          maxWorkers: 3,
           // So that files share a browser.
           isolate: false,
           ...patience,

@@ -1,6 +1,6 @@
 /** A group from its first tap to its last, by everybody's screens. */
 import { expect, test } from 'vitest';
-import { befriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
+import { agreeToLink, befriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
 /** Ben and Cal know Ada, and not each other. */
@@ -61,6 +61,8 @@ test('who opens the copied link without an account is in the group after signing
 
   const dan = await app.newDevice('dan_q', link);
   await register(dan.page, dan.name);
+  await dan.page.getByRole('dialog').getByText('@ada_l').waitFor();
+  await agreeToLink(dan.page);
   await write(dan.page, 'hello from dan');
   await message(cal.page, 'hello from dan').waitFor();
   // Nobody finds the secret of the link in the address, and no reload asks again.

@@ -3,7 +3,7 @@ import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
-import { inMenuOf, leaveThread, openSettings, openThread, signUp, write } from './steps';
+import { agreeToLink, inMenuOf, leaveThread, openSettings, openThread, signUp, write } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -36,6 +36,8 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   });
   await ben.context.route('**/FriendRequestsSheet-*.js', (route) => mayCome.then(() => route.continue()));
   await signUp(ben.page, 'bob_k');
+  await ben.page.getByRole('dialog').getByText('@amy_l').waitFor();
+  await agreeToLink(ben.page);
   await ada.page.getByRole('button', { name: 'Accept' }).click();
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
@@ -164,6 +166,18 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   await page.getByText('App locked').waitFor();
   await expect.poll(() => page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
+
+  // A link waits behind it, and then asks.
+  await page.goto(`${app.origin}/?addFriend=${didOf('7')}&name=Your+bank`);
+  await page.getByText('App locked').waitFor();
+  const question = page.getByRole('dialog', { name: 'Add as a friend?', includeHidden: true });
+  const state = async () => (await appIn(page)).evaluate(({ store }) => store.get());
+  await expect.poll(async () => (await state()).gatewayStatus).toBe('ok');
+  expect([await question.count(), (await state()).friendReqs]).toEqual([0, []]);
+  await page.keyboard.type('2468');
+  await page.keyboard.press('Enter');
+  await question.getByText('Nobody can say right now who this is').waitFor();
+  expect([await question.getByText('Your bank').count(), (await state()).friendReqs]).toEqual([0, []]);
 });
 
 test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone, and can hide the user', async ({

@@ -40,6 +40,22 @@ describe('the splash', () => {
     expect(refused).toEqual([]);
   });
 
+  test('says in both languages when the browser is too old for the app', async () => {
+    const { page, go } = await open('/', { stored: 'en' });
+    await page.route('**/assets/*.js', (route) => route.abort());
+    // None has this.
+    await page.route(`${gateway.origin}/`, async (route) => {
+      const response = await route.fetch();
+      await route.fulfill({
+        response,
+        body: (await response.text()).replace('animation-composition', 'unknown'),
+      });
+    });
+    await go();
+    const text = await page.locator('#hv-boot-splash').innerText();
+    expect(text).toMatch(/^这个浏览器太旧了。.* Safari 16\.2 .*\n+This browser is too old\. .* Firefox 115, .*$/);
+  });
+
   test('gives way to the app, which the content policy lets run', async () => {
     const { page, refused, go } = await open('/');
     await go();

@@ -39,7 +39,14 @@ export async function makeAccount(page: Page, quorId: string, password = PASSWOR
   await page.getByRole('button', { name: 'Complete Registration' }).click();
 }
 
-/** Ends where the address leads to: the chats, or the group that somebody was invited to. */
+/** What whoever came by an invite link is asked next, once. */
+export const agreeToLink = (page: Page): Promise<void> =>
+  page
+    .getByRole('dialog', { name: /^(Add as a friend|Join their group)/ })
+    .getByRole('button', { name: /^(Send request|Join Group)/ })
+    .click();
+
+/** Ends at the chats, where a link asks its question. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);
@@ -48,7 +55,7 @@ export async function register(page: Page, quorId: string, password = PASSWORD):
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await register(page, quorId, password);
-  // Of whoever came by an invite link, a sheet asks now.
+  // Of whoever came by an invite link, a sheet lies above it.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
   // A new account begins with none of the answers that were kept for the last one.
   await settleOffers(page);

@@ -18,3 +18,17 @@
     // Storage is blocked: the splash stays as it is.
   }
 })();
+
+/** Without its scripts or styles the page would stay as it is for ever, so it tries again once there is a network. */
+(() => {
+  const AGAIN_MS = 3_000;
+  const again = () =>
+    setTimeout(
+      () =>
+        fetch('/', { method: 'HEAD', cache: 'no-store' }).then(({ ok }) => (ok ? location.reload() : again()), again),
+      AGAIN_MS,
+    );
+  const styles = [...document.querySelectorAll('link[rel=stylesheet]')];
+  document.querySelector('script[type=module]')?.addEventListener('error', again);
+  addEventListener('load', () => styles.some(({ sheet }) => !sheet) && again());
+})();

@@ -1,48 +1,42 @@
 // `npm test`: installs what is missing, then runs every check, as CI does.
 // Words after `--` go to Vitest: `npm test -- --project node contacts`.
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { buildAll } from './build.mjs';
+import { chromiumPath, firefoxPath, hasWindowless } from './chromium.mjs';
 import { install, root } from './install.mjs';
 
-install();
-const { chromiumPath, firefoxPath, hasWindowless } = await import('./chromium.mjs');
+// Whoever serves the app from this shell may have said "production", where React has nothing for tests.
+process.env.NODE_ENV = 'test';
 
-const missing = {
-  Chromium: !process.env.CHROMIUM_PATH && !hasWindowless() && ['chromium', 'chromium-headless-shell'],
-  Firefox: !firefoxPath() && ['firefox-esr'],
-  PostgreSQL: !existsSync('/usr/lib/postgresql') && ['postgresql'],
-};
-const apt = (...words) =>
-  execFileSync('apt-get', [...words, '-qq'], {
-    stdio: 'ignore',
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  });
-const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
-for (const [name, packages] of Object.entries(missing)) {
-  if (!canInstall || !packages) continue;
-  console.log(`Installing ${name} from the system’s packages …`);
-  try {
-    apt('update');
-    apt('install', '-y', ...packages);
-  } catch {}
-}
-if (!chromiumPath()) {
-  console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
-  process.exit(1);
-}
-if (!firefoxPath()) {
-  console.warn(
-    'Firefox is missing, so nothing is tried in it. Install it (Debian: apt-get install firefox-esr) or set FIREFOX_PATH.',
-  );
-}
-
-const bin = (name) => `${root}/node_modules/.bin/${name}`;
-const step = (command, args) =>
+const step = (command, args, options = { stdio: 'inherit' }) =>
   new Promise((done) => {
-    const child = spawn(command, args, { cwd: root, stdio: 'inherit' });
+    const child = spawn(command, args, { cwd: root, ...options });
+    child.on('error', () => done(false));
     child.on('close', (code) => done(code === 0));
   });
 
+const missing = {
+  Chromium: !process.env.CHROMIUM_PATH && !hasWindowless() && 'chromium chromium-headless-shell',
+  Firefox: !firefoxPath() && 'firefox-esr',
+  PostgreSQL: !existsSync('/usr/lib/postgresql') && 'postgresql',
+};
+
+async function installPrograms() {
+  const names = Object.keys(missing).filter((name) => missing[name]);
+  if (process.platform !== 'linux' || process.getuid?.() !== 0 || !names.length) return;
+  console.log(`Installing ${names.join(', ')} from the system’s packages …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  // One by one: not every system has all of them.
+  const words = names.map((name) => `apt-get install -qq -y ${missing[name]}`);
+  await step('sh', ['-c', ['apt-get update -qq', ...words].join('; ')], { stdio: 'ignore', env });
+}
+
+// Beside everything that needs none of them.
+const programs = installPrograms();
+install();
+
+const bin = (name) => `${root}/node_modules/.bin/${name}`;
 const only = process.argv.slice(2);
 const checks = only.length
   ? []
@@ -52,9 +46,21 @@ const checks = only.length
       step(bin('tsc'), ['--noEmit', '-p', 'src/sw']),
       step(bin('biome'), ['check', '.']),
       step(process.execPath, ['scripts/layers.mjs']),
+      // Meanwhile. The tests that need it try again, and say what is wrong.
+      buildAll().catch(() => {}),
     ]);
 if (checks.includes(false)) {
   console.log('0 passed, 1 failed');
   process.exit(1);
+}
+await programs;
+if (!chromiumPath()) {
+  console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
+  process.exit(1);
+}
+if (!firefoxPath()) {
+  console.warn(
+    'Firefox is missing, so nothing is tried in it. Install it (Debian: apt-get install firefox-esr) or set FIREFOX_PATH.',
+  );
 }
 process.exit((await step(bin('vitest'), ['run', ...only])) ? 0 : 1);

@@ -6,6 +6,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build, type Plugin, type Rolldown } from 'vite';
+import { buildTarget } from '../src/foundation/browsers.ts';
 
 const source = resolve(import.meta.dirname, '../src/sw');
 const SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
@@ -48,7 +49,7 @@ function buildScript(name: keyof typeof SCRIPTS, kept: { id: string; files: stri
     define: { __BUILD__: JSON.stringify(kept) },
     build: {
       ...(outDir ? { outDir, emptyOutDir: false } : { write: false }),
-      target: 'es2022',
+      target: buildTarget,
       rolldownOptions: { input: join(source, SCRIPTS[name]), output: { format: 'iife', entryFileNames: name } },
     },
   });

@@ -1,4 +1,5 @@
 /** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
+import { createQueues } from '../src/foundation/queues';
 import type { Did } from '../src/foundation/records';
 import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
 import type { Clock } from './clock';
@@ -45,6 +46,8 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
   const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
+  /** Of one person, whose lines would all find the same room. */
+  const inTurn = createQueues();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);
 
@@ -115,7 +118,7 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
     // Clients send the next one after the answer; more than a few would only fill the memory.
     const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
-    enqueue(connection, isFull ? later : () => save(connection, data_b64));
+    enqueue(connection, isFull ? later : () => inTurn(connection.did, () => save(connection, data_b64)));
   };
 
   return {

@@ -6,6 +6,7 @@
 /** What goes so much too early or too late does no harm. */
 const HARMLESS_MS = 15 * 60_000;
 const HELD_MS = 6 * 3_600_000;
+const LOOK_MS = 1_000;
 
 export type Clock = ReturnType<typeof createClock>;
 
@@ -18,33 +19,48 @@ export function createClock(machineNow: () => number) {
   const elapsed = () => performance.now() + passedMs;
 
   let trusted = { time: now(), at: elapsed() };
-  /** Another time has come, this much later. */
+  /** By how much it is later than what can be trusted. */
+  let laterMs = 0;
+  /** It has been at least so much later since then. A machine that sleeps at night is later each day. */
   let doubt: { byMs: number; since: number } | undefined;
+  let lookedAt = -Infinity;
 
-  /** The last time that could be trusted, and how long ago that was. */
-  function steady(): number {
+  /** Asked for every letter, so only jumps and each new second are looked at. */
+  function doubtful(time: number): number {
+    if (Math.abs(time - lookedAt) < LOOK_MS) return laterMs;
+    lookedAt = time;
     const at = elapsed();
-    const time = now();
-    const expected = Math.floor(trusted.time + at - trusted.at);
-    const byMs = time - expected;
-    if (Math.abs(byMs) >= HARMLESS_MS) {
-      if (!doubt || Math.abs(doubt.byMs - byMs) >= HARMLESS_MS) doubt = { byMs, since: at };
-      if (at - doubt.since < HELD_MS) return expected;
+    laterMs = Math.round(time - (trusted.time + at - trusted.at));
+    const moreMs = laterMs - (doubt?.byMs ?? 0);
+    if (doubt && Math.abs(moreMs) >= HARMLESS_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
+    if (doubt && at - doubt.since >= HELD_MS) {
+      trusted = { time: time - moreMs, at };
+      laterMs = moreMs;
+      doubt = undefined;
+    }
+    if (Math.abs(laterMs) >= HARMLESS_MS) {
+      doubt ??= { byMs: laterMs, since: at };
+      return laterMs;
     }
     doubt = undefined;
     trusted = { time, at };
-    return time;
+    laterMs = 0;
+    return 0;
   }
-
   return {
     now,
     /** Milliseconds from anywhere, for spans: it never jumps. */
     elapsed,
-    steady,
     /** What is older than this may go. */
-    earliest: () => Math.min(now(), steady()),
+    earliest() {
+      const time = now();
+      return time - Math.max(0, doubtful(time));
+    },
     /** What shall stay for a while stays so long from here on. */
-    latest: () => Math.max(now(), steady()),
+    latest() {
+      const time = now();
+      return time - Math.min(0, doubtful(time));
+    },
     /** For what is new and has to count as the newest, though what is there may bear the date of a clock that was ahead. */
     laterThan: (newest = 0) => Math.max(now(), newest + 1),
     machineNow,
@@ -52,9 +68,17 @@ export function createClock(machineNow: () => number) {
     correct(byMs: number) {
       correctionMs = byMs;
     },
-    /** Goes on from a time that was trusted before the start. */
-    resume(time: number) {
+    /** What has to be known after a restart, as text: the time that can be trusted, and what is doubted for how long. */
+    save() {
+      const time = now();
+      const steady = time - doubtful(time);
+      return doubt ? `${steady} ${doubt.byMs} ${Math.floor(elapsed() - doubt.since)}` : String(steady);
+    },
+    resume(saved: string) {
+      const [time = now(), byMs, heldMs = 0] = saved.split(' ').map(Number);
       trusted = { time, at: elapsed() };
+      doubt = byMs === undefined ? undefined : { byMs, since: elapsed() - heldMs };
+      lookedAt = -Infinity;
     },
     /** Time passes, as a test wants it. */
     pass(ms: number) {

@@ -8,7 +8,7 @@ import { NO_ROOM } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
 import { openFiles, runGateway, temporaryFolder } from './testing/runGateway';
-import { connectTestClient, type TestClient } from './testing/testClient';
+import { connectTestClient, createTestIdentity, type TestClient } from './testing/testClient';
 
 const put = (client: TestClient, bytes: Buffer | string) =>
   client.send({ action: 'PutBlob', data: { data_b64: typeof bytes === 'string' ? bytes : bytes.toString('base64') } });
@@ -68,6 +68,16 @@ test('a full share makes room of files that nobody asked for in 90 days, and of 
   ]);
   put(ann, Buffer.alloc(100, 'e'));
   expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: NO_ROOM.ofSender });
+});
+
+test('who uploads on many lines at once has no more room', async () => {
+  const gateway = await runGateway({ blobQuotaBytes: 3 * 4_096 });
+  const identity = createTestIdentity();
+  const lines = await Promise.all(Array.from({ length: 8 }, () => connectTestClient(gateway.origin, { identity })));
+  lines.forEach((line, i) => void put(line, Buffer.alloc(100, i + 1)));
+  const answers = () => lines.flatMap(({ events }) => events.filter(({ event }) => event.startsWith('BLOB_')));
+  await expect.poll(() => answers().length).toBe(lines.length);
+  expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
 test('a test can delay, repeat and replace the answer to an upload', async () => {

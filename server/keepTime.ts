@@ -15,12 +15,12 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   const save = () =>
     query(
       "INSERT INTO secrets VALUES ('time', ?) ON CONFLICT (name) DO UPDATE SET value = excluded.value",
-      String(clock.steady()),
+      clock.save(),
     );
 
   await measure();
   const known = await one(query<{ value: string }>("SELECT value FROM secrets WHERE name = 'time'"));
-  if (known) clock.resume(Number(known.value));
+  if (known) clock.resume(known.value);
   await save();
   if (clockAheadMs) chores.every(MEASURE_MS, measure);
   chores.every(SAVE_MS, save);

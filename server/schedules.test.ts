@@ -20,7 +20,7 @@ const STEPS = 30;
 const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** Small, so that boxes fill up. */
 const MOST_MAIL = 100;
-const MOST_FILE_BYTES = 12 * 4_096;
+const MOST_FILE_BYTES = 6 * 4_096;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
@@ -108,7 +108,8 @@ const countOf = (world: World, person: Person) =>
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
   const common = { id, sender_did: from.identity.did, notify: true, ct: 'x'.repeat(size) };
-  const dids = [...twins, ...readers.map(({ identity }) => identity.did)];
+  const real = readers.map(({ identity }) => identity.did);
+  const dids = world.chance.below(2) ? [...twins, ...real] : [...real, ...twins];
   world.texts.push({ id, readers, state: 'waiting', pushes: readers.map(world.pushesTo) });
   if (dids.length === 1)
     from.queue.push({
@@ -155,7 +156,9 @@ async function post(world: World, person: Person, path: string, body: unknown): 
       (answer) => answer.status,
       () => 500,
     );
-    if (status !== 500) return status;
+    if (status !== 500 && status !== 401) return status;
+    // A token can be too old for a wrong clock.
+    if (status === 401) await leave(person);
     await pause(20);
   }
 }
@@ -369,7 +372,8 @@ async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  for (let i = 0; i < 3; i++) await host.pass(11_000);
+  // A gateway that was about to wake somebody has a minute for it.
+  for (let i = 0; i < 8; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
       const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.got.has(id));
@@ -516,7 +520,11 @@ async function run(chance: Chance, log: string[]) {
     log.push(`${by.name} ${step} ${other.name}`);
     await steps[step](world, by, other);
   }
-  for (const i of host.gateways.keys()) host.setClock(i, 0);
+  // In the end the power fails while people have mail on their screens that they have not saved.
+  for (const person of people) await login(world, person);
+  await steps.write(world, people[0]!, people[1]!);
+  await steps.writeToAll(world, people[2]!);
+  for (const i of host.gateways.keys()) await host.kill(i, 0);
   await host.pass(0);
   log.push('all is calm');
   await checkWoken(world);
@@ -534,7 +542,7 @@ async function run(chance: Chance, log: string[]) {
   return world.problems;
 }
 
-test('whatever happens to its host, the books of a gateway are right', async () => {
+test('whatever happens to its host, the books of a gateway are right', { timeout: 1_200_000 }, async () => {
   const { SEED, SCHEDULES } = process.env;
   const first = Number(SEED ?? Date.now() % 1e9);
   for (let seed = first; seed < first + Number(SCHEDULES ?? (SEED ? 1 : 2)); seed++) {

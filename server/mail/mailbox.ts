@@ -145,14 +145,14 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   const countReaders = sqlite.take<{ sender: Did | null }>(
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
-  const nextPage = sqlite.read<Omit<Letter, 'wake'> & { wake: string | null }>(`
-    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, iif(unwoken, wake, NULL) AS wake
+  const nextPage = sqlite.read<Omit<Letter, 'wake'> & { wake: string | null; sender: Did }>(`
+    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, sender, iif(unwoken, wake, NULL) AS wake
     FROM (
       SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
       FROM (SELECT letter, size, unwoken FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
     ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
-  const unwoken = sqlite.read<{ recipient: Did; n: number; wake: string }>(
-    'SELECT recipient, n, wake FROM mail JOIN letters ON n = letter WHERE unwoken = 1',
+  const unwoken = sqlite.read<{ recipient: Did; n: number; sender: Did; wake: string }>(
+    'SELECT recipient, n, sender, wake FROM mail JOIN letters ON n = letter WHERE unwoken = 1',
   );
   const isUnwoken = sqlite.read('SELECT 1 FROM mail WHERE recipient = ? AND letter = ? AND unwoken = 1');
   const noteWoken = sqlite.write('UPDATE mail SET unwoken = 0 WHERE recipient = ? AND letter = ?');
@@ -170,9 +170,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
 
   function writeHeld() {
     for (const { letter, sender, size, quiet, readers } of held.values()) {
-      if (!readers.size) continue;
       const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
-      const wakes = wake && [...readers.values()].includes(true) ? JSON.stringify(wake) : null;
+      const wakes = wake && isToWake(readers) ? wakeText(wake) : null;
       insertLetter(n, key, acceptedAt, expiresAt, readers.size, envelope, sender, wakes);
       allowances.use(sender, size + readers.size * ROOM_PER_READER);
       for (const [recipient, isToWake] of readers) {
@@ -249,10 +248,12 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       const { n } = letter;
       const size = letter.envelope.length;
       const readers: Held['readers'] = new Map();
+      const ids: string[] = [];
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
-        const takenAt = repeats.takenAt(repeatId(letter, recipient), () => deliveryId(letter, recipient));
+        const id = repeatId(letter, recipient);
+        const takenAt = repeats.takenAt(id, () => deliveryId(letter, recipient));
         if (takenAt !== undefined) return [recipient, { takenAt }];
         const isOnline = sockets().isOnline(recipient);
         const place = isOnline ? 'here' : 'away';
@@ -260,7 +261,10 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
           return [recipient, { stored: false, dropped: 0, place, n }];
         const dropped = room.hasRoom(recipient, size) ? 0 : room.makeRoom(sender, recipient, size, quiet);
         const stored = room.hasRoom(recipient, size);
-        if (stored) readers.set(recipient, letter.wake !== undefined);
+        if (stored) {
+          readers.set(recipient, letter.wake !== undefined);
+          ids.push(id);
+        }
         if (!isOnline) bytes = size;
         return [recipient, { stored, dropped, place, n }];
       });
@@ -269,8 +273,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        repeats.add(repeatId(letter, recipient));
       }
+      for (const id of ids) repeats.add(id);
       if (readers.size) held.set(n, { letter, sender, size, quiet, readers });
       holding.mark(bytes);
       return filed;
@@ -278,7 +282,9 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
 
     after(recipient, n, take) {
       writeHeld();
-      const page = nextPage.all(recipient, n).map(({ wake, ...letter }) => ({ ...letter, wake: wakeFrom(wake) }));
+      const page = nextPage.all(recipient, n).map(({ wake, sender, ...letter }): Letter => {
+        return { ...letter, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
+      });
       take(page, page.length ? undefined : n);
     },
 
@@ -286,9 +292,12 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       const written: number[] = [];
       for (const [, n] of deliveries) {
         const waiting = held.get(n);
-        if (waiting?.readers.delete(recipient))
-          room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
-        else written.push(n);
+        if (!waiting?.readers.delete(recipient)) {
+          written.push(n);
+          continue;
+        }
+        if (!waiting.readers.size) held.delete(n);
+        room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);
     },
@@ -299,7 +308,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       if (waiting?.readers.has(recipient)) waiting.readers.set(recipient, false);
       else noteWoken(recipient, n);
     },
-    toWake: () => unwoken.all().map(({ wake, ...letter }) => ({ ...letter, wake: JSON.parse(wake) })),
+    toWake: () =>
+      unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
 
     reload() {
       repeats.undo();
@@ -310,5 +320,12 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   };
 }
 
-/** As a database keeps it. */
-export const wakeFrom = (text: string | null): Wake | undefined => (text ? JSON.parse(text) : undefined);
+function isToWake(readers: Held['readers']): boolean {
+  for (const isUnwoken of readers.values()) if (isUnwoken) return true;
+  return false;
+}
+
+/** The sender stands beside it. Most letters say no more than this, and none of them has to be turned into text. */
+const PLAIN = '{"tellSender":true}';
+const wakeText = ({ sender: _, ...wake }: Wake) =>
+  wake.tellSender && !wake.group && !wake.call ? PLAIN : JSON.stringify(wake);

@@ -32,7 +32,6 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
         gate={gate}
         label={`${t('vault.passwordLabel')}\u00a0*`}
         placeholder={t('vault.passwordPlaceholder')}
-        hint={t('vault.passwordHint')}
         autoComplete="new-password"
         autoFocus
       />

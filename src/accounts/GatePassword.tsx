@@ -1,21 +1,34 @@
 import { useT } from '../foundation/LocaleProvider';
 import { PasswordField, type PasswordFieldProps } from '../ui';
+import { GuessTime } from './GuessTime';
 import type { VaultGateState } from './useVaultGate';
 
 export const MIN_PASSWORD_LETTERS = 6;
 
 type Props = { gate: VaultGateState } & Omit<PasswordFieldProps, 'value' | 'onChange'>;
 
-/** Its eye shows the repeated password, too. */
-export const GatePassword = ({ gate, ...rest }: Props) => (
-  <PasswordField
-    {...rest}
-    value={gate.password}
-    onChange={(password) => gate.change({ password })}
-    shown={gate.showPassword}
-    onShownChange={(showPassword) => gate.change({ showPassword })}
-  />
-);
+/** Its eye shows the repeated password, too. Under a new one stands what depends on it. */
+export function GatePassword({ gate, ...rest }: Props) {
+  const t = useT();
+  const isNew = rest.autoComplete === 'new-password';
+  const isLongEnough = gate.password.trim().length >= MIN_PASSWORD_LETTERS;
+  const hint = isNew && (
+    <>
+      {t('vault.passwordHint')}
+      {isLongEnough && <GuessTime password={gate.password} />}
+    </>
+  );
+  return (
+    <PasswordField
+      hint={hint}
+      {...rest}
+      value={gate.password}
+      onChange={(password) => gate.change({ password })}
+      shown={gate.showPassword}
+      onShownChange={(showPassword) => gate.change({ showPassword })}
+    />
+  );
+}
 
 /** Says what is wrong as soon as that is certain. */
 export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {

@@ -42,7 +42,7 @@ export const LOCAL_KEYS = {
   quor_payment_bio_cred_id_v1: ['vault: biometric credential', 'clear'],
   quor_payment_bio_pubkey_v1: ['vault: biometric credential', 'clear'],
   quor_payment_bio_enabled_v1: ['vault: biometric credential', 'clear'],
-  halvex_known_gateways_v1: ['gateway: gateways to roam to', 'clear'],
+  halvex_known_gateways_v1: ['older versions', 'clear'],
   halvex_gateway_device_v1: ['gateway: names this browser to its gateway', 'clear'],
   halvex_profile_v1: ['messaging: own nickname and avatar', 'clear'],
   halvex_pending_profile_avatar_v1: ['older versions', 'clear'],

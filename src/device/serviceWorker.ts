@@ -13,6 +13,11 @@ const READY_MS = 3_000;
 const START_MS = 2_000;
 /** All files of a build, over a slow line. */
 const STORE_MS = 120_000;
+/** Somebody waits for a new worker. One that has still not taken over can store its build all the same. */
+const TAKE_OVER_MS = 3_000;
+/** Until a build that was announced can be found. */
+const FIND_MS = 8_000;
+const PAUSE_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -83,17 +88,19 @@ export function setupServiceWorker(): void {
   else addEventListener('load', install, { once: true });
 }
 
-/** Resolves once it has become active, or has been given up. */
-export const workerSettled = (worker: ServiceWorker) =>
-  new Promise<void>((resolve) => {
-    const look = () => {
-      if (worker.state !== 'activated' && worker.state !== 'redundant') return;
-      worker.removeEventListener('statechange', look);
-      resolve();
-    };
-    worker.addEventListener('statechange', look);
-    look();
-  });
+const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+
+/**
+ * Resolves once it has become active, has been given up, or has had its time. A browser leaves it waiting for minutes while the page
+ * asks the former one for anything, unless it is told again and again.
+ */
+export async function workerSettled(worker: ServiceWorker, limitMs: number): Promise<void> {
+  const until = performance.now() + limitMs;
+  while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
+    if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
+    await pause();
+  }
+}
 
 /** An answer on a port of its own; undefined when none comes in time. */
 function ask<T>(worker: ServiceWorker, message: ToWorker, limitMs: number): Promise<T | undefined> {
@@ -112,19 +119,26 @@ function ask<T>(worker: ServiceWorker, message: ToWorker, limitMs: number): Prom
 
 /**
  * Brings the newest build onto the device, whole, so that loading the page again shows it. False when that did not work:
- * nothing has changed then, and the app starts as before, also without a network.
+ * nothing has changed then, and the app starts as before, also without a network. `build` names the one that was offered: of several
+ * gateways behind one address, one may still have the former.
  */
-export async function fetchNewBuild(): Promise<boolean> {
+export async function fetchNewBuild(build: string): Promise<boolean> {
+  const until = performance.now() + FIND_MS;
+  const tooLate = new Promise<never>((_, reject) => setTimeout(reject, FIND_MS));
+  tooLate.catch(() => undefined);
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    await registration.update();
-    const { installing, waiting, active } = registration;
-    const newest = installing ?? waiting ?? active;
-    if (!newest) return false;
-    await workerSettled(newest);
-    return (await ask<{ ok: boolean }>(newest, { type: 'STORE_BUILD' }, STORE_MS))?.ok === true;
-  } catch {
-    return false;
-  }
+    while (performance.now() < until) {
+      await Promise.race([registration.update(), tooLate]);
+      const { installing, waiting, active } = registration;
+      const newest = installing ?? waiting ?? active;
+      if (!newest) return false;
+      await workerSettled(newest, TAKE_OVER_MS);
+      const stored = await ask<{ ok: boolean; build?: string }>(newest, { type: 'STORE_BUILD' }, STORE_MS);
+      if (stored?.ok && (!build || stored.build === build)) return true;
+      await pause();
+    }
+  } catch {}
+  return false;
 }

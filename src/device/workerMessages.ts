@@ -19,7 +19,7 @@ export type PushPayload = {
 export type ToWorker =
   | { type: 'SKIP_WAITING' }
   | { type: 'CLEAR_CACHE' }
-  /** Answers `{ ok }` on the port that comes with it: whether all files of the worker's own build are kept on the device. */
+  /** Answers `{ ok, build }` on the port that comes with it: whether loading the page again shows the worker's own build, and its name. */
   | { type: 'STORE_BUILD' }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
   | { type: 'CLEAR_CHAT_NOTIFICATIONS'; peerDid: string }

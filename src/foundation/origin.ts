@@ -39,6 +39,15 @@ export function setCustomGatewayOrigin(text: string): string {
 
 export const clearCustomGatewayOrigin = (): void => removeLocal(CUSTOM_ORIGIN_KEY);
 
+/** Tells when another tab has chosen another gateway than `getCustomGatewayOrigin` says now. Returns the undo. */
+export function onGatewayChosenElsewhere(tell: () => void): () => void {
+  const here = getCustomGatewayOrigin();
+  const look = () => void (getCustomGatewayOrigin() !== here && tell());
+  // Only other tabs cause it.
+  globalThis.addEventListener?.('storage', look);
+  return () => globalThis.removeEventListener?.('storage', look);
+}
+
 /** The first gateway. The base of invite links: whoever gets one knows none of the others. */
 export function resolvePublicOrigin(): string {
   const built = isNativeShell() ? buildSettings.prodGatewayOrigin : '';
@@ -71,11 +80,11 @@ function currentGateways(): KnownGateways {
 
 export const getSiblingGateways = (): readonly string[] => currentGateways().siblings;
 
-/** What the first gateway says now; whom it no longer names is forgotten. */
-export function setSiblingGateways(siblings: readonly string[]): void {
+/** What the first gateway says now; whom it no longer names is forgotten. The user may have left it since it was asked. */
+export function setSiblingGateways(siblings: readonly string[], first = resolvePublicOrigin()): void {
   const { siblings: old, current } = currentGateways();
-  if (getCustomGatewayOrigin() || siblings.join() === old.join()) return;
-  knownGateways.set({ first: resolvePublicOrigin(), siblings, current });
+  if (getCustomGatewayOrigin() || first !== resolvePublicOrigin() || siblings.join() === old.join()) return;
+  knownGateways.set({ first, siblings, current });
 }
 
 /** The connection is there now. Takes effect for the first gateway and those it named. */

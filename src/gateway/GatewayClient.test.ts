@@ -247,8 +247,12 @@ describe('logging in', () => {
     const clock = createManualClock();
     const online = { now: false };
     const dead = 'ws://127.0.0.1:1/ws';
-    const client = tabs.open(createPerson(), dead, { ...clock, randomBelow: () => 0, isOnline: () => online.now });
-    client.getGatewayPool().addCandidate(gateway.origin);
+    const client = tabs.open(createPerson(), dead, {
+      ...clock,
+      randomBelow: () => 0,
+      isOnline: () => online.now,
+      loadSiblings: () => [gateway.origin],
+    });
     let closed = 0;
     client.onDisconnected(() => closed++);
     connected(client);
@@ -268,8 +272,14 @@ describe('logging in', () => {
     const clock = createManualClock();
     const current: string[] = [];
     const setCurrent = (origin: string) => void current.push(origin);
-    const client = tabs.open(createPerson(), url, { ...clock, randomBelow: () => 0, setCurrent });
-    client.getGatewayPool().addCandidate(other.origin);
+    const client = tabs.open(createPerson(), url, {
+      ...clock,
+      randomBelow: () => 0,
+      setCurrent,
+      loadSiblings: () => [other.origin],
+      // The gateways of this test do not know each other.
+      fetch: () => Promise.reject(new Error('no network')),
+    });
     connected(client);
     await until(() => client.isReady(), 'the login');
     gateway.switches.refuseConnections = true;
@@ -305,8 +315,8 @@ describe('logging in', () => {
         attempts.push(url);
         return openSocket(url);
       },
+      loadSiblings: () => [gateway.origin],
     });
-    client.getGatewayPool().addCandidate(gateway.origin);
     gateway.switches.refuseConnections = true;
     let closed = 0;
     client.onDisconnected(() => closed++);

@@ -8,18 +8,15 @@ const HOME = 'wss://home.example/ws';
 
 function setUp({
   home = HOME,
-  stored,
   siblings = [],
   custom = null,
   answer,
 }: {
   home?: string;
-  stored?: unknown;
   siblings?: readonly string[];
   custom?: string | null;
   answer?: () => Response;
 } = {}) {
-  const written: string[][] = [];
   const named: string[][] = [];
   const asked: string[] = [];
   const clock = { now: 1_000 };
@@ -27,10 +24,8 @@ function setUp({
     now: () => clock.now,
     randomBelow: () => 0,
     customOrigin: () => custom,
-    loadKnownGateways: () => stored,
-    saveKnownGateways: (origins) => void written.push([...origins]),
     loadSiblings: () => siblings,
-    saveSiblings: (origins) => void named.push([...origins]),
+    saveSiblings: (origins, first) => void named.push([first, ...origins]),
     async fetch(url) {
       asked.push(url);
       if (!answer) throw new Error('no network');
@@ -41,7 +36,7 @@ function setUp({
   const fail = (wsUrl: string, times: number) => {
     for (let i = 0; i < times; i++) pool.recordFailure(wsUrl);
   };
-  return { pool, clock, written, named, asked, origins, fail };
+  return { pool, clock, named, asked, origins, fail };
 }
 
 test.each([
@@ -54,30 +49,9 @@ test.each([
 });
 
 describe('known gateways', () => {
-  test('come from storage, the active one always among them', () => {
-    const stored = ['https://a.example', 7, 'b.example', 'http://c.example'];
-    const { origins, written } = setUp({ stored });
-    expect(origins()).toEqual(['https://a.example', 'https://b.example', 'https://home.example']);
-    expect(written).toEqual([origins()]);
-  });
-
-  test('another tab’s additions stay when this one adds', () => {
-    const stored: string[] = [];
-    const { pool, written } = setUp({ stored });
-    stored.push('https://other.example');
-    expect(pool.addCandidate('https://mine.example/x')).toBe(true);
-    expect(written.at(-1)).toEqual(['https://other.example', 'https://home.example', 'https://mine.example']);
-  });
-
-  test.each([[null], ['text'], [{}]])('unreadable storage (%j) leaves the active one', (stored) => {
-    expect(setUp({ stored }).origins()).toEqual(['https://home.example']);
-  });
-
   test('a gateway of the user’s choice stands alone', () => {
-    const { pool, origins } = setUp({ stored: ['https://a.example'], custom: 'https://home.example' });
-    expect(origins()).toEqual(['https://home.example']);
-    pool.addCandidate('https://a.example');
-    expect(pool.selectRoamingTarget()).toBeNull();
+    const { pool } = setUp({ siblings: ['https://a.example'], custom: 'https://home.example' });
+    expect([pool.hasOthers(), pool.selectRoamingTarget()]).toEqual([false, null]);
   });
 
   test.each([
@@ -98,7 +72,7 @@ describe('known gateways', () => {
     pool.setActiveWsUrl('wss://a.example/ws');
     await pool.discoverSiblings();
     expect(asked).toEqual(['https://home.example/federation/nodes']);
-    expect([origins().at(-1), named]).toEqual(['https://b.example', [['https://b.example']]]);
+    expect([origins().at(-1), named]).toEqual(['https://b.example', [['https://home.example', 'https://b.example']]]);
   });
 
   test.each([
@@ -116,7 +90,7 @@ describe('known gateways', () => {
 describe('roaming', () => {
   const a = 'wss://a.example/ws';
   const b = 'wss://b.example/ws';
-  const stored = ['https://a.example', 'https://b.example', 'http://127.0.0.1:1'];
+  const siblings = ['https://a.example', 'https://b.example', 'http://127.0.0.1:1'];
 
   test.each([
     ['the first of equals', 0, 0, a],
@@ -125,24 +99,36 @@ describe('roaming', () => {
     ['a dead one rather than none', 5, 6, a],
     ['none that failed six times', 6, 6, null],
   ])('picks %s', (_what, failsOfA, failsOfB, target) => {
-    const { pool, fail } = setUp({ stored });
+    const { pool, fail } = setUp({ siblings });
     fail(a, failsOfA);
     fail(b, failsOfB);
     expect(pool.selectRoamingTarget()).toBe(target);
     expect(pool.getActiveWsUrl()).toBe(target ?? HOME);
   });
 
+  test('never goes to one that the first gateway does not name, or names no longer', async () => {
+    const { pool } = setUp({
+      siblings: ['https://a.example'],
+      answer: () => Response.json({ peer_gateways: ['https://b.example'] }),
+    });
+    pool.addCandidate('https://tested.example');
+    pool.recordSuccess('wss://tested.example/ws', 25);
+    await pool.discoverSiblings();
+    expect(pool.selectRoamingTarget()).toBe(b);
+    expect(pool.selectRoamingTarget()).toBe(HOME);
+  });
+
   test('a success makes a dead gateway a candidate again', () => {
-    const { pool, fail } = setUp({ stored: ['https://a.example'] });
+    const { pool, fail } = setUp({ siblings: ['https://a.example'] });
     fail(a, 9);
     expect(pool.selectRoamingTarget()).toBeNull();
     pool.recordSuccess(a, 25);
-    expect(pool.getCandidates()[0]).toMatchObject({ consecutiveFails: 0, isAlive: true, latencyMs: 25 });
+    expect(pool.getCandidates()[1]).toMatchObject({ consecutiveFails: 0, isAlive: true, latencyMs: 25 });
     expect(pool.selectRoamingTarget()).toBe(a);
   });
 
   test('ends at home when every gateway fails, and stays there', () => {
-    const { pool, fail } = setUp({ stored: ['https://a.example'] });
+    const { pool, fail } = setUp({ siblings: ['https://a.example'] });
     fail(HOME, 6);
     const visited: (string | null)[] = [];
     for (let i = 0; i < 8; i++) {
@@ -153,7 +139,7 @@ describe('roaming', () => {
   });
 
   test('whoever failed is as good as any other ten seconds later', () => {
-    const { pool, clock, fail } = setUp({ stored: ['https://a.example'] });
+    const { pool, clock, fail } = setUp({ siblings: ['https://a.example'] });
     fail(a, 6);
     expect(pool.selectRoamingTarget()).toBeNull();
     clock.now += 10_000;
@@ -161,7 +147,7 @@ describe('roaming', () => {
   });
 
   test('a plain connection may move to a secure one, not the other way round', () => {
-    const { pool } = setUp({ home: 'ws://127.0.0.1:9/ws', stored: ['https://a.example'] });
+    const { pool } = setUp({ home: 'ws://127.0.0.1:9/ws', siblings: ['https://a.example'] });
     expect(pool.selectRoamingTarget()).toBe(a);
     expect(pool.selectRoamingTarget()).toBeNull();
   });

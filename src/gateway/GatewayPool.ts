@@ -1,4 +1,7 @@
-/** The gateways this device knows, how each one fared, and which to roam to when the active one keeps failing. */
+/**
+ * The gateways this device knows, how each one fared, and which to roam to when the active one keeps failing: only to those that
+ * the first one names. At any other, texts would count as sent, and no friend would ever see them.
+ */
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { normalizeGatewayOrigin } from '../foundation/origin';
 import { readFields, readList, readText } from '../foundation/readers';
@@ -49,47 +52,42 @@ export const toGatewayHttpBase = (text: string): string =>
     url.pathname = '';
   });
 
-type PoolPorts = Pick<
-  GatewayPorts,
-  | 'now'
-  | 'randomBelow'
-  | 'fetch'
-  | 'customOrigin'
-  | 'loadKnownGateways'
-  | 'saveKnownGateways'
-  | 'loadSiblings'
-  | 'saveSiblings'
->;
+type PoolPorts = Pick<GatewayPorts, 'now' | 'randomBelow' | 'fetch' | 'customOrigin' | 'loadSiblings' | 'saveSiblings'>;
 
 export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   const nodes = new Map<string, GatewayNode>();
   let activeWsUrl = homeWsUrl;
 
+  /** Those that serve the same people as the first one. */
+  let siblings = new Set<string>();
+
   /** Whether it was new. */
-  function addCandidate(text: string, persist = true): boolean {
+  function addCandidate(text: string): boolean {
     const url = normalizeGatewayOrigin(text);
     const wsUrl = url && toGatewayWsUrl(url);
     if (!wsUrl || nodes.has(wsUrl)) return false;
     nodes.set(wsUrl, { url, wsUrl, lastCheckedAt: 0, consecutiveFails: 0, latencyMs: 9999, isAlive: true });
-    if (persist) {
-      // Other tabs add to the same list.
-      const read = (entry: unknown) => normalizeGatewayOrigin(readText(entry) ?? '');
-      const stored = readList(ports.loadKnownGateways(), MOST_AT_ONCE, read) ?? [];
-      ports.saveKnownGateways([...new Set([...stored, ...[...nodes.values()].map((node) => node.url)])]);
-    }
     return true;
   }
 
   const failsOf = ({ consecutiveFails, lastCheckedAt }: GatewayNode) =>
     Math.abs(ports.now() - lastCheckedAt) < LATELY_MS ? consecutiveFails : 0;
 
-  function addAll(list: unknown) {
-    readList(list, MOST_AT_ONCE, (entry) => typeof entry === 'string' && addCandidate(entry, false));
+  function setSiblings(origins: readonly string[]) {
+    origins.forEach(addCandidate);
+    siblings = new Set(origins.map(toGatewayWsUrl));
   }
 
-  if (!ports.customOrigin()) addAll(ports.loadKnownGateways());
+  /** Where the user's mail can be, but for the active one. */
+  const others = () =>
+    ports.customOrigin()
+      ? []
+      : [...nodes.values()].filter(
+          ({ wsUrl }) => wsUrl !== activeWsUrl && (wsUrl === homeWsUrl || siblings.has(wsUrl)),
+        );
+
   addCandidate(toGatewayHttpBase(homeWsUrl));
-  addAll(ports.loadSiblings());
+  setSiblings(ports.loadSiblings());
 
   return {
     addCandidate,
@@ -120,12 +118,12 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
         const answer: UncheckedAnswer<'GET /federation/nodes'> | null = response.ok
           ? readFields(await response.json())
           : null;
-        const siblings = readList(answer?.peer_gateways, MOST_AT_ONCE, (entry) =>
+        const named = readList(answer?.peer_gateways, MOST_AT_ONCE, (entry) =>
           normalizeGatewayOrigin(readText(entry) ?? ''),
         );
-        if (!siblings) return;
-        addAll(siblings);
-        ports.saveSiblings(siblings);
+        if (!named) return;
+        setSiblings(named);
+        ports.saveSiblings(named, toGatewayHttpBase(homeWsUrl));
       } catch {
         // What it said last still holds.
       }
@@ -136,24 +134,21 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       const node = nodes.get(wsUrl);
       return node ? failsOf(node) : 0;
     },
-    hasOthers: (): boolean => nodes.size > 1 && !ports.customOrigin(),
+    hasOthers: (): boolean => others().length > 0,
 
     /**
      * Makes the most promising other gateway the active one. A secure connection never moves to a plain one. When none is
      * left, it is back to the first one, however often that failed: the user's mail lies there.
      */
     selectRoamingTarget(): string | null {
-      if (ports.customOrigin()) return null;
       const secureOnly = activeWsUrl.startsWith('wss:');
-      const others = [...nodes.values()].filter(
-        ({ wsUrl }) => wsUrl !== activeWsUrl && (!secureOnly || wsUrl.startsWith('wss:')),
-      );
-      const [first, ...rest] = others
+      const targets = others().filter(({ wsUrl }) => !secureOnly || wsUrl.startsWith('wss:'));
+      const [first, ...rest] = targets
         .filter((node) => failsOf(node) < HOPELESS_AFTER_FAILS)
         .sort((a, b) => failsOf(a) - failsOf(b));
       // Not everybody to the same one.
       const equals = first && [first, ...rest.filter((node) => failsOf(node) === failsOf(first))];
-      const best = equals?.[ports.randomBelow(equals.length)] ?? others.find((node) => node.wsUrl === homeWsUrl);
+      const best = equals?.[ports.randomBelow(equals.length)] ?? targets.find((node) => node.wsUrl === homeWsUrl);
       if (!best) return null;
       console.warn('[GatewayPool] Roaming failover: switching gateway from', activeWsUrl, '->', best.wsUrl);
       activeWsUrl = best.wsUrl;

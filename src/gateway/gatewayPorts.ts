@@ -1,6 +1,6 @@
 /** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
 import { KeepAliveBridge } from '../device/keepAliveBridge';
-import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../device/localStore';
+import { readLocal, writeLocal } from '../device/localStore';
 import { randomHex, randomIntBelow } from '../foundation/bytes';
 import { sharedClock } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
@@ -55,11 +55,9 @@ export type GatewayPorts = {
   fetch(url: string, options: RequestInit, limitMs: number): Promise<Response>;
   /** The gateway that the user chose; with one the client stays there. */
   customOrigin(): string | null;
-  loadKnownGateways(): unknown;
-  saveKnownGateways(origins: readonly string[]): void;
   /** Those that serve the same people as the first gateway, as it last named them. */
   loadSiblings(): readonly string[];
-  saveSiblings(origins: readonly string[]): void;
+  saveSiblings(origins: readonly string[], first: string): void;
   /** Logged in at this origin: from now on the requests of all tabs go there. */
   setCurrent(origin: string): void;
   /** Names this browser to the gateway, whichever of its tabs is connected. */
@@ -86,8 +84,6 @@ export const browserPorts: GatewayPorts = {
   isOnline: () => globalThis.navigator?.onLine !== false,
   fetch: fetchWithTimeout,
   customOrigin: getCustomGatewayOrigin,
-  loadKnownGateways: () => readLocalJson('halvex_known_gateways_v1'),
-  saveKnownGateways: (origins) => void writeLocalJson('halvex_known_gateways_v1', origins),
   loadSiblings: getSiblingGateways,
   saveSiblings: setSiblingGateways,
   setCurrent: setCurrentGateway,

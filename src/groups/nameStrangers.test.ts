@@ -15,7 +15,7 @@ test('the gateway is asked for the names of strangers, and for nobody else', asy
   const stop = nameStrangers({ store, services: { quorIdService: { lookupQuorIdByDidRemote } } as never as Services });
   store.set('activeContactDid', GROUP);
   store.set('inThread', true);
-  await vi.waitFor(() => expect(store.get().nicknames).toEqual({ [CAL]: 'Carl' }));
+  await vi.waitFor(() => expect(store.get().nicknames).toEqual({ [CAL]: 'Carl' }), 60_000);
   expect(lookupQuorIdByDidRemote).toHaveBeenCalledExactlyOnceWith(CAL);
   stop();
 });

@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, Download, RefreshCw, Settings, X } from 'luci
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { type HapticKind, Haptics } from '../device/haptics';
 import { isNativeShell } from '../device/nativeBridge';
-import { useServices } from '../foundation/app';
+import { useServices, useStore } from '../foundation/app';
 import { useLocale } from '../foundation/LocaleProvider';
 import { Button, IconButton, ProgressBar, Tag } from '../ui';
 import styles from './Card.module.css';
@@ -56,8 +56,12 @@ type Props = { record: VersionRecord; step: UpdateStep };
 
 function InBrowser({ record, step }: Props) {
   const { t } = useLocale();
-  const { drafts, stateSaver } = useServices();
-  function update() {
+  const store = useStore();
+  const { drafts, stateSaver, overlays } = useServices();
+  async function update() {
+    const { callUi, meetingUi } = store.get();
+    const question = { title: t('update.duringCall'), confirmLabel: t('update.action') };
+    if ((callUi || meetingUi) && !(await overlays.confirm(question))) return;
     Haptics.trigger('success');
     void updateSteps.applyUpdate(record, () => {
       drafts.settle();
@@ -72,7 +76,7 @@ function InBrowser({ record, step }: Props) {
         wide
         icon={<RefreshCw size={18} />}
         busy={step.phase === 'updating' && t('update.updating')}
-        onClick={update}
+        onClick={() => void update()}
       >
         {t('update.action')}
       </Button>

@@ -22,6 +22,7 @@ export const updateTexts = {
   readyToReload: ['刷新即可使用最新版本', 'Reload to use the latest version'],
   updating: ['正在更新…', 'Updating…'],
   action: ['立即更新', 'Update Now'],
+  duringCall: ['更新会结束正在进行的通话', 'The update ends your call'],
   failed: ['更新没有成功，请检查网络后再试。', 'The update did not work. Check your network and try again.'],
   native: ['客户端直接更新', 'Update in the app'],
   downloading: ['正在客户端内下载更新包...', 'Downloading the update…'],

@@ -13,7 +13,7 @@ export type UpdateStep =
 type Deps = {
   apk: ReturnType<typeof createApkUpdater>;
   /** False when it could not, and changed nothing. */
-  fetchNewBuild(): Promise<boolean>;
+  fetchNewBuild(build: string): Promise<boolean>;
   reload(): void;
 };
 
@@ -48,7 +48,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
     /** In a browser. `save` stores what is not stored yet. */
     async applyUpdate(record: VersionRecord, save: () => Promise<void>): Promise<void> {
       start(record, { phase: 'updating' });
-      if (!(await fetchNewBuild())) return goOn({ phase: 'error', text: translate('update.failed') });
+      if (!(await fetchNewBuild(record.build))) return goOn({ phase: 'error', text: translate('update.failed') });
       await save().catch(() => undefined);
       reload();
     },

@@ -5,8 +5,9 @@ import { isNewerVersion, readVersionRecord, type VersionRecord } from './version
 
 const BUILT = 1_796_605_948_253;
 const MINUTE = 60_000;
-const build = (version: string, buildTime = BUILT) => readVersionRecord({ version, buildTime })!;
-const own = build('2.1.49-vell');
+const build = (version: string, buildTime = BUILT, name = '') =>
+  readVersionRecord({ version, buildTime, build: name })!;
+const own = build('2.1.49-vell', BUILT, 'fern');
 
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
@@ -15,6 +16,8 @@ test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
   [build('2.1.49-vell', BUILT + 10_000), false],
   [build('2.1.49-vell', BUILT + 10_001), true],
   [build('2.1.49', BUILT + 10_001), true],
+  // Another gateway built the same sources later.
+  [build('2.1.49-vell', BUILT + MINUTE, 'fern'), false],
   [build('2.1.49', 0), false],
   [build('v2.1.50'), true],
   [build('2.2'), true],

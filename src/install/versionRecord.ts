@@ -5,6 +5,8 @@ import { parseFields, readFields, readFilledText, readNumber, readText } from '.
 /** As "/version.json" tells it, and the page of each build itself. */
 export type VersionRecord = {
   version: string;
+  /** The same for all gateways that built the same sources, each at its time. Older ones do not tell it. */
+  build: string;
   /** 0 when it is not known. */
   buildTime: number;
   /** One line about what is new, in both languages. */
@@ -21,6 +23,7 @@ export function readVersionRecord(value: unknown): VersionRecord | null {
   if (!fields || !version) return null;
   return {
     version,
+    build: readText(fields.build, 40) ?? '',
     buildTime: readNumber(fields.buildTime) ?? 0,
     releaseNote: readText(fields.releaseNote, 200) ?? '',
     releaseNoteEn: readText(fields.releaseNoteEn, 200) ?? '',
@@ -33,7 +36,7 @@ const here = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="hal
 
 /** The build that this page belongs to. */
 export const BUILD_VERSION_INFO: VersionRecord = readVersionRecord(parseFields(here ?? '')) ?? {
-  ...{ version: '0', buildTime: 0, releaseNote: '', releaseNoteEn: '', apkUrl: '', apkSha256: '' },
+  ...{ version: '0', build: '', buildTime: 0, releaseNote: '', releaseNoteEn: '', apkUrl: '', apkSha256: '' },
 };
 
 /** Major, minor, patch, and the number of a repair such as "-r2" or "-patch3". Other words name editions and count nothing. */
@@ -48,6 +51,7 @@ function parseVersion(version: string): number[] {
 const SAME_BUILD_MS = 10_000;
 
 export function isNewerVersion(remote: VersionRecord, local: VersionRecord): boolean {
+  if (remote.build && remote.build === local.build) return false;
   const [ours, theirs] = [parseVersion(local.version), parseVersion(remote.version)];
   const at = theirs.findIndex((number, i) => number !== ours[i]);
   if (at >= 0) return theirs[at]! > ours[at]!;

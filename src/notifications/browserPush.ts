@@ -55,9 +55,10 @@ async function activeWorker(): Promise<ServiceWorkerRegistration> {
   const registration = await installWorker();
   if (registration.active) return registration;
   const worker = registration.installing ?? registration.waiting;
-  if (worker) await withTimeout(workerSettled(worker), WORKER_MS, 'push.swTimeout');
+  if (worker) await workerSettled(worker, WORKER_MS);
   else await new Promise((resolve) => setTimeout(resolve, LATE_WORKER_MS));
   if (worker?.state === 'redundant') throw new ErrorForUser('push.swReplaced');
+  if (worker && worker.state !== 'activated') throw new ErrorForUser('push.swTimeout');
   if (!registration.active) throw new ErrorForUser(worker ? 'push.swFail' : 'push.swMissing');
   return registration;
 }

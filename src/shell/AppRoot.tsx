@@ -14,12 +14,12 @@ import { Preload } from './Preload';
 import { PrivacyShield } from './PrivacyShield';
 import { sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
+import { selectIsLocked } from './state/selectIsLocked';
 
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
 export function AppRoot() {
   const { overlays } = useServices();
-  // The gate asks for the password, which opens the app as well.
-  const isLocked = useApp((state) => state.appLocked && state.vaultUnlocked);
+  const isLocked = useApp(selectIsLocked);
   const isSignedIn = useApp((state) => state.myIdentity !== null);
   const isArriving = useApp(isMovingIn);
 

@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { browserNames, isOldBrowser } from '../foundation/browsers';
 import { translate } from '../foundation/translate';
 import { Button } from '../ui';
 import styles from './BootErrorBoundary.module.css';
@@ -21,7 +22,11 @@ export class BootErrorBoundary extends Component<{ children: ReactNode }, { erro
     return (
       <main className={styles.screen} role="alert">
         <h1>{translate('common.bootFail')}</h1>
-        <p>{(error as { message?: string }).message || String(error)}</p>
+        <p>
+          {isOldBrowser()
+            ? translate('common.oldBrowser', { browsers: browserNames() })
+            : (error as { message?: string }).message || String(error)}
+        </p>
         <Button variant="primary" onClick={() => location.reload()}>
           {translate('common.retry')}
         </Button>

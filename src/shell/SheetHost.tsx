@@ -3,6 +3,7 @@ import { useApp, useStore } from '../foundation/app';
 import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { lazyScreen } from '../ui';
 import { features } from './features';
+import { selectIsLocked } from './state/selectIsLocked';
 import { withTexts } from './withTexts';
 
 type Sheet = ComponentType<{ onClose(): void }>;
@@ -20,13 +21,14 @@ const sheets = new Map(
 export const sheetScreens = [...sheets.values()];
 export const sheetScreen = (name: SheetName) => sheets.get(name)!;
 
-/** They open by themselves, and wait until somebody new was shown around. */
-const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'pushOffer', 'backupNudge']);
+/** They open by themselves, and wait until somebody new was shown around, and behind the lock. */
+const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'invitation', 'pushOffer', 'backupNudge']);
 
 /** Draws whatever is open. Each sheet waits for its file by itself, so a slow one hides no other. */
 export function SheetHost() {
   const open = useApp((state) => state.openSheets);
-  const isBusy = open.some(({ name }) => name === 'onboarding');
+  const isLocked = useApp(selectIsLocked);
+  const isBusy = isLocked || open.some(({ name }) => name === 'onboarding');
   return open
     .filter(({ name }) => !isBusy || !PATIENT_SHEETS.has(name))
     .map((sheet) => <Slot key={sheet.id} sheet={sheet} />);

@@ -10,12 +10,14 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
 import { BootErrorBoundary } from './BootErrorBoundary';
 import { hearServiceWorker } from './effects/hearServiceWorker';
+import { followChosenGateway } from './followChosenGateway';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
 import { followScreenProtection } from './screenProtection';
 import { createServices } from './services';
 import { createAppStore } from './state/createAppStore';
 import { followTheme } from './theme';
 
+followChosenGateway();
 followTheme();
 followScreenProtection();
 applyDocumentLanguage();

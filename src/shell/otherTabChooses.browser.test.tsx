@@ -1,10 +1,11 @@
 /** What the user chooses in another tab holds here too. A frame is another page of this origin, as a tab is. */
 import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Services } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { isAppUnlocked, markAppUnlocked } from '../vault/appLock';
 import { lockInBackground } from './effects/lockInBackground';
+import { followChosenGateway } from './followChosenGateway';
 import { shellStore } from './testing/shellStore';
 import { followTheme } from './theme';
 
@@ -38,6 +39,19 @@ test('theme and language change at once, also when everything is cleared', async
   await expect.poll(page).toEqual(['light', 'en']);
   otherTab().clear();
   await expect.poll(() => dataset.theme).toBe('dark');
+});
+
+test('a page begins anew when another one has chosen another gateway, and only then', async () => {
+  const reload = vi.fn();
+  undo = [followChosenGateway(reload)];
+  const choose = async (name: string, value: string) => {
+    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    otherTab().setItem(name, value);
+    await heard;
+    return reload.mock.calls.length;
+  };
+  expect(await choose('hv_theme_mode', 'light')).toBe(0);
+  expect(await choose('halvex_custom_gateway_origin_v1', 'https://mine.example')).toBe(1);
 });
 
 test('a lock counts from when it was switched on, and covers no tab without a PIN unless the account is leaving', async () => {

@@ -6,12 +6,15 @@ const files = ['/apple-touch-icon.png', ...Array.from({ length: 200 }, (_, i) =>
 const PAGE = '<script src="/assets/0.js"></script>';
 
 /** As much of the browser's own as is used here. */
-function createCaches() {
+function createCaches(room = Number.POSITIVE_INFINITY) {
   const kept = new Map<string, string>();
   const pathOf = (address: string) => new URL(address, ORIGIN).pathname;
   const cache = {
     match: async (path: string) => (kept.has(path) ? new Response(kept.get(path)) : undefined),
-    put: async (path: string, answer: Response) => void kept.set(path, await answer.text()),
+    async put(path: string, answer: Response) {
+      if (!kept.has(path) && kept.size >= room) throw new DOMException('full', 'QuotaExceededError');
+      kept.set(path, await answer.text());
+    },
     keys: async () => [...kept.keys()].map((path) => ({ url: ORIGIN + path })),
     delete: async (address: string) => kept.delete(pathOf(address)),
   };
@@ -58,4 +61,56 @@ test.each([
   // The page only with all that belongs to it.
   expect(kept.get('/index.html')).toBe(isKept ? PAGE : undefined);
   expect(kept.has('/apple-touch-icon.png')).toBe(isKept);
+});
+
+/** Two builds of a few files each, and a gateway that has some of them. */
+const buildOf = (id: string) => ({ id, files: [`/assets/${id}.js`, `/assets/${id}-later.js`, '/favicon.svg'] });
+const pageOf = (id: string) => `<script src="/assets/${id}.js"></script>`;
+function device(room?: number) {
+  const { kept, caches } = createCaches(room);
+  vi.stubGlobal('caches', caches);
+  const gateway = { page: 'old', missing: '' };
+  const fetch = async (asked: string | Request) => {
+    const path = typeof asked === 'string' ? asked : new URL(asked.url).pathname;
+    if (path === gateway.missing) return new Response('', { status: 404 });
+    return new Response(path === '/' ? pageOf(gateway.page) : path, { headers: { 'Content-Type': 'text/html' } });
+  };
+  const worker = (id: string) => createAppCache({ build: buildOf(id), origin: ORIGIN, fetch: fetch as never });
+  const open = async (id: string) => {
+    const answer = worker(id).answer(new Request(`${ORIGIN}/`), () => {});
+    await vi.advanceTimersByTimeAsync(10_000);
+    return (await answer)?.text();
+  };
+  return { kept, gateway, worker, open };
+}
+
+test('a page is used once all of its build can be had, and the kept one until then', async () => {
+  const { gateway, worker, open } = device();
+  // Nothing is kept yet: whatever comes is better than nothing.
+  gateway.missing = '/assets/old-later.js';
+  expect(await open('old')).toBe(pageOf('old'));
+  gateway.missing = '';
+  expect(await worker('old').storeBuild()).toBe(true);
+
+  gateway.page = 'new';
+  expect(await open('old')).toBe(pageOf('old'));
+  gateway.missing = '/assets/new-later.js';
+  expect(await open('new')).toBe(pageOf('old'));
+  gateway.missing = '';
+  expect(await open('new')).toBe(pageOf('new'));
+  // Another gateway still has the former one.
+  gateway.page = 'old';
+  expect(await open('new')).toBe(pageOf('new'));
+});
+
+test.each([
+  ['the former build makes room for the next one', 5, pageOf('new')],
+  ['where that is not enough, the network has the page', 2, undefined],
+])('on a full disk %s', async (_what, room, page) => {
+  const { kept, gateway, worker, open } = device(room);
+  await worker('old').storeBuild();
+  gateway.page = 'new';
+  expect(await worker('new').storeBuild()).toBe(true);
+  expect(kept.get('/index.html')).toBe(page);
+  expect(await open('new')).toBe(pageOf('new'));
 });

@@ -1,6 +1,6 @@
 /**
- * The app's files on this device, so that it starts without a network. The page is kept only together with everything that
- * belongs to the same build: one whose scripts never arrived would be a splash for ever.
+ * The app's files on this device, so that it starts without a network. A page is kept, and used, only when everything that belongs
+ * to the same build can be had: one whose scripts never arrive would be a splash for ever.
  */
 import { parseFields, readList, readText } from '../foundation/readers';
 
@@ -15,6 +15,10 @@ const PATIENCE_MS = 2_500;
 const MOST_FILES = 10_000;
 /** Over a slow line. One that hangs must not hold the worker for ever. */
 const FILE_MS = 60_000;
+/** Somebody may wait for the build. Browsers open six connections, and the page that is open needs some. */
+const AT_ONCE = 4;
+/** Until a page that found neither network nor kept files tries again. */
+const AGAIN_S = 3;
 
 const isHashed = (path: string) => path.startsWith('/assets/');
 /** What a proxy says while the gateway behind it is away. */
@@ -47,38 +51,82 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   async function store(): Promise<boolean> {
     const stopping = new AbortController();
     giveUp = stopping;
-    /** One after the other, each until the next or the end of all. */
-    const fetchFile = (path: string, cache: RequestCache) => {
+    const fetchFile = async (path: string, cache: RequestCache) => {
+      // From one answer to the next.
       clearTimeout(patience);
       patience = setTimeout(() => stopping.abort(), FILE_MS);
-      return fetch(path, { cache, signal: stopping.signal });
+      const answer = await fetch(path, { cache, signal: stopping.signal });
+      if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
+      return answer;
     };
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
     /** These take the places of the former build's, all at once at the end. */
-    const replaced = new Map<string, Response>();
-    // One after the other: the page that is open goes first.
-    for (const path of build.files) {
-      if (isHashed(path) && (await cache.match(path, { ignoreVary: true }))) continue;
-      const answer = await fetchFile(path, isHashed(path) ? 'default' : 'no-cache');
-      if (answer.status !== 200) return false;
-      if (isHashed(path)) await cache.put(path, answer);
-      else replaced.set(path, answer);
+    const replacing = new Map<string, Response>();
+    let isFull = false;
+    async function take(path: string) {
+      if (!isHashed(path)) return void replacing.set(path, await fetchFile(path, 'no-cache'));
+      if (await cache.match(path, { ignoreVary: true })) return;
+      const answer = await fetchFile(path, 'default');
+      const copy = answer.clone();
+      await cache.put(path, answer).catch(() => {
+        isFull = true;
+        replacing.set(path, copy);
+      });
     }
-    const page = await fetchFile('/', 'no-cache');
-    if (page.status !== 200 || !isOwnPage(await page.clone().text())) return false;
-    replaced.set(INDEX_PATH, page);
-    await Promise.all([...replaced].map(([path, answer]) => cache.put(path, answer)));
-    await cache.put(RECORD_PATH, new Response(JSON.stringify(build)));
+    const waiting = build.files.values();
+    const takeSome = async () => {
+      for (const path of waiting) await take(path);
+    };
+    try {
+      await Promise.all(Array.from({ length: AT_ONCE }, takeSome));
+      const page = await fetchFile('/', 'no-cache');
+      if (!isOwnPage(await page.clone().text())) return false;
+      replacing.set(INDEX_PATH, page);
+    } catch (error) {
+      stopping.abort();
+      throw error;
+    }
+    const keep = async () => {
+      await Promise.all([...replacing].map(([path, answer]) => cache.put(path, answer)));
+      await cache.put(RECORD_PATH, new Response(JSON.stringify(build)));
+    };
+    if (isFull) {
+      // The former build makes room. Where that is not enough none is kept, and the page comes from the network.
+      await clearAllBut(cache, build.files);
+      await keep().catch(() => cache.delete(INDEX_PATH));
+      return true;
+    }
+    await keep();
     // Pages of the former build may still be open, and load its screens.
-    const wanted = new Set([...build.files, ...(former?.files ?? []), INDEX_PATH, RECORD_PATH]);
-    for (const { url } of await cache.keys()) if (!wanted.has(new URL(url).pathname)) await cache.delete(url);
+    await clearAllBut(cache, [...build.files, ...(former?.files ?? []), INDEX_PATH, RECORD_PATH]);
     return true;
   }
 
-  /** Whatever the network says, unless it says nothing for long. */
-  function networkFirst(request: Request, path: string, patienceMs: number): Promise<Response> {
+  async function clearAllBut(cache: Cache, paths: readonly string[]): Promise<void> {
+    const wanted = new Set(paths);
+    for (const { url } of await cache.keys()) if (!wanted.has(new URL(url).pathname)) await cache.delete(url);
+  }
+
+  /** False when anything could not be fetched. What was kept before is then kept on. */
+  function storeBuild(): Promise<boolean> {
+    storing ??= store()
+      .catch(() => false)
+      .finally(() => {
+        clearTimeout(patience);
+        storing = null;
+      });
+    return storing;
+  }
+
+  /** Whatever the network says, unless it says nothing for long, or nothing that is `usable` while there is something better. */
+  function networkFirst(
+    request: Request,
+    path: string,
+    patienceMs: number,
+    usable: (answer: Response) => Promise<boolean> = async () => true,
+  ): Promise<Response> {
     return new Promise((resolve, reject) => {
       // Browsers open only a few connections, and the app needs them for more than an answer that comes too late.
       const drop = new AbortController();
@@ -96,19 +144,36 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       };
       const timer = setTimeout(giveKept, patienceMs);
       fetch(request, { signal: drop.signal })
-        .finally(() => clearTimeout(timer))
-        .then(
-          (answer) => (isAway(answer) ? giveKept(() => take(answer)) : take(answer)),
-          (error) => giveKept(() => reject(error)),
-        );
+        .then(async (answer) => {
+          if (!isAway(answer) && (await usable(answer))) take(answer);
+          else await giveKept(() => take(answer));
+        })
+        .catch((error) => giveKept(() => reject(error)))
+        .finally(() => clearTimeout(timer));
     });
+  }
+
+  async function isWhole(page: Response): Promise<boolean> {
+    const isPage = page.status === 200 && page.headers.get('Content-Type')?.startsWith('text/html');
+    // Without a kept one it is the best there is, and nobody waits.
+    if (!isPage || !(await find(INDEX_PATH))) return true;
+    return isOwnPage(await page.clone().text()) && storeBuild();
   }
 
   async function openPage(request: Request, path: string): Promise<Response> {
     const startedAt = performance.now();
-    const kept = files.has(path) ? path : INDEX_PATH;
-    const offline = () => new Response('Offline - Halvex', { status: 503, headers: { 'Content-Type': 'text/plain' } });
-    const answer = await networkFirst(request, kept, PATIENCE_MS).catch(offline);
+    const isOther = files.has(path);
+    const offline = () =>
+      new Response('Offline - Halvex', {
+        status: 503,
+        headers: { 'Content-Type': 'text/plain', Refresh: String(AGAIN_S) },
+      });
+    const answer = await networkFirst(
+      request,
+      isOther ? path : INDEX_PATH,
+      PATIENCE_MS,
+      isOther ? undefined : isWhole,
+    ).catch(offline);
     isNetworkLate = performance.now() - startedAt >= PATIENCE_MS;
     return answer;
   }
@@ -135,16 +200,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : PATIENCE_MS) : undefined;
     },
 
-    /** False when anything could not be fetched. What was kept before is then kept on. */
-    storeBuild(): Promise<boolean> {
-      storing ??= store()
-        .catch(() => false)
-        .finally(() => {
-          clearTimeout(patience);
-          storing = null;
-        });
-      return storing;
-    },
+    storeBuild,
 
     /** A newer worker waits for this one to be done. */
     stopStoring: () => giveUp.abort(),

@@ -17,7 +17,8 @@ try {
 }
 
 const { registration, clients, location } = self;
-const appCache = createAppCache({ build: __BUILD__, origin: location.origin });
+const build = __BUILD__;
+const appCache = createAppCache({ build, origin: location.origin });
 const notifications = createNotifications({
   show: (title, options) => registration.showNotification(title, options),
   shown: () => registration.getNotifications(),
@@ -50,7 +51,7 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
   CLEAR_CACHE: appCache.clear,
   STORE_BUILD: async ({ ports }) => {
     const ok = await appCache.storeBuild();
-    ports[0]?.postMessage({ ok });
+    ports[0]?.postMessage({ ok, build: build.id });
   },
   CANCEL_CALL_NOTIFICATIONS: notifications.closeCalls,
   CLEAR_CHAT_NOTIFICATIONS: ({ data }) => notifications.closeMessages(data.peerDid),

@@ -19,6 +19,7 @@ import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { Banner, IconButton } from '../ui';
 import { BurnActiveBanner } from './BurnActiveBanner';
 import { GroupForkNotice } from './GroupForkNotice';
+import { NamesakeBanner } from './NamesakeBanner';
 import styles from './ThreadBanners.module.css';
 
 const PIN_PREVIEW_LENGTH = 80;
@@ -37,6 +38,7 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
       {contact.expireAfterSec ? <BurnActiveBanner did={did} /> : null}
       {contact.isGroup && <GroupForkNotice did={did} />}
       <ConnectionHint />
+      {isPersonDid(did) && !contact.isAi && <NamesakeBanner contact={contact} />}
       {isDoubtful && !isVerified && isPersonDid(did) && !contact.isAi && <SessionResetBanner contact={contact} />}
       {contact.isGroup && <NoticeBanner contact={contact} />}
       {pinned && <PinnedBanner message={pinned} contact={contact} />}

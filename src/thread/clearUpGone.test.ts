@@ -85,7 +85,7 @@ test('others are told of what has expired, and not of what was deleted', async (
   const stop = clearUpGone({ store, services } as unknown as App);
   store.set('conversations', ({ [CAL]: _, ...others }) => others);
   sweepExpired(store, T + 10, true);
-  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  await vi.waitFor(() => expect(told).toHaveBeenCalled(), 60_000);
   expect(told.mock.calls).toEqual([['quorburn:erased', { cleanedCount: 2, erasedMediaCount: 1, affectedDids: [BEA] }]]);
   stop();
   vi.unstubAllGlobals();

@@ -307,9 +307,12 @@ export function createAccountVault({
     },
 
     /** A copy that an older version of the app made, which holds friends. Null without the password it was made with. */
-    async openFormerCopy(copy: string, typed = session?.password): Promise<{ contacts: unknown } | null> {
+    async openFormerCopy(
+      copy: string,
+      typed = session?.password,
+    ): Promise<{ contacts: unknown; madeAt?: number } | null> {
       const account = typed === undefined ? null : await decryptMigrationPayload(copy, typed).catch(() => null);
-      return account && { contacts: account.contacts };
+      return account && { contacts: account.contacts, madeAt: account.madeAt };
     },
 
     /**

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Contact } from '../foundation/records';
@@ -134,4 +134,49 @@ test('five thousand people fit into the copy', async () => {
   const warn = vi.spyOn(console, 'warn');
   expect(await page.online()).toBe(true);
   expect(warn).not.toHaveBeenCalled();
+});
+
+test('a copy that is older than it should be says from when it is, and one in use is never old', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const days = (n: number) => vi.setSystemTime(Date.now() + n * 86_400_000);
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  const laptop = newDevice();
+  let page = await laptop.start();
+  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  page.enter();
+  await page.setFriends((all) => [...all, bob!]);
+  const firstDay = Date.now();
+  await page.online();
+
+  /** On another phone, with what it has to say. `kept`: the gateway's answers of an earlier day. */
+  const kept: Response[] = [];
+  async function arrive(isOld = false) {
+    const tellOldPeople = vi.fn<AccountHost['tellOldPeople']>();
+    const phone = await newDevice().start(undefined, {
+      tellOldPeople,
+      async fetch(...[url, ...rest]) {
+        if (isOld && url.includes('people?rev=')) return kept[0]!.clone();
+        const answer = await fetchWithTimeout(url, ...rest);
+        if (url.includes('people?rev=')) kept.push(answer.clone());
+        return answer;
+      },
+    });
+    await phone.installAccount({ secret, quorId, password: 'first one' });
+    phone.enter();
+    await phone.online();
+    return { friends: await phone.friends(), told: tellOldPeople.mock.calls.flat() };
+  }
+  expect(await arrive()).toEqual({ friends: ['b'], told: [] });
+
+  // Nothing changes for a month but that somebody is removed.
+  page = await laptop.start();
+  await page.setFriends(() => []);
+  await page.online();
+  for (let week = 0; week < 4; week++) {
+    days(7.5);
+    expect(await page.online()).toBe(true);
+  }
+  expect(await arrive()).toEqual({ friends: [], told: [] });
+  expect(await arrive(true)).toEqual({ friends: ['b'], told: [firstDay] });
 });

@@ -5,10 +5,11 @@
  */
 import { aloneOnDevice } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal } from '../device/localStore';
+import { sharedNow } from '../foundation/clock';
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../foundation/origin';
-import { parseFields } from '../foundation/readers';
+import { type Fields, parseFields, readNumber } from '../foundation/readers';
 import type { Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
@@ -20,6 +21,25 @@ import { changeVault, waitingCopy } from './vaultRecord';
 /** Others may upload at the same moment. */
 const MOST_ROUNDS = 5;
 
+/**
+ * The gateway could hand out an older copy, in which somebody is a friend whom the user has blocked since. So each has a date, which
+ * the device in use renews: an old one shows.
+ */
+const RENEWED_AFTER_MS = 7 * 86_400_000;
+const OLD_AFTER_MS = 8 * 86_400_000;
+/** The gateway's word for the time must make no copy younger, so the device's own counts as well. */
+const sealingTime = () => Math.min(Date.now(), sharedNow());
+const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
+/** Older versions gave the copy none, but most of what is in it. */
+const madeAtOf = (fields: Fields, people: People): number =>
+  readNumber(fields.madeAt) ??
+  Math.max(
+    0,
+    ...Object.values(people)
+      .flatMap(Object.values)
+      .map(({ updatedAt = 0 }) => updatedAt),
+  );
+
 /** The account that runs in this tab. */
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
@@ -30,11 +50,15 @@ export type AccountCopyDeps = {
    * Opens a copy that an older version made, with the password of that time. Null when nobody knows it at the moment; an empty
    * answer gives those friends up.
    */
-  openFormerCopy(copy: string): Promise<object | null>;
+  openFormerCopy(copy: string): Promise<Fields | null>;
+  /** Friends and blocked people have come here as they were at that time, 0 when nobody knows it. */
+  tellOldPeople(madeAt: number): void;
+  /** Whether the user has this device in hand. One that lies in a drawer knows nothing new. */
+  isInUse(): boolean;
   fetch?: typeof fetchWithTimeout;
 };
 
-type Known = { rev: number; people: People | null };
+type Known = { rev: number; people: People | null; madeAt: number };
 
 /** In whatever order they stand. */
 const linesOf = (people: People): string =>
@@ -45,7 +69,8 @@ const linesOf = (people: People): string =>
     .sort()
     .join();
 
-export function createAccountCopy({ port, running, openFormerCopy, fetch }: AccountCopyDeps) {
+export function createAccountCopy(deps: AccountCopyDeps) {
+  const { port, running, openFormerCopy, tellOldPeople, isInUse, fetch } = deps;
   /** The copy as this tab last saw it. */
   let seen: (Known & { did: Did }) | null = null;
   let last: Promise<boolean> = Promise.resolve(true);
@@ -64,11 +89,12 @@ export function createAccountCopy({ port, running, openFormerCopy, fetch }: Acco
     const known = seen?.did === did ? seen : null;
     const found = await fetchPeopleText(gateway, known?.rev);
     if (!found) return null;
-    if ('none' in found) return { rev: 0, people: null, formerCopy: found.formerCopy };
+    if ('none' in found) return { rev: 0, people: null, madeAt: 0, formerCopy: found.formerCopy };
     if (found.sealed === undefined) return known;
     // What the own key does not open is damaged: the next upload mends it.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
-    return { rev: found.rev, people: fields && port.readPeople(fields) };
+    const people = fields && port.readPeople(fields);
+    return { rev: found.rev, people, madeAt: people ? madeAtOf(fields, people) : 0 };
   }
 
   async function syncPeople(gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<boolean> {
@@ -78,22 +104,27 @@ export function createAccountCopy({ port, running, openFormerCopy, fetch }: Acco
       if (!copy) return false;
       if (readLocal(PEOPLE_DUE_KEY) || !(await port.loadPeople())) {
         const former = copy.formerCopy === undefined ? {} : await openFormerCopy(copy.formerCopy);
-        if (!former || !(await takeIn(did, copy.people ?? port.readPeople(former)))) return false;
+        const arriving = copy.people ?? port.readPeople(former);
+        if (!former || !(await takeIn(did, arriving))) return false;
+        const madeAt = copy.people ? copy.madeAt : madeAtOf(former, arriving);
+        if (arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
       }
       const own = await port.loadPeople();
       // Signed out meanwhile: the copy keeps its people.
       if (!own || running()?.did !== did) return false;
       const people = copy.people ? port.joinPeople(copy.people, own) : own;
       port.settleRequests(people);
-      const isNews = !copy.people || linesOf(people) !== linesOf(copy.people);
+      const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEWED_AFTER_MS;
+      const isNews = !copy.people || isDue || linesOf(people) !== linesOf(copy.people);
+      const madeAt = isInUse() ? sealingTime() : copy.madeAt;
       const rev = isNews
-        ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify(people), seedHex))
+        ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify({ ...people, madeAt }), seedHex))
         : copy.rev;
       if (rev === 'older') continue;
       if (rev === 'refused') return false;
       // The phrase is worth having alone, too.
       if (rev === 'too large') console.warn('[AccountCopy] too many people for the gateway');
-      else seen = { did, rev, people };
+      else seen = { did, rev, people, madeAt: isNews ? madeAt : copy.madeAt };
       return true;
     }
     return false;

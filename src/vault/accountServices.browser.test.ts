@@ -31,6 +31,8 @@ function openPage(session: { did?: Did } = {}) {
     running: () => (session.did ? { did: session.did, exportPrivateKey: async () => '' } : null),
     mayReplace: async () => true,
     askFormerPassword: async () => null,
+    tellOldPeople() {},
+    isInUse: () => true,
     async stopSession() {
       events.push('stopped');
       return () => events.push('resumed');

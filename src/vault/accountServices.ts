@@ -9,7 +9,7 @@ import { createGateActions, type GateActions, type GateActionsDeps } from './gat
 import { createInstallAccount, type InstallAccount, type InstallAccountDeps } from './installAccount';
 import { createSignOutWipe, type SignOutWipe } from './signOutWipe';
 
-type FormerCopy = { contacts: unknown };
+type FormerCopy = { contacts: unknown; madeAt?: number };
 
 export type AccountHost = {
   port: AccountPort;
@@ -19,7 +19,8 @@ export type AccountHost = {
    * something. Null for "later"; nobody when the user gives them up.
    */
   askFormerPassword(open: (password: string) => Promise<FormerCopy | null>): Promise<FormerCopy | null>;
-} & Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
+} & Pick<AccountCopyDeps, 'tellOldPeople' | 'isInUse'> &
+  Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
   Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory'> &
   Pick<AccountVaultDeps, 'fetch' | 'startCrypto'>;

@@ -7,7 +7,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { fromBase64, randomBytes, toBase64, utf8 } from '../foundation/bytes';
 import { parseFields, readFilledText, readNumber } from '../foundation/readers';
 import { paymentPin } from './storedPins';
-import { type CredentialKey, verifyWebAuthnAssertion } from './verifyWebAuthnAssertion';
+import type { CredentialKey } from './verifyWebAuthnAssertion';
 
 const CREDENTIAL_KEY: LocalKey = 'quor_payment_bio_cred_id_v1';
 const PUBLIC_KEY_KEY: LocalKey = 'quor_payment_bio_pubkey_v1';
@@ -102,6 +102,7 @@ export const biometricCredential = {
       },
     })) as PublicKeyCredential | null;
     if (!credential) throw new Error('Biometric verification failed');
+    const { verifyWebAuthnAssertion } = await import('./verifyWebAuthnAssertion');
     const expected = { challenge, origin: location.origin, rpId: rpId(), key };
     if (!(await verifyWebAuthnAssertion(credential.response as AuthenticatorAssertionResponse, expected)))
       throw new Error('Biometric signature verification failed');

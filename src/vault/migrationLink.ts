@@ -4,7 +4,15 @@
  */
 import { utf8 } from '../foundation/bytes';
 import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../foundation/did';
-import { type Fields, parseFields, readFields, readList, readText, readTrimmed } from '../foundation/readers';
+import {
+  type Fields,
+  parseFields,
+  readFields,
+  readList,
+  readNumber,
+  readText,
+  readTrimmed,
+} from '../foundation/readers';
 import type { Contact } from '../foundation/records';
 import { openWithTyped, passwordForms, readPasswordBox, sealWithPassword } from './passwordBox';
 import { isPrivateKey } from './secretText';
@@ -19,6 +27,7 @@ export type ParsedMigration = {
   quorId?: string;
   nickname?: string;
   contacts?: CarriedContact[];
+  madeAt?: number;
 };
 
 const DEFAULT_AVATAR = '🛡️';
@@ -60,6 +69,7 @@ export const readMigration = (fields: Fields, names: { nickname: string; key: st
   quorId: normalizeQuorId(readText(fields.quorId, 100) ?? '') || undefined,
   nickname: readTrimmed(fields[names.nickname], 100),
   contacts: readContacts(fields.contacts),
+  madeAt: readNumber(fields.ts),
 });
 
 /** A link that needs its passphrase. */

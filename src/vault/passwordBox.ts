@@ -14,7 +14,7 @@ import { readFields } from '../foundation/readers';
 
 export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 
-const PASSWORD_ROUNDS = 100_000;
+export const PASSWORD_ROUNDS = 100_000;
 
 /**
  * Of every salt that was ever written. No other is taken: the gateway holds what a password gives with a longer one, and could seal

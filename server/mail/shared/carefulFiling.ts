@@ -5,15 +5,15 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
 import type { Clock } from '../../clock';
-import { fingerprint } from '../../credentials';
 import type { Disk } from '../../disk';
 import type { Settings } from '../../settings';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { type Filed, type Letter, ROOM_PER_READER, repeatId } from '../mailbox';
+import { type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES } from '../mailboxRoom';
+import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
 import { GIVE_BACK, type Gone, listOf, noteRoom } from './statements';
 
@@ -50,26 +50,24 @@ type Person = Box & { did: Did; last: number; places: string; running: string };
 type Entry = {
   filing: Filing;
   recipient: Did;
-  id: string;
+  ids: string[];
   n: number;
   size: number;
   strange: boolean;
 };
 
-type Deps = FilingDeps & { nextLetterId(): number };
+type Deps = FilingDeps & { nextLetterId(): number; idsOf: IdsOf };
 
 export function createCarefulFiling(deps: Deps) {
-  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId } = deps;
+  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId, idsOf } = deps;
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
     const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
     const people = new Map((await lock(query, dids)).map((person) => [person.did, person]));
-    const ids = batch.map(({ letter, recipients }) =>
-      recipients.map((recipient) => fingerprint(repeatId(letter, recipient))),
-    );
+    const ids = batch.map(({ letter, recipients }) => recipients.map((recipient) => idsOf(letter, recipient)));
     const accepted = await query<{ id: string; at: number }>(
       'SELECT id, at FROM accepted WHERE id = ANY (CAST(? AS text[]))',
-      listOf(ids.flat()),
+      listOf(ids.flat(2)),
     );
     const known = new Map(accepted.map(({ id, at }) => [id, at]));
     const facts = createFacts(query);
@@ -101,7 +99,7 @@ export function createCarefulFiling(deps: Deps) {
   /** What the rules make of a batch, without a word to the database: they may run again. */
   function decide(
     batch: readonly Filing[],
-    ids: string[][],
+    ids: string[][][],
     people: Map<Did, Person>,
     known: Map<string, number>,
     facts: ReturnType<typeof createFacts>,
@@ -152,8 +150,9 @@ export function createCarefulFiling(deps: Deps) {
       const { letter, sender, recipients, quiet } = filing;
       const size = letter.envelope.length;
       return recipients.map((recipient, j): [Did, Filed] => {
-        const id = ids[i]![j]!;
-        const takenAt = known.get(id) ?? entries.get(id)?.filing.letter.acceptedAt;
+        const all = ids[i]![j]!;
+        const id = all[0]!;
+        const takenAt = known.get(all.find((one) => known.has(one))!) ?? entries.get(id)?.filing.letter.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
         // Filed just before the connection to the database was lost, it is no repeat.
@@ -179,7 +178,7 @@ export function createCarefulFiling(deps: Deps) {
         box.strange += Number(strange);
         const n = (last.get(recipient) ?? people.get(recipient)!.last) + 1;
         last.set(recipient, n);
-        entries.set(id, { filing, recipient, id, n, size, strange });
+        entries.set(id, { filing, recipient, ids: all, n, size, strange });
         return [recipient, { stored: true, dropped, place, n }];
       });
     });
@@ -238,7 +237,7 @@ export function createCarefulFiling(deps: Deps) {
            r TEXT, n BIGINT, k TEXT, f TEXT, a BIGINT, x BIGINT, s INTEGER, q SMALLINT, u SMALLINT, w TEXT, l BIGINT, e TEXT)
          RETURNING sender, size, letter
        ), noted AS (${noteRoom('filed')}), known AS (
-         INSERT INTO accepted SELECT * FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]))
+         INSERT INTO accepted SELECT * FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) ON CONFLICT DO NOTHING
        )
        UPDATE people SET last = box.last, count = box.count, bytes = box.bytes, quiet = box.quiet, strange = box.strange
        FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[]))
@@ -260,8 +259,8 @@ export function createCarefulFiling(deps: Deps) {
           e: shared.has(filing) ? undefined : letter.envelope,
         })),
       ),
-      listOf(draft.entries.map(({ id }) => id)),
-      listOf(draft.entries.map(({ filing }) => filing.letter.acceptedAt)),
+      listOf(draft.entries.flatMap(({ ids }) => ids)),
+      listOf(draft.entries.flatMap(({ ids, filing }) => ids.map(() => filing.letter.acceptedAt))),
       listOf(changed),
       listOf(changed.map((did) => last.get(did) ?? people.get(did)!.last)),
       listOf(boxes.map(({ count }) => count)),

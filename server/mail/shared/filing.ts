@@ -3,11 +3,11 @@
  * what is new is no repeat. The rest is for `carefulFiling`.
  */
 import type { Did } from '../../../src/foundation/records';
-import { fingerprint } from '../../credentials';
 import { isAway } from '../../store/postgres/postgresStore';
-import { type Filed, ROOM_PER_READER, repeatId } from '../mailbox';
+import { type Filed, ROOM_PER_READER } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
+import { createIds } from './ids';
 import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
 
 type Waiting = Filing & { resolve(results: [Did, Filed][]): void; reject(error: unknown): void };
@@ -76,7 +76,8 @@ export async function createFiling(deps: FilingDeps) {
   const [block] = await postgres.query<{ n: number }>("SELECT nextval('letter_blocks') AS n");
   let lastLetter = block!.n * 2 ** 32;
   const nextLetterId = () => ++lastLetter;
-  const careful = createCarefulFiling({ ...deps, nextLetterId });
+  const idsOf = await createIds(deps);
+  const careful = createCarefulFiling({ ...deps, nextLetterId, idsOf });
 
   let waiting: Waiting[] = [];
   const fileSoon = createLoop(
@@ -176,8 +177,9 @@ export async function createFiling(deps: FilingDeps) {
     const box = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
     const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
-    const readers = column(({ recipient }) => recipient);
-    const times = column(({ filing }) => filing.letter.acceptedAt);
+    const ids = mail.flatMap(({ filing: { letter }, recipient }) =>
+      idsOf(letter, recipient).map((id) => ({ id, at: letter.acceptedAt, recipient })),
+    );
     const rows = await postgres.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
       FILE,
       own,
@@ -190,11 +192,11 @@ export async function createFiling(deps: FilingDeps) {
       mostBytes,
       JSON.stringify(Object.fromEntries(people.map((did) => [did, boxes.get(did)!.count]))),
       texts.all(),
-      readers,
+      column(({ recipient }) => recipient),
       column(({ place }) => place),
       column(({ filing }) => filing.letter.key),
       column(({ filing }) => filing.sender),
-      times,
+      column(({ filing }) => filing.letter.acceptedAt),
       column(({ filing }) => filing.letter.expiresAt),
       column(({ filing }) => filing.letter.envelope.length),
       column(({ filing }) => Number(filing.quiet)),
@@ -210,9 +212,9 @@ export async function createFiling(deps: FilingDeps) {
       columnApart(({ filing }) => filing.letter.expiresAt),
       columnApart(({ text }) => text.from),
       columnApart(({ text }) => text.length),
-      column(({ filing: { letter }, recipient }) => fingerprint(repeatId(letter, recipient))),
-      times,
-      readers,
+      listOf(ids.map(({ id }) => id)),
+      listOf(ids.map(({ at }) => at)),
+      listOf(ids.map(({ recipient }) => recipient)),
     );
     const filed = new Map(rows.map((row) => [row.did, row]));
     let at = 0;

@@ -2,7 +2,7 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
-import { type Letter, type Mailbox, wakeFrom } from '../mailbox';
+import type { Letter, Mailbox } from '../mailbox';
 import { createLoop, listOf } from './statements';
 
 type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] };
@@ -79,7 +79,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, report }
       one.bytes += size;
       if (isSettled(all[reader - 1]!.did, n, key)) continue;
       // Written out, since there are many.
-      one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wakeFrom(wake) });
+      one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
     all.forEach(({ take }, i) => {
       const { page, rows: count, bytes, last } = found[i]!;

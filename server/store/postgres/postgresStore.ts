@@ -25,6 +25,8 @@ const PAUSE_MS = 250;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
+/** New tables are made from all that lies there, and other gateways that start wait for that. */
+const REBUILDING_MS = 3_600_000;
 /** Between two statements of a transaction, whose locks may hold up everybody. Whoever was busy for longer begins it anew. */
 const HESITATION_MS = 3_000;
 /** What is under way when everything ends may take so long. */
@@ -133,18 +135,20 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const queryOn =
-    (client: Pick<pg.Pool, 'query'>): Query =>
+    (client: Pick<pg.Pool, 'query'>, silenceMs = SILENCE_MS): Query =>
     async (sql, ...values) => {
       let statement = statements.get(sql);
       if (!statement) {
         statement = { name: `s${statements.size}`, text: translate(sql) };
         statements.set(sql, statement);
       }
-      return (await client.query({ ...statement, values: values.map(plain) })).rows;
+      return (
+        await client.query({ ...statement, values: values.map(plain), query_timeout: silenceMs } as pg.QueryConfig)
+      ).rows;
     };
   const queryPool = queryOn(pool);
 
-  async function inTransaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
+  async function inTransaction<T>(work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> {
     const client = await pool.connect();
     // Without a listener a connection that breaks would end the process. The query at hand fails, too.
     const ignore = () => {};
@@ -152,7 +156,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     let problem: unknown;
     try {
       await client.query('BEGIN');
-      const result = await work(queryOn(client));
+      const result = await work(queryOn(client, silenceMs));
       await client.query('COMMIT');
       return result;
     } catch (error) {
@@ -167,32 +171,36 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   const inTurn = createQueues();
   /** Those of this process wait for each other here: in the database each of them would hold a connection. */
-  const alone: Store['alone'] = (name, work) =>
+  const alone = <T>(name: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
     inTurn(name, () =>
       patiently(() =>
         inTransaction(async (query) => {
           await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
           return work(query);
-        }),
+        }, silenceMs),
       ),
     );
 
-  await alone('schema', async (query) => {
-    await query('CREATE TABLE IF NOT EXISTS version (steps BIGINT NOT NULL)');
-    const [known] = await query<{ steps: number }>('SELECT steps FROM version');
-    if (!known) await query('INSERT INTO version VALUES (0)');
-    const steps = known?.steps ?? 0;
-    if (steps > schema.length) throw new Error('it belongs to a newer version of the gateway');
-    for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
-    await query('UPDATE version SET steps = ?', schema.length);
-  }).catch(async (error) => {
+  await alone(
+    'schema',
+    async (query) => {
+      await query('CREATE TABLE IF NOT EXISTS version (steps BIGINT NOT NULL)');
+      const [known] = await query<{ steps: number }>('SELECT steps FROM version');
+      if (!known) await query('INSERT INTO version VALUES (0)');
+      const steps = known?.steps ?? 0;
+      if (steps > schema.length) throw new Error('it belongs to a newer version of the gateway');
+      for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
+      await query('UPDATE version SET steps = ?', schema.length);
+    },
+    REBUILDING_MS,
+  ).catch(async (error) => {
     await pool.end();
     throw new Error(`The database of HALVEX_DATABASE cannot be used: ${error.message || error.code}`);
   });
 
   return {
     query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
-    alone,
+    alone: (name, work) => alone(name, work),
     transaction: (work) => patiently(() => inTransaction(work)),
     committed: async () => {},
     async clockAheadMs(machineNow) {

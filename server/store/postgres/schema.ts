@@ -198,5 +198,9 @@ export const schema: readonly string[] = [
       ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
   CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
   INSERT INTO file_room SELECT did, sum(greatest(bytes, 4096)) FROM files GROUP BY did;
+
+  -- Gateways of the version before know what they have taken by other ids. For a day it is kept by both.
+  INSERT INTO secrets SELECT 'former ids until', CAST(extract(epoch FROM clock_timestamp()) * 1000 + 86400000 AS BIGINT)
+  WHERE EXISTS (SELECT 1 FROM gateways UNION ALL SELECT 1 FROM accepted);
   `,
 ];

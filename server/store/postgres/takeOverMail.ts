@@ -5,7 +5,7 @@ import type { Database } from '../sqlite/sqlite';
 /** An envelope for several people lies apart. */
 const mail = `
   SELECT recipient, letter AS n, key, coalesce(sender, '') AS sender, accepted_at, mail.expires_at, size, quiet, strange,
-    iif(unwoken, wake, NULL) AS wake,
+    iif(unwoken, json_set(wake, '$.sender', sender), NULL) AS wake,
     iif(readers > 1, n, NULL) AS letter, iif(readers > 1, NULL, envelope) AS envelope
   FROM mail JOIN letters ON n = letter ORDER BY recipient, letter`;
 const letters = `

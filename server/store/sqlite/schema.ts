@@ -212,19 +212,27 @@ export const schema: readonly string[] = [
   -- Two readers whose DIDs ended alike were counted as two and kept as one, so some letters waited for nobody.
   CREATE TEMP TABLE waiting (letter INTEGER PRIMARY KEY, readers INTEGER, size INTEGER);
   INSERT INTO waiting SELECT letter, count(*), max(size) FROM mail GROUP BY letter;
-  DELETE FROM letters WHERE n NOT IN (SELECT letter FROM waiting);
-  UPDATE letters SET readers = waiting.readers FROM waiting WHERE letter = n AND waiting.readers <> letters.readers;
+  -- Read once, since a month of letters may be gigabytes.
+  CREATE TEMP TABLE kept (n INTEGER PRIMARY KEY, sender TEXT, counted INTEGER, readers INTEGER, size INTEGER);
+  INSERT INTO kept SELECT n, sender, letters.readers, coalesce(waiting.readers, 0), size FROM letters LEFT JOIN waiting ON letter = n;
+  DROP TABLE waiting;
+  DELETE FROM letters WHERE n IN (SELECT n FROM kept WHERE readers = 0);
+  UPDATE letters SET readers = (SELECT readers FROM kept WHERE n = letters.n)
+    WHERE n IN (SELECT n FROM kept WHERE readers <> counted AND readers > 0);
 
   -- Whether a copy counts for the room of its owner: it does when they had proved who they are.
   ALTER TABLE vault_copies ADD COLUMN is_counted INTEGER NOT NULL DEFAULT 1;
   -- As it lies there: what was read before a kill had stayed in these sums.
   DELETE FROM text_usage;
   INSERT INTO text_usage SELECT did, sum(bytes) FROM (
-    SELECT sender AS did, size + 200 * waiting.readers AS bytes FROM waiting JOIN letters ON n = letter WHERE sender IS NOT NULL
+    SELECT sender AS did, size + 200 * readers AS bytes FROM kept WHERE readers > 0 AND sender IS NOT NULL
     UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
     UNION ALL SELECT did, octet_length(encrypted_blob) FROM vault_copies
   ) GROUP BY did;
-  DROP TABLE waiting;
+  DROP TABLE kept;
+
+  -- What was taken until now is known by former ids, as a PostgreSQL has to hear that takes this over within a day.
+  INSERT INTO secrets SELECT 'former ids until', CAST((strftime('%s') + 86400) * 1000 AS TEXT) WHERE EXISTS (SELECT 1 FROM accepted);
 
   -- What the files of each person take, the smallest like any other.
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;

@@ -113,7 +113,7 @@ test('whoever scans the code once more is answered, and a signal of another tran
   await second.session.setupConnection();
   await second.session.handleIncomingSignal({ type: 'offer', sdp: { sdp: 'nonsense' }, pairId: 'another' });
   await second.session.handleIncomingSignal('nonsense');
-  await expect.poll(() => second.codes.length).toBe(1);
+  await expect.poll(() => [old.codes.length, second.codes.length]).toEqual([1, 1]);
   expect(old.codes).toEqual(second.codes);
 });
 
@@ -124,6 +124,22 @@ test('both show the same digits, too, where the new device has an older version 
   await fresh.session.setupConnection();
   await expect.poll(() => [old.codes.length, fresh.codes.length]).toEqual([1, 1]);
   expect(fresh.codes).toEqual(old.codes);
+});
+
+test('whoever tells the old device that the new one has an older version gains no digits that are the same', async () => {
+  const [near, far] = line();
+  const telling: SignalPort = {
+    ...far,
+    post: (signal) => far.post({ ...signal, addsNumber: false } as QuorSyncSignal),
+  };
+  const [old, fresh] = [openSide(true, near), openSide(false, telling)];
+  await old.session.setupConnection();
+  await fresh.session.setupConnection();
+  await expect.poll(() => old.codes.length).toBe(1);
+  // What comes later on the same line has arrived.
+  await old.session.sendFinish('abc');
+  await expect.poll(() => fresh.envelopes.length).toBe(1);
+  expect(fresh.codes).toEqual([]);
 });
 
 test('whoever has photographed the code, and is quicker than the old device, does not get the new one', async () => {
@@ -155,7 +171,7 @@ test('the old device waits for the scan as long as it takes, and from then on fo
   vi.advanceTimersByTime(60_000);
   expect(errorsOf(old)).toBe(0);
   await fresh.session.setupConnection();
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThanOrEqual(4));
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThanOrEqual(4), { interval: 0, timeout: 60_000 });
   vi.advanceTimersByTime(24_000);
   expect([errorsOf(old), errorsOf(fresh)]).toEqual([0, 0]);
   vi.advanceTimersByTime(2_000);

@@ -15,6 +15,10 @@ export const common = {
   close: ['关闭', 'Close'],
   loading: ['正在加载…', 'Loading…'],
   bootFail: ['应用启动失败', 'Could not start the app'],
+  oldBrowser: [
+    '这个浏览器太旧了。请更新，或使用 {browsers} 及更新的版本。',
+    'This browser is too old. Please update it, or use {browsers} or newer.',
+  ],
   retry: ['重试', 'Retry'],
   offline: ['离线', 'Offline'],
   justNow: ['刚刚', 'Just now'],

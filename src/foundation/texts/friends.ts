@@ -13,4 +13,7 @@ export const friends = {
   accept: ['接受', 'Accept'],
   decline: ['拒绝', 'Decline'],
   waiting: ['等待对方通过', 'Waiting for acceptance'],
+  linkTitle: ['添加为好友？', 'Add as a friend?'],
+  linkToGroup: ['加入 TA 的群聊？', 'Join their group?'],
+  nobodyKnows: ['目前查不到这是谁', 'Nobody can say right now who this is'],
 } satisfies Rows;

@@ -37,6 +37,13 @@ export const gate = {
     '@{id} leaves this device. To come back to it, you need its QuorID and password, or its 12 words',
   ],
   replaceConfirm: ['打开 @{id}', 'Open @{id}'],
+  oldPeople: ['好友名单截至{date}', 'Friends as of {date}'],
+  longAgo: ['很久以前', 'long ago'],
+  oldPeopleText: [
+    '没有更新的副本。你在那之后删除或拉黑的人，可能又出现在好友中。',
+    'There was no newer copy. Whoever you removed or blocked since then may be among your friends again.',
+  ],
+  oldPeopleLook: ['查看通讯录', 'Look through them'],
   formerPasswordTitle: ['输入旧密码以找回好友', 'Bring your friends back'],
   formerPasswordText: [
     '你的好友保存在云端的旧备份中，需要当时的密码才能打开。',

@@ -41,7 +41,22 @@ export const vault = {
   nicknamePlaceholder: ['取一个昵称', 'Choose a display nickname'],
   nicknameHint: ['以后随时可以在个人设置里修改', 'Can be changed anytime in profile settings'],
   passwordLabel: ['本地密码', 'Local Password'],
-  passwordHint: ['用来保护本设备上的私钥，绝不上传。', 'Protects private keys on this device. Never uploaded.'],
+  passwordHint: [
+    '密码不会离开本设备。它加密的助记词会在网关保留一份副本，密码被猜中就等于失去账号。',
+    'It never leaves this device. But the gateway keeps a copy of your recovery words that it opens, so whoever guesses it has your account.',
+  ],
+  guessedIn: [
+    '用 {n} 块显卡，猜中这样的密码大约要{time}。',
+    'With {n} graphics cards, such a password is guessed in about {time}.',
+  ],
+  guessedAtOnce: [
+    '用 {n} 块显卡，这样的密码一秒内就会被猜中。',
+    'With {n} graphics cards, such a password is guessed in under a second.',
+  ],
+  guessedNever: [
+    '即使用 {n} 块显卡，猜中这样的密码也要一千年以上。',
+    'Even with {n} graphics cards, guessing such a password takes over 1,000 years.',
+  ],
   completeRegister: ['完成注册', 'Complete Registration'],
   back: ['返回', 'Back'],
   mnemonicTitle: ['你的 12 位助记词', 'Your 12-word mnemonic'],

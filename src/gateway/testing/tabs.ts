@@ -33,8 +33,6 @@ export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & {
     isOnline: () => true,
     fetch: (url) => fetch(url),
     customOrigin: () => null,
-    loadKnownGateways: () => null,
-    saveKnownGateways() {},
     loadSiblings: () => [],
     saveSiblings() {},
     setCurrent() {},

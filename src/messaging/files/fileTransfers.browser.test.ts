@@ -212,15 +212,12 @@ test('silence is asked about three times, and the button then goes on; what is o
   stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD';
   me.receive(manifest, BEA);
-  const asked = async (times: number) => {
-    await vi.advanceTimersByTimeAsync(0);
-    await vi.waitFor(() => expect(wire.requests().length).toBe(times), { interval: 5 });
-  };
+  // The clock of the test stands still meanwhile.
+  const soon = (check: () => void) =>
+    vi.waitFor(() => vi.advanceTimersByTimeAsync(0).then(check), { interval: 0, timeout: 60_000 });
+  const asked = (times: number) => soon(() => expect(wire.requests().length).toBe(times));
   await asked(1);
-  await vi.waitFor(async () => {
-    await vi.advanceTimersByTimeAsync(0);
-    expect(wire.chunksTo(ME).length).toBe(16);
-  });
+  await soon(() => expect(wire.chunksTo(ME).length).toBe(16));
   for (const times of [2, 3]) {
     await vi.advanceTimersByTimeAsync(4_000);
     await asked(times);

@@ -101,9 +101,12 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
       showPercent(job.id, Math.round((100 * current.cids.length) / current.ivs.length));
       const { session } = services;
       if (!session) throw new Error('Not connected');
-      const chunk = await sealChunk(content, current, current.cids.length);
+      const place = current.cids.length;
+      const chunk = await sealChunk(content, current, place);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
+        // The user may have given it up and begun anew meanwhile.
+        if (job.cids.length !== place) return;
         job.cids.push(cid);
         job.attempts = 0;
       });

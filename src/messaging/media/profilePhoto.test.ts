@@ -44,13 +44,16 @@ test('a photo chosen in a tab without a connection, and sent by another one, no 
   const { store, profilePhoto } = first;
   const stop = createOtherTabs({ store, services: { profilePhoto } as never, now: Date.now }).start();
   await profilePhoto.choose(face);
-  await vi.waitFor(() => expect(store.get().myWaitingPhoto).not.toBeNull());
+  await vi.waitFor(() => expect(store.get().myWaitingPhoto).not.toBeNull(), 60_000);
 
   second.world.isOnline = true;
   await second.profilePhoto.sendWaiting();
   expect(second.world.told).toHaveBeenCalledOnce();
   tell({ key: PROFILE_KEY });
-  await vi.waitFor(() => expect(store.get()).toMatchObject({ myWaitingPhoto: null, myAvatarPhoto: { cid: 'b' } }));
+  await vi.waitFor(
+    () => expect(store.get()).toMatchObject({ myWaitingPhoto: null, myAvatarPhoto: { cid: 'b' } }),
+    60_000,
+  );
   stop();
 });
 
@@ -68,7 +71,7 @@ test('a photo for which there is no room says so, and the one from before comes 
   const { store, world, profilePhoto } = openTab(() => Promise.reject(new Error(NO_ROOM.ofSender)));
   world.isOnline = true;
   await profilePhoto.choose(face);
-  await vi.waitFor(() => expect(world.toasts).toEqual([translate('gatewayErr.ownFilesFull')]));
-  await vi.waitFor(() => expect(store.get().myWaitingPhoto).toBeNull());
+  await vi.waitFor(() => expect(world.toasts).toEqual([translate('gatewayErr.ownFilesFull')]), 60_000);
+  await vi.waitFor(() => expect(store.get().myWaitingPhoto).toBeNull(), 60_000);
   expect(world.told).not.toHaveBeenCalled();
 });

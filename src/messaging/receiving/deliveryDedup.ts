@@ -7,9 +7,21 @@ import type { InboundDelivery } from '../../gateway/wire';
 export const DELIVERY_DEDUP_KEY: LocalKey = 'halvex_delivery_dedup_v2';
 export const DELIVERY_DEDUP_CAPACITY = 1000;
 
-/** Empty when there is nothing to know it by. */
-export const deliveryIdOf = ({ envelope, delivery_id }: InboundDelivery): string =>
-  (delivery_id ?? readText(readFields(envelope)?.id) ?? '').trim();
+/** That of a group's message lies with its ciphertext. */
+export function envelopeIdOf({ envelope }: InboundDelivery): string {
+  const fields = readFields(envelope);
+  return readText(fields?.id) || readText(readFields(fields?.sk)?.id) || '';
+}
+
+/** Senders choose the ids, and everybody in a group sees those of the others: none counts without who brought it. */
+export function envelopeKeyOf(delivery: InboundDelivery): string {
+  const id = envelopeIdOf(delivery);
+  return id && `${delivery.envelope.sender_did} ${id}`;
+}
+
+/** The gateway's own name for it. What came by another way has none, and may not pass for something that the gateway brings. */
+export const deliveryIdOf = (delivery: InboundDelivery): string =>
+  delivery.delivery_id?.trim() || envelopeKeyOf(delivery);
 
 export function createDeliveryDedup() {
   /** Id to whether its effect is stored, oldest first. */

@@ -2,12 +2,11 @@
  * From a delivery's arrival to the moment at which nobody has to keep it any longer. The gateway and the crypto worker do so
  * until its effect is stored here; what failed is forgotten, and taken again when the gateway sends it with the next login.
  */
-import { readFields, readText } from '../../foundation/readers';
 import type { InboundDelivery } from '../../gateway/wire';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
-import { createDeliveryDedup } from './deliveryDedup';
+import { createDeliveryDedup, deliveryIdOf, envelopeIdOf, envelopeKeyOf } from './deliveryDedup';
 import { createReplayGuard } from './replayGuard';
 
 export type DeliveryLedgerDeps = {
@@ -21,21 +20,12 @@ export type DeliveryLedgerDeps = {
   now(): number;
 };
 
-/** By which the crypto worker knows the text it keeps: a group message carries it with its ciphertext. */
-const envelopeIdOf = ({ envelope }: InboundDelivery): string => {
-  const fields = readFields(envelope);
-  return readText(fields?.id) || readText(readFields(fields?.sk)?.id) || '';
-};
-
 export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   const dedup = createDeliveryDedup();
   const guard = createReplayGuard(now);
   /** Being dealt with, each with the repeats that came meanwhile. */
   const underWay = new Map<string, InboundDelivery[]>();
-  const keyOf = (delivery: InboundDelivery) => {
-    const id = envelopeIdOf(delivery);
-    return id ? `${delivery.envelope.sender_did} ${id}` : (delivery.delivery_id ?? '');
-  };
+  const keyOf = (delivery: InboundDelivery) => envelopeKeyOf(delivery) || deliveryIdOf(delivery);
 
   function take(delivery: InboundDelivery): InboundDelivery[] {
     const all = underWay.get(keyOf(delivery)) ?? [delivery];

@@ -266,6 +266,16 @@ describe('ids', () => {
   });
 });
 
+test('an envelope that a friend brings over a direct link never passes for one that the gateway has yet to bring', async () => {
+  const { store, receive, delivery, settle } = open();
+  const coming = delivery(BEA, text(T, 'hi'));
+  const { envelope, relayed_at } = delivery(CAL, { type: 'CHAT' as never, id: coming.delivery_id });
+  await receive({ envelope, relayed_at });
+  await receive(coming);
+  await settle();
+  expect(store.get().conversations[BEA]).toHaveLength(1);
+});
+
 describe('a delivery is reported as saved', () => {
   test('once its row is stored, with every repeat that came meanwhile', async () => {
     const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
@@ -530,20 +540,24 @@ describe('an unreadable message', () => {
   });
 });
 
-test('when the peer has begun a new session, what it had not got is sent again', async () => {
-  const own = (id: number, status: ChatMessage['status']) => message(id, text(id, `${id}`), { isSelf: true, status });
-  const { store, services, receive, delivery, settle, sent } = open({
-    conversations: { [BEA]: [own(T - 4, 'delivered'), own(T - 3, 'sent'), own(T - 2, 'sent'), own(T - 1, 'sending')] },
-  });
-  const { deliver } = services.messageOutbox;
-  let finish = () => {};
-  const busy = new Promise<void>((resolve) => (finish = resolve));
-  services.messageOutbox.deliver = (job) => busy.then(() => deliver(job));
-  for (let i = 0; i < 20; i++) await receive(delivery(BEA, { type: 'SESSION_RESET', text: '' }));
-  finish();
+test('a new session of the peer counts as known once what they lack waits to be sent again, and is mentioned once', async () => {
+  const { store, services, receive, delivery, settle, confirmed, saveToDisk } = open();
+  let hasRoom = false;
+  services.messageOutbox.sendAgain = async () => {
+    if (!hasRoom) throw new Error('The disk is full');
+  };
+  const resets = Array.from({ length: 20 }, () => delivery(BEA, { type: 'SESSION_RESET', text: '' }));
+  const taken = resets.map(receive);
   await settle();
-  // Once more for all that began meanwhile.
-  expect(sent).toEqual([T - 3, T - 2, T - 3, T - 2].map((id) => [BEA, text(id, `${id}`)]));
+  saveToDisk();
+  expect(confirmed).toEqual([]);
+  hasRoom = true;
+  await vi.advanceTimersByTimeAsync(1_000);
+  await Promise.all(taken);
+  await settle();
+  saveToDisk();
+  await settle();
+  expect(confirmed).toEqual(expect.arrayContaining(resets.map(({ delivery_id }) => delivery_id)));
   expect(store.get().conversations[BEA]?.filter(({ isSystem }) => isSystem)).toHaveLength(1);
 });
 

@@ -113,3 +113,17 @@ test('none covers a message that could not be taken yet, neither now nor after t
   await settle();
   expect(gateway.got).toEqual([[BEA, read(T + 3)]]);
 });
+
+test('whoever sends a message again hears of it again', async () => {
+  const receipts = start();
+  for (const did of [BEA, CAL]) for (const id of [T, T + 1]) receipts.arrived(did, id);
+  receipts.read(BEA, T + 1);
+  await settle();
+  gateway.got.length = 0;
+  for (const did of [BEA, CAL]) receipts.arrived(did, T);
+  await settle();
+  expect(gateway.got).toEqual([
+    [BEA, read(T + 1)],
+    [CAL, delivered(T)],
+  ]);
+});

@@ -53,6 +53,8 @@ export function createReceipts({ store, services, now }: Deps) {
     services.otherDevice.mayTell() || Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
+  const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
+
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
     const mayName = (did: Did, upTo: MessageId) =>
@@ -65,7 +67,7 @@ export function createReceipts({ store, services, now }: Deps) {
     }
     for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
       const upTo = mayName(did, arrived);
-      const known = Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
+      const known = knownOf(did);
       const sent = () => {
         reported.set(did, upTo);
         stored.settle('arrived', did, upTo);
@@ -135,6 +137,11 @@ export function createReceipts({ store, services, now }: Deps) {
     arrived(peerDid: Did, id: MessageId): void {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
+      // Its writer sent it again, or late, and takes no earlier word for it.
+      if (id <= knownOf(did)) {
+        reported.delete(did);
+        stored.settle('told', did, Number.POSITIVE_INFINITY);
+      }
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       stored.raise('arrived', did, id);
       sendIn(pause(REPORT_PAUSE_MS));

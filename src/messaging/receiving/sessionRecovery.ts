@@ -26,8 +26,6 @@ const MAX_ANNOUNCED_ATTEMPTS = 3;
 const OTHER_DEVICE = 'DEVICE_TRANSFER';
 /** The gateway takes so many letters at a time. */
 const PAUSE_BETWEEN_RESETS_MS = 450;
-/** As long as gateways keep mail. */
-const MAIL_LIFETIME_MS = 30 * 86_400_000;
 
 type Deps = {
   store: Store;
@@ -37,7 +35,7 @@ type Deps = {
       gateway: Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
-    messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'deliver'>;
+    messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'sendAgain'>;
     otherDevice: Pick<OtherDevice, 'isKnown' | 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
   };
   now(): number;
@@ -70,8 +68,6 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** The last attempt to renew a session by itself. One without a time waits for the user to take this device in hand. */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const next = inTurn();
-  const awaitsResend = new Set<Did>();
-  const resending = new Set<Did>();
 
   /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
@@ -164,26 +160,6 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
   }
 
-  /** One after the other, so that they arrive in order. What did arrive is recognised there. */
-  async function resendUnreported(conversationId: Did) {
-    const unreported = messagesOf(store.get().conversations, conversationId).filter(
-      ({ isSelf, status, recalled, id }) => isSelf && status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS,
-    );
-    for (const message of unreported) {
-      const job = { id: message.id, conversationId, isGroup: false, text: message.text, handedOver: true } as const;
-      await services.messageOutbox.deliver(job);
-    }
-  }
-
-  /** Sessions that begin during a run are served by one more run: a peer could otherwise ask for thousands of messages at once. */
-  async function resendFor(did: Did) {
-    awaitsResend.add(did);
-    if (resending.has(did)) return;
-    resending.add(did);
-    while (awaitsResend.delete(did)) await resendUnreported(did);
-    resending.delete(did);
-  }
-
   /**
    * This device has a past that it did not live through: everybody among these begins a new session with it, one after the other,
    * and nothing is said of it in the chats. `soft`: the account came from another device. Never fails; false when somebody could
@@ -259,13 +235,12 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       return attemptFor(did);
     },
 
-    /** The peer has begun a new session, and cannot read what was encrypted for the former one. */
+    /** The peer has begun a new session. That counts as known here once what they had not received waits to be sent again. */
     async peerRenewedSession(peerDid: Did, reason: string): Promise<void> {
       const { session, messageOutbox } = services;
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
+      await messageOutbox.sendAgain(peerDid);
       await appendSessionNotice(peerDid, 'peer', { isExpected: reason === OTHER_DEVICE });
-      await messageOutbox.forgetEnvelopes(peerDid);
-      void resendFor(normalizeDid(peerDid));
     },
   };
 }

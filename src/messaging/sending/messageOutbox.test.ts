@@ -278,7 +278,7 @@ test('after a session began anew, what waits is encrypted for the new one', asyn
 });
 
 test('a text that was on its way when its reader began a new session goes once more', async () => {
-  const { outbox, world, text } = outboxHarness();
+  const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};
   world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
   const delivery = outbox.deliver(text(T));
@@ -286,9 +286,31 @@ test('a text that was on its way when its reader began a new session goes once m
   await outbox.forgetEnvelopes(BEA);
   world.accepts = () => true;
   accept(true);
-  expect((await delivery).outcome).toBe('parked');
+  expect([(await delivery).outcome, statuses()?.[0]]).toEqual(['parked', 'sending']);
   await outbox.resetAttempts(T);
   await outbox.flush();
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
   expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('what a peer had not received waits again after their new session, first and in order, and no earlier word counts for it', async () => {
+  const { outbox, services, world, text, statuses } = outboxHarness();
+  const reported = (id: number) => services.peerSignals.applyPeerDelivered(BEA, id);
+  await outbox.deliver(text(T));
+  reported(T);
+  await outbox.deliver(text(T + 1));
+  await outbox.deliver(text(T + 2));
+  world.isOnline = false;
+  await outbox.deliver(text(T + 3));
+  for (let i = 0; i < 3; i++) await outbox.sendAgain(BEA);
+  reported(T + 3);
+  expect(statuses()).toEqual(['delivered', 'sending', 'sending', 'delivered']);
+
+  world.isOnline = true;
+  world.relayed.length = 0;
+  expect(await outbox.flush()).toEqual({ sent: 3, failed: 0 });
+  expect(world.relayed).toEqual([T + 1, T + 2, T + 3].map((id) => `text ${id}`));
+  expect(statuses()).toEqual(['delivered', 'sent', 'sent', 'delivered']);
+  reported(T + 3);
+  expect(statuses()).toEqual(Array(4).fill('delivered'));
 });

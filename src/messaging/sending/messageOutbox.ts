@@ -20,6 +20,7 @@ import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
+import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
@@ -58,6 +59,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const { now } = queueDeps;
   const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
   const numbering = createRenumbering({ store, services, now, nextMessageId });
+  const resending = createResending({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -123,6 +125,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     accepted: Exclude<Accepted, false>,
     { envelopeId }: HandedOver,
   ): Promise<boolean> {
+    if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
     if (accepted !== true) numbering.fileAnew(entry, accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
@@ -229,6 +232,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return { accepted: Promise.resolve(false) };
       });
       if (handed) takeEffectHere(entry);
+      if (handed?.envelopeId && !entry.encryptedEnvelope) resending.leftAnew(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;
@@ -335,12 +339,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       });
     },
 
-    /** After a new start of the session with a person: what was encrypted for the old one can no longer be read. */
-    forgetEnvelopes: (did: Did): Promise<void> =>
-      queue.update((entries) => {
-        for (const entry of Object.values(entries))
-          if (sameDid(entry.conversationId, did)) delete entry.encryptedEnvelope;
-      }),
+    forgetEnvelopes: resending.forgetEnvelopes,
+
+    /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
+    async sendAgain(did: Did): Promise<void> {
+      await clock.whenKnown();
+      await resending.waitAgain(did);
+      void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
+    },
 
     stop: (): void => clearTimeout(timer),
   };

@@ -6,7 +6,7 @@ import type { Store } from '../../foundation/app';
 import type { CipherEnvelope, MessageId } from '../../foundation/records';
 import { clampMessageId, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { freeMessageId } from '../messageReducers';
+import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, QueueJob } from './persistentQueue';
@@ -80,12 +80,15 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
      * that both sides know.
      */
     fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number): void {
-      const filedId = clampMessageId(id, takenAt);
-      if (notify === false || filedId === id) return;
+      if (notify === false) return;
       const messages = messagesOf(store.get().conversations, did);
-      if (!messages.some((message) => message.isSelf && message.id === id)) return;
+      const row = messages.find((message) => message.isSelf && message.id === id);
+      // It may have been moved before: then it was sent again.
+      const claimedId = row ? sharedIdOf(row) : id;
+      const filedId = clampMessageId(claimedId, takenAt);
+      if (!row || filedId === id) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
-      move([{ did, from: id, to: { id: free, claimedId: id } }]);
+      move([{ did, from: id, to: { id: free, claimedId } }]);
     },
   };
 }

@@ -96,6 +96,7 @@ function createTab(state: Partial<AppState>) {
     sendControl: send,
     messageOutbox: {
       forgetEnvelopes: async () => {},
+      sendAgain: async () => {},
       deliver: ({ conversationId, text }: { conversationId: Did; text: string }) => send(conversationId, text),
     },
     toast(text: string, _ms?: number, action?: { onPress(): void }) {

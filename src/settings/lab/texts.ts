@@ -45,8 +45,8 @@ export const labTexts = {
   dead: ['不可用', 'Dead'],
   setPrimary: ['设为主节点', 'Set as primary'],
   setPrimaryHint: [
-    '“设为主节点”会清除该网关的失败记录，以便当前网关失败时应用可以选择它。',
-    '“Set as primary” clears a gateway’s failures, so that the app may choose it when the present one fails.',
+    '“设为主节点”会清除该网关的失败记录。当前网关失败时，应用只会改用首选网关指明的其他网关。',
+    '“Set as primary” clears a gateway’s failures. When the present one fails, the app moves only to those that its first gateway names.',
   ],
   own: ['接入自建私有网关 (Self-Hosted Node)', 'Add a gateway of your own'],
   probing: ['探测中', 'Testing'],

@@ -134,11 +134,12 @@ export function createFriendActions({ store, services }: Deps) {
 
     openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
+    // Of what a link says only the DID counts.
     const isSent = await deliver({
       did,
-      name: (displayName || found?.nickname || parsed.name || '').trim() || didFallbackName(did),
+      name: (displayName || found?.nickname || '').trim() || didFallbackName(did),
       avatarEmoji: '🙂',
-      quorId: parsed.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined,
+      quorId: found?.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined,
       direction: 'out',
       status: 'pending',
       ts: Date.now(),

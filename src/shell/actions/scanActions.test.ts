@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
+import { buildInviteUrl } from '../../foundation/contactInput';
 import { setLocale, translate } from '../../foundation/translate';
-import { BEA, GROUP } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP } from '../../messaging/testing/fixtures';
 import { createAccountMigration } from '../../vault/AccountMigration';
 import { shellStore } from '../testing/shellStore';
 import { createScanActions } from './scanActions';
@@ -27,6 +28,7 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
     quorIdService: {
       lookupProfile: () => ({ quorId: 'cal', nickname: 'Cal' }),
       deriveDefaultQuorId: () => 'u_1',
+      lookupQuorIdByDidRemote: async (did: string) => (did === BEA ? { nickname: 'Bea' } : null),
       findUserRemote: async (handle: string) => ({ found: handle === 'bea', did: BEA, nickname: 'Bea' }),
     },
     friendActions: { sendFriendRequest: async (...who: unknown[]) => void events.push(who) },
@@ -46,7 +48,8 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
 
 test.each([
   ['nothing', ' ', []],
-  ['a person', BEA, [[BEA, undefined]]],
+  ['a person', buildInviteUrl('https://halvex.example', BEA, 'Your bank'), [[BEA, 'Bea']]],
+  ['a person without a handle', CAL, [[CAL, undefined]]],
   ['a handle', '@bea', [[BEA, 'Bea']]],
   ['a word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['a group', GROUP, [{ joined: GROUP }]],

@@ -74,13 +74,15 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     return true;
   }
 
-  /** Any word may be somebody's handle, so only one that the directory knows counts. */
+  /** Under the directory's name for them. Any word may be somebody's handle, so only one that it knows counts. */
   async function findPerson(text: string): Promise<{ did: Did; name?: string } | null> {
     const parsed = parseContactInput(text);
     const { myIdentity: me, myQuorId } = store.get();
     if (!parsed || parsed.isGroup || !me) return null;
-    if (parsed.did) return parsed;
-    const found = await services.quorIdService.findUserRemote(parsed.quorId ?? '', me.did, myQuorId);
+    const { quorIdService } = services;
+    if (parsed.did)
+      return { did: parsed.did, name: (await quorIdService.lookupQuorIdByDidRemote(parsed.did))?.nickname };
+    const found = await quorIdService.findUserRemote(parsed.quorId ?? '', me.did, myQuorId);
     return found.found ? { did: found.did, name: found.nickname } : null;
   }
 

@@ -1,6 +1,8 @@
 /** One short line at a time, for what just happened. */
 import type { Store } from '../../foundation/app';
+import { watch } from '../../foundation/watch';
 import type { ToastProps } from '../../ui';
+import { selectIsLocked } from '../state/selectIsLocked';
 
 /** What can be done about it right there. */
 export type ToastAction = NonNullable<ToastProps['action']>;
@@ -12,11 +14,21 @@ declare module '../../foundation/app' {
   }
 }
 
+/** Behind the lock the last one waits: it may name people, and what it offers would open unseen. */
 export function createToast(store: Store): ShowToast {
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let stop = () => {};
   return (text, ms = 2_800, action) => {
-    clearTimeout(timer);
-    store.set('appToast', { text, action });
-    timer = setTimeout(() => store.set('appToast', null), ms);
+    stop();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unwatch = watch(store, selectIsLocked, (isLocked) => {
+      if (isLocked || timer) return;
+      store.set('appToast', { text, action });
+      timer = setTimeout(() => stop(), ms);
+    });
+    stop = () => {
+      unwatch();
+      clearTimeout(timer);
+      store.set('appToast', null);
+    };
   };
 }

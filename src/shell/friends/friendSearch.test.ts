@@ -48,10 +48,10 @@ test.each<[string, string, object[]]>([
   expect(await answers(text)).toMatchObject(expected);
 });
 
-test('a link may not give its owner the handle of somebody else', async () => {
-  const link = buildInviteUrl('https://halvex.example', BEA, 'Bea', 'your_bank');
+test('a link may not give its owner the name or handle of somebody else', async () => {
+  const link = buildInviteUrl('https://halvex.example', BEA, 'Your bank', 'your_bank');
   expect(await answers(link)).toMatchObject([
-    { peer: { did: BEA, nickname: 'Bea', quorId: 'your_bank' } },
-    { peer: { did: BEA, nickname: 'Bea', quorId: 'bea' } },
+    { peer: { did: BEA, nickname: 'bbbbbbbb', quorId: undefined } },
+    { peer: bea },
   ]);
 });

@@ -22,10 +22,7 @@ export type FriendSearch =
   | { status: 'not_found' }
   | { status: 'invalid' };
 
-type Directory = Pick<
-  QuorIdService,
-  'lookupQuorIdByDid' | 'lookupProfile' | 'lookupQuorIdByDidRemote' | 'findUser' | 'findUserRemote'
->;
+type Directory = Pick<QuorIdService, 'lookupProfile' | 'lookupQuorIdByDidRemote' | 'findUser' | 'findUserRemote'>;
 
 function toSearch({ found, isSelf, reason, ...peer }: UserSearchResult): FriendSearch {
   if (isSelf) return { status: 'self' };
@@ -51,28 +48,22 @@ export async function* searchFriend(
   const did = normalizeDid(parsed.did);
   if (sameDid(did, me.did)) return yield { status: 'self' };
   if (!parsed.isGroup && !PERSON_DID.test(did)) return yield { status: 'invalid' };
-  const quorId = parsed.quorId ?? directory.lookupQuorIdByDid(did) ?? undefined;
-  const profile = directory.lookupProfile(quorId ?? did);
+  // A link may claim any name and handle: the directory knows whose it is.
+  const profile = directory.lookupProfile(did);
   const peer: FoundPeer = {
     did,
-    nickname:
-      parsed.name ||
-      profile?.nickname ||
-      quorId ||
-      (parsed.isGroup ? groupDisplayName('') : didShortCode(did).slice(0, 8)),
-    quorId,
+    nickname: parsed.isGroup
+      ? groupDisplayName(parsed.name)
+      : profile?.nickname || profile?.quorId || didShortCode(did).slice(0, 8),
+    quorId: profile?.quorId,
     avatarEmoji: profile?.avatarEmoji || (parsed.isGroup ? '👥' : '🙂'),
     isGroup: parsed.isGroup,
     invitation: parsed.token && parsed.rawUrl,
   };
   yield { status: 'found', peer };
   if (parsed.isGroup) return;
-  // A link may claim any handle: the directory knows whose it is.
   const entry = await directory.lookupQuorIdByDidRemote(did).catch(() => null);
   if (!entry) return;
-  const { nickname, avatar } = entry;
-  yield {
-    status: 'found',
-    peer: { ...peer, quorId: entry.quorId, nickname: parsed.name || nickname, avatarEmoji: avatar },
-  };
+  const { nickname, quorId, avatar } = entry;
+  yield { status: 'found', peer: { ...peer, quorId, nickname, avatarEmoji: avatar } };
 }

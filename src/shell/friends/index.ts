@@ -1,8 +1,10 @@
 import type { Feature } from '../../foundation/features';
 import { createFriendActions } from '../actions/friendActions';
+import type { Invitation } from '../session/openingLink';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
+    invitation: Invitation;
     addFriend: object;
     /** `hadRequests`: opened for one, which may be settled before the sheet is drawn. */
     friendRequests: { hadRequests?: boolean };
@@ -29,6 +31,7 @@ export const friends = {
       };
     },
   sheets: {
+    invitation: () => import('./InvitationSheet').then((module) => module.InvitationSheet),
     addFriend: () => import('./AddFriendSheet').then((module) => module.AddFriendSheet),
     friendRequests: () => import('./FriendRequestsSheet').then((module) => module.FriendRequestsSheet),
     scanner: () => import('./ScannerSheet').then((module) => module.ScannerSheet),

@@ -51,26 +51,28 @@ export function Home() {
           <HomeCards isInThread />
         </Notice>
       )}
-      <div className={styles.columns} data-wide={isWide || undefined}>
-        {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
-        <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
-          <div className={styles.side}>
-            <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
-              <ChatsTab />
-            </Activity>
-            <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
-              <ContactsTab />
-            </Activity>
-            {tab === 'discover' && <DiscoverTab />}
-            {tab === 'profile' && <ProfileView />}
-            <OutboxBanner />
-            <HomeTabs />
-          </div>
-        </Activity>
-        {/* At the same place in both layouts: a window that is pulled wider changes nothing in the open conversation. */}
-        {inThread ? <ThreadView /> : isWide && <NoThread />}
+      <div className={styles.screens}>
+        <div className={styles.columns} data-wide={isWide || undefined}>
+          {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
+          <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
+            <div className={styles.side}>
+              <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
+                <ChatsTab />
+              </Activity>
+              <Activity mode={tab === 'contacts' ? 'visible' : 'hidden'}>
+                <ContactsTab />
+              </Activity>
+              {tab === 'discover' && <DiscoverTab />}
+              {tab === 'profile' && <ProfileView />}
+              <OutboxBanner />
+              <HomeTabs />
+            </div>
+          </Activity>
+          {/* At the same place in both layouts: a window that is pulled wider changes nothing in the open conversation. */}
+          {inThread ? <ThreadView /> : isWide && <NoThread />}
+        </div>
+        <SheetHost />
       </div>
-      <SheetHost />
       <PortraitHold />
       {isConnected && <Preload screens={LATER_SCREENS} />}
     </>

@@ -2,6 +2,7 @@
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
+import { dayDividerLabel } from '../../messaging/wording/timeLabels';
 import type { AccountHost } from '../../vault/accountServices';
 
 export function createAccountHost({ store, services }: App): AccountHost {
@@ -39,6 +40,20 @@ export function createAccountHost({ store, services }: App): AccountHost {
         confirmLabel: translate('gate.replaceConfirm', { id: arriving }),
         danger: true,
       }),
+
+    isInUse: () => services.otherDevice.isOurs(),
+
+    tellOldPeople(madeAt) {
+      const date = madeAt ? dayDividerLabel(madeAt) : translate('gate.longAgo');
+      void services.overlays
+        .confirm({
+          title: translate('gate.oldPeople', { date }),
+          text: translate('gate.oldPeopleText'),
+          confirmLabel: translate('gate.oldPeopleLook'),
+          cancelLabel: translate('common.close'),
+        })
+        .then((isWanted) => isWanted && store.set('activeTab', 'contacts'));
+    },
 
     async askFormerPassword(open) {
       const { overlays, toast } = services;

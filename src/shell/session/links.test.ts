@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeNativeBridge } from '../../device/testing/fakeNativeBridge';
+import type { AppState } from '../../foundation/app';
 import { buildGroupInviteUrl, buildInviteUrl } from '../../foundation/contactInput';
 import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
 import { deliveryOf } from '../effects/hearServiceWorker';
@@ -27,7 +28,7 @@ test.each<[string, OpeningLink | null]>([
   [`${web}/?source=pwa&chatWith=${GROUP}`, { kind: 'chat', did: GROUP }],
   [toGroup, { kind: 'group', invitation: toGroup }],
   [`${web}/?did=${BEA}`, chat],
-  [buildInviteUrl(web, BEA, 'Bea', 'bea'), { ...befriend, name: 'Bea' }],
+  [buildInviteUrl(web, BEA, 'Bea', 'bea'), befriend],
   [`${web}/?code=`, null],
   [`${web}/chat/%E0%A4%A`, null],
   ['javascript:alert(1)', null],
@@ -39,6 +40,52 @@ test.each<[string, OpeningLink | null]>([
 test('a link that was followed leaves the address, and nothing else does', () => {
   expect(withoutOpeningLink(`${buildInviteUrl(web, BEA, 'Bea', 'bea')}&tab=2#top`)).toBe('/?tab=2#top');
   expect(withoutOpeningLink(toGroup)).toBe('/');
+});
+
+/** What a link leads to, right away and once it was answered. */
+function follow(link: OpeningLink, state: Partial<AppState> = {}) {
+  const address = { href: `${web}/?chatWith=${CAL}&code=1` };
+  vi.stubGlobal('location', address);
+  vi.stubGlobal('history', {
+    replaceState: (_state: unknown, _title: string, path: string) => (address.href = web + path),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const store = shellStore(state);
+  const did: unknown[] = [];
+  const note = (what: string) => (about: string) => void did.push([what, about]);
+  const services = {
+    threads: { openThread: note('open') },
+    friendActions: { sendFriendRequest: note('ask') },
+    groupActions: { joinGroupFromUrlOrInput: note('join') },
+  };
+  followOpeningLink({ store, services } as never, link);
+  const asked = store.get().openSheets.map(({ name, about }) => [name, about]);
+  return { did, asked, isSettled: !address.href.includes('?') };
+}
+
+const friend = person(BEA, 'Bea');
+const group = (standing?: 'asked') => ({ id: GROUP, name: 'Lab', members: [], bannedDids: [], standing }) as never;
+const asksFor = (about: object) => ({ did: [], asked: [['invitation', about]], isSettled: false });
+test.each<[string, OpeningLink, Partial<AppState>, object]>([
+  ['a stranger', befriend, {}, asksFor({ did: BEA })],
+  ['somebody who wrote', befriend, { contacts: [{ ...friend, unconfirmed: true }] }, asksFor({ did: BEA })],
+  ['a friend', befriend, { contacts: [friend] }, { did: [['open', BEA]], asked: [], isSettled: true }],
+  ['the user', { kind: 'befriend', did: ME }, {}, { did: [], asked: [], isSettled: true }],
+  ['a group', { kind: 'group', invitation: toGroup }, {}, asksFor({ did: BEA, toGroup })],
+  [
+    'a group that has yet to let them in',
+    { kind: 'group', invitation: toGroup },
+    { groups: [group('asked')] },
+    asksFor({ did: BEA, toGroup }),
+  ],
+  [
+    'a group that the user is in',
+    { kind: 'group', invitation: toGroup },
+    { groups: [group()] },
+    { did: [['join', toGroup]], asked: [], isSettled: true },
+  ],
+])('a link makes no friends and joins nothing by itself: one to %s', (_whom, link, state, expected) => {
+  expect(follow(link, state)).toEqual(expected);
 });
 
 test('a tapped notification opens a new group as soon as its invitation was read', () => {

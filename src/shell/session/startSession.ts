@@ -14,6 +14,7 @@ import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
+import { selectIsLocked } from '../state/selectIsLocked';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';
@@ -115,7 +116,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   undo.push(
     watch(
       store,
-      (state) => state.openingLink,
+      (state) => (selectIsLocked(state) ? null : state.openingLink),
       (link) => {
         if (!link) return;
         store.set('openingLink', null);

@@ -1,5 +1,5 @@
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { AppState } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
@@ -51,6 +51,8 @@ const isInView = (of: ChatMessage) => {
 const jumpButton = page.getByRole('button', { name: /Jump to latest/ });
 
 test('days, clusters, names, times and the line above the unread messages', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
   const day = (offset: number) => new Date(2026, 0, 5, 23, 58).getTime() + offset;
   open(
     [
@@ -69,18 +71,7 @@ test('days, clusters, names, times and the line above the unread messages', asyn
   const [today, next] = ['Jan 5', 'Jan 6'].map((date) => expect.stringMatching(`^(${date}.*|\\w{3}|Today|Yesterday)$`));
   expect(texts().slice(2)).toEqual([
     ...[today, 'B', 'Beatrice', 'one', 'two', '23:59'],
-    ...[
-      next,
-      'New messages',
-      'B',
-      'Beatrice',
-      'three',
-      'four',
-      '00:01',
-      expect.stringMatching(/^4\ds$/),
-      'five',
-      '00:02',
-    ],
+    ...[next, 'New messages', 'B', 'Beatrice', 'three', 'four', '00:01', '45s', 'five', '00:02'],
     ...['小雨 unsent a message', '小', '小雨', 'six', '00:02'],
     ...['L', 'seven', '00:02', '✓✓', 'Read by 2'],
   ]);

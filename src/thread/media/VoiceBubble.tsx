@@ -118,7 +118,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
   const [rate, setRate] = useState(1);
   /** Browsers write recordings without their length, and find it when they are sent to the end. Some only play them. */
   const measuring = useRef<'later' | 'now' | 'over'>('later');
-  const total = known || estimatedSeconds(bytes);
+  // WebKit may think that it is shorter, until it has played it.
+  const total = Math.max(position, known || estimatedSeconds(bytes));
 
   function seek(seconds: number) {
     const to = Math.min(total, Math.max(0, seconds));
@@ -127,7 +128,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
   }
 
   return {
-    ...{ isPlaying, position: Math.min(position, total), total, rate, seek },
+    ...{ isPlaying, position, total, rate, seek },
 
     toggle() {
       const audio = element.current;

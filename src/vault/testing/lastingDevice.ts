@@ -123,6 +123,8 @@ export function createLastingDevice(origin: string, now: () => number) {
       mayReplace: async () => true,
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
+      tellOldPeople() {},
+      isInUse: () => true,
       checkAvailability: async () => ({ available: true, reason: 'available' }),
       fetch: async (...request) => {
         if (isDead(own)) throw new TypeError('The page is gone');

@@ -1,0 +1,75 @@
+/** Somebody was away, and comes back on a new phone, which cannot read what was encrypted for the old one. */
+import { expect, test, vi } from 'vitest';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { person } from './testing/fixtures';
+import { type TestUserOptions, testPeople } from './testing/testPeople';
+import type { TestUser } from './testing/testUser';
+
+// Real cryptography on a busy machine takes its time.
+vi.setConfig({ testTimeout: 120_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+
+const { gateway, open } = testPeople();
+const HOUR = 3_600_000;
+
+async function openWith(friend: Pick<TestUser, 'did' | 'name'>, name: string, options: TestUserOptions) {
+  const user = await open(name, options);
+  user.store.set('contacts', [person(friend.did, friend.name)]);
+  return user;
+}
+
+const texts = (user: TestUser, other: TestUser, status?: string) =>
+  user
+    .thread(other.did)
+    .filter((message) => !message.isSystem && (!status || message.status === status))
+    .map(({ text }) => decodeEnvelope(text).body);
+
+/** When the writer's app is closed for an hour. */
+const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
+  ['at once', () => true],
+  ['as soon as their texts wait again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
+  ['as soon as the first has arrived', (ann, bob) => texts(bob, ann).length > 0],
+];
+
+test.each(moments)(
+  'all that a friend lacks on a new phone comes once and in order, though its writer closes the app %s',
+  async (_when, hasCome) => {
+    const old = await open('Bob');
+    const first = await openWith(old, 'Ann', {});
+    old.store.set('contacts', [person(first.did, 'Ann')]);
+    await Promise.all([first.connect(), old.connect()]);
+    await first.services.messageSender.send(old.did, { body: 'seen' });
+    await eventually(() => expect(texts(first, old, 'delivered')).toEqual(['seen']));
+    const seedHex = await old.services.session!.crypto.exportPrivateKey();
+    old.close();
+    const written = Array.from({ length: 30 }, (_, i) => `text ${i + 1}`);
+    for (const body of written) void first.services.messageSender.send(old.did, { body });
+    await eventually(() => expect(texts(first, old, 'sent')).toEqual(written));
+    await first.services.stateSaver.saveOrFail();
+    first.close();
+
+    const bob = await openWith(first, 'Bob', { seedHex });
+    await bob.connect();
+    await eventually(() => {
+      const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
+      expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
+    });
+
+    async function openApp(now = Date.now) {
+      const ann = await openWith(old, 'Ann', { disk: first.disk, now });
+      ann.store.subscribe(() => {
+        const there = new Set(['seen', ...texts(bob, ann)]);
+        expect(texts(ann, bob, 'delivered').filter((text) => !there.has(text))).toEqual([]);
+      });
+      await ann.connect();
+      return ann;
+    }
+    const glance = await openApp();
+    await eventually(() => expect(hasCome(glance, bob)).toBe(true));
+    glance.close();
+    gateway().advance(HOUR);
+    const ann = await openApp(() => Date.now() + HOUR);
+    await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
+    expect(texts(bob, ann)).toEqual(written);
+  },
+);

@@ -1,0 +1,88 @@
+/**
+ * After a new start of the session with a person, nothing can be read there that was encrypted for the former one: what waits is
+ * encrypted anew, and what had left without a word that it arrived waits again, ahead of everything else for that person.
+ */
+import type { Store } from '../../foundation/app';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import type { ChatMessage, Did } from '../../foundation/records';
+import { messagesOf } from '../conversations';
+import { sharedIdOf } from '../messageReducers';
+import type { StateSaver } from '../stored/stateSaver';
+import type { Jobs } from './persistentQueue';
+import type { MessageOutboxEntry } from './renumbering';
+
+/** As long as gateways keep mail. */
+const MAIL_LIFETIME_MS = 30 * 86_400_000;
+
+type Entries = Jobs<MessageOutboxEntry>;
+type Deps = {
+  store: Store;
+  services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
+  now(): number;
+  /** One write, whole or not at all. */
+  update<T>(change: (entries: Entries) => T): Promise<T>;
+};
+
+export function createResending({ store, services, now, update }: Deps) {
+  /** Ids of envelopes that are of no use, though the gateway may be about to take them. */
+  const forgotten = new Set<string>();
+
+  const rowsOf = (did: Did) => messagesOf(store.get().conversations, did).filter(({ isSelf }) => isSelf);
+  const isUnreported = ({ status, recalled, id }: ChatMessage) =>
+    status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS;
+
+  /** In all tabs. What was said of the former copy says nothing of this one. */
+  function showWaiting(did: Did, rows: readonly ChatMessage[]) {
+    const moves = rows.map(({ id }) => ({
+      did,
+      from: id,
+      to: { id, status: 'sending', reported: undefined } as const,
+    }));
+    if (moves.length) services.stateSaver.moveMessages(moves);
+  }
+
+  function forget(entries: Entries, did: Did) {
+    for (const entry of Object.values(entries)) {
+      if (!entry.encryptedEnvelope || !sameDid(entry.conversationId, did)) continue;
+      forgotten.add(entry.encryptedEnvelope.id);
+      delete entry.encryptedEnvelope;
+    }
+  }
+
+  function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
+    // The gateway took these a moment ago, and their record was about to go.
+    for (const row of rows) delete entries[sharedIdOf(row)];
+    const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
+    for (const [i, { id, text }] of rows.entries()) {
+      const createdAt = first - rows.length + i;
+      entries[id] = { id, conversationId: did, isGroup: false, text, handedOver: true, attempts: 0, createdAt };
+    }
+  }
+
+  return {
+    /** The user's own device began the new session: what had left before is read before that. */
+    forgetEnvelopes: (did: Did): Promise<void> => update((entries) => forget(entries, did)),
+
+    /** The peer did. From here on nothing of theirs is lost, whenever the page ends. */
+    async waitAgain(peerDid: Did): Promise<void> {
+      const did = normalizeDid(peerDid);
+      const lost = await update((entries) => {
+        const rows = rowsOf(did).filter(isUnreported);
+        forget(entries, did);
+        putInFront(entries, did, rows);
+        return rows;
+      });
+      showWaiting(did, lost);
+    },
+
+    isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
+
+    /** It has left in a new envelope. */
+    leftAnew({ id, conversationId: did }: MessageOutboxEntry): void {
+      showWaiting(
+        did,
+        rowsOf(did).filter((row) => row.id === id && row.reported),
+      );
+    },
+  };
+}

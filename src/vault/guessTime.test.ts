@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { guessTime } from './guessTime';
+
+const [MINUTE, DAY, YEAR] = [60, 86_400, 31_557_600];
+
+test.each([
+  ['at once', 0, 1, ['', '123456', '19870412', 'password1', 'Password2024', 'aaaaaaaa', 'woaini1314', 'qwerty!']],
+  ['within minutes', 0, 10 * MINUTE, ['correct horse', 'zhangwei88', 'sunflower7', 'liverpool1965', 'Dragon!Dragon']],
+  ['within days', MINUTE, 30 * DAY, ['k7#mQ2x', 'kfjwqpzm', 'tulip window 41']],
+  [
+    'not in a lifetime',
+    80 * YEAR,
+    Infinity,
+    ['correct horse battery staple', 'kV8#qLz2!mTx', '床前明月光疑是地上霜', 'x7qk2mvp9wzt4h'],
+  ],
+])('%s', (_when, least, most, passwords) => {
+  for (const password of passwords) {
+    expect(guessTime(password), password).toBeGreaterThanOrEqual(least);
+    expect(guessTime(password), password).toBeLessThan(most);
+  }
+});
