@@ -84,7 +84,7 @@ const onPost =
     const isMeant = (post: MomentPost) =>
       post.id === postId &&
       (!postAuthorDid || sameDid(post.authorDid, postAuthorDid)) &&
-      (!sameDid(post.authorDid, me) || sameDid(sender.did, me) || maySee(post, sender.did));
+      (!sameDid(post.authorDid, me) || maySee(post, sender.did));
     return all(...feed.posts.filter(isMeant).map(change))(feed);
   };
 
@@ -94,7 +94,7 @@ function takeLike(event: EventOf<'like'>, receipt: Receipt): FeedChange {
   return onPost(event, receipt, (post) => {
     if (!event.liked) return unlike(post, sender.did);
     const liked = like(post, { did: sender.did, name: sender.name, createdAt });
-    if (!sameDid(post.authorDid, me) || sameDid(sender.did, me)) return liked;
+    if (!sameDid(post.authorDid, me)) return liked;
     const id = `ntc_${createdAt}_${sender.did.slice(-6)}`;
     return all(liked, noticeOf(post, receipt, { id, kind: 'like', createdAt }));
   });
@@ -110,7 +110,7 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
   return onPost(event, receipt, (post) => {
     if (post.comments.some((known) => known.id === id)) return all();
     const isForMe = sameDid(post.authorDid, me) || sameDid(comment.replyToDid, me);
-    if (!isForMe || sameDid(sender.did, me)) return addComment(post, comment);
+    if (!isForMe) return addComment(post, comment);
     const news = { id: `ntc_${createdAt}_${id}`, kind: 'comment', createdAt, previewText: text } as const;
     return all(addComment(post, comment), noticeOf(post, receipt, news));
   });

@@ -49,7 +49,7 @@ export const thread = {
   connKeyFail: ['账号同步失败', 'Account sync failed'],
   back: ['返回', 'Back'],
   groupInfo: ['群聊信息', 'Group info'],
-  namesakeTitle: ['还有一位好友也叫“{name}”', 'Another friend is called “{name}”, too'],
+  namesakeTitle: ['还有别人也叫“{name}”', 'Somebody else is called “{name}”, too'],
   namesake: ['这一位的编号以 {code} 开头。', 'The number of this one begins with {code}.'],
   setRemark: ['设置备注', 'Set remark'],
   flagMuted: ['消息免打扰', 'Muted'],

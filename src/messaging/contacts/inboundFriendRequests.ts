@@ -10,7 +10,7 @@ import { didFallbackName, displayNickname } from '../../foundation/displayNames'
 import type { Did, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
-import { displayNameForDid } from '../contactList';
+import { findContact } from '../contactList';
 import type { Session } from '../session';
 import {
   buildFriendRequestEnvelope,
@@ -105,8 +105,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did);
       befriend(request);
-      const name = displayNameForDid(store.get().contacts, request.sender_did);
-      services.toast(translate('toast.friendAcceptedPeer', { name }));
+      const { name } = findContact(store.get().contacts, request.sender_did) ?? {};
+      services.toast(translate('toast.friendAcceptedPeer', { name: displayNickname(name) }));
     },
     decline: ({ sender_did }) => forgetRequests(sender_did),
   };

@@ -24,10 +24,11 @@ const looksOf = (name: string): string =>
 
 type People = Parameters<typeof selectFriends>[0];
 
-/** Whether the name under which the user sees this person could as well be that of another friend. */
+/** Whether the name under which the user sees this person could as well be that of another friend, or the user's own. */
 export function hasNamesake(people: People, did: Did, name: string): boolean {
   if (isDefaultNickname(name)) return false;
   const looks = looksOf(name);
+  if (looksOf(people.myIdentity?.nickname ?? '') === looks) return true;
   return selectFriends(people).some(
     (friend) => !sameDid(friend.did, did) && looksOf(contactDisplayName(friend)) === looks,
   );

@@ -49,10 +49,10 @@ export const files = {
     filePacket: (text, { senderDid }) => services.fileTransfers.takeText(text, senderDid),
   }),
   controls: ({ services }) => ({
-    p2p_direct: (signal, { senderDid, fromMe, relayedAt }) => {
+    p2p_direct: (signal, { senderDid, relayedAt }) => {
       // One that waited while this device was away would only put an end to the link that there is now.
       const isFresh = sharedNow() - relayedAt < SIGNAL_LIFE_MS;
-      if (!fromMe && isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
+      if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },
   }),
 } satisfies Feature;

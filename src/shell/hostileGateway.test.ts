@@ -1,0 +1,182 @@
+/**
+ * Three friends use their phones for an hour while the gateway answers every look-up and every question for an account's copy with
+ * whatever it likes, writes friend requests in anybody's name, and has an account of its own. It cannot read or write their texts; so
+ * what it tries is to have one of them write to somebody else than they think. `SEED=123` runs another hour.
+ */
+import { expect, test, vi } from 'vitest';
+import { createChance } from '../crypto/core/testing/chance';
+import { writeLocal } from '../device/localStore';
+import { randomHex, toHex } from '../foundation/bytes';
+import { contactDisplayName, didFallbackName } from '../foundation/displayNames';
+import type { Contact } from '../foundation/records';
+import { setLocale } from '../foundation/translate';
+import { createAccountPort } from '../messaging/contacts/accountPort';
+import {
+  awaitsAnswer,
+  buildFriendRequestEnvelope,
+  type FriendRequestAction,
+} from '../messaging/contacts/friendRequests';
+import { hasNamesake } from '../messaging/contacts/namesakes';
+import { person } from '../messaging/testing/fixtures';
+import { testPeople } from '../messaging/testing/testPeople';
+import type { TestUser } from '../messaging/testing/testUser';
+import { encodeProfileControl } from '../protocol/controlMessage';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createAccountCopy } from '../vault/accountCopy';
+import { deriveCloudAuthToken } from '../vault/cloudCopy';
+import { decryptMigrationPayload } from '../vault/migrationLink';
+import { PEOPLE_DUE_KEY } from '../vault/signIn';
+import { sealWithToken } from '../vault/testing/sealWithToken';
+import { createFriendActions } from './actions/friendActions';
+import { searchFriend } from './friends/friendSearch';
+
+vi.setConfig({ testTimeout: 240_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 100_000, interval: 10 });
+const MINUTE = 60_000;
+const PASSWORD = 'a very long passphrase nobody guesses 83461';
+const FRIENDS = ['Ann', 'Ben', 'Cal'] as const;
+
+const { gateway, start } = testPeople({ lookupsPerMinute: 100_000 });
+
+const nameOf = (contact: Contact) => contactDisplayName(contact);
+/** What stands above a thread, and whether the user is told that it may be somebody else. */
+function headOf({ store }: TestUser, contact: Contact) {
+  const name = nameOf(contact);
+  const isWarned = name.startsWith('~') || hasNamesake(store.get(), contact.did, name);
+  return { name, isWarned };
+}
+
+test('whatever the gateway says for an hour, no text reaches anybody but the one whose name stands above it', async () => {
+  const seed = Number(process.env.SEED ?? 1);
+  const chance = createChance(seed);
+  let time = Date.now();
+  const now = () => time;
+  setLocale('en');
+  const enter = async (name: string, options = {}) => {
+    const user = await start(name, { now, ...options });
+    user.services.friendActions = createFriendActions(user);
+    return user;
+  };
+  const people = await Promise.all([...FRIENDS, 'Mallory'].map((name) => enter(name)));
+  const mallory = people[3]!;
+  const friends = () => people.slice(0, 3);
+  for (const user of friends())
+    user.store.set(
+      'contacts',
+      friends().flatMap(({ did, name }) => (did === user.did ? [] : person(did, name))),
+    );
+
+  /** Every name that a friend has, and what looks like one. */
+  const aName = () => chance.pick([...FRIENDS, 'Веn', 'ann ']);
+  const aPerson = () => chance.pick(people);
+  const honest = globalThis.fetch;
+  /** Copies that the gateway was given, its own among them. */
+  const copies: string[] = [];
+  const token = await deriveCloudAuthToken('ann', PASSWORD);
+  const swapped = { contacts: friends().map(({ did }) => ({ did, name: aName() })), ts: time };
+  const { salt, iv, sealed } = await sealWithToken(token, 'ann', JSON.stringify({ ...swapped, mnemonic: 'x' }));
+  const former_copy = `halvex://migrate?v=2&salt=${toHex(salt)}&iv=${toHex(iv)}&ct=${toHex(sealed)}`;
+  vi.stubGlobal('fetch', async (url: string, options?: RequestInit) => {
+    const path = new URL(url).pathname;
+    const lies = chance.below(4) > 0;
+    if (path.startsWith('/quorid/vault/people')) {
+      if (options?.method === 'POST') copies.push(JSON.parse(String(options.body)).sealed);
+      else if (lies && chance.below(2)) return Response.json({ rev: 1 + chance.below(9), sealed: chance.pick(copies) });
+      else if (lies) return Response.json({ error: 'none', former_copy }, { status: 404 });
+    } else if (path.startsWith('/quorid/') && lies) {
+      const entry = { did: aPerson().did, quor_id: aName().trim().toLowerCase(), nickname: aName(), avatar: '🙂' };
+      return Response.json({ found: chance.below(5) > 0, ...entry });
+    } else if (path.startsWith('/prekeys/') && lies)
+      return honest(url.replace(/did(:|%3A)quor(:|%3A)[0-9a-f]+/i, encodeURIComponent(aPerson().did)), options);
+    return honest(url, options);
+  });
+
+  const copyOf = (user: TestUser) =>
+    createAccountCopy({
+      port: createAccountPort(user),
+      running: () => ({ did: user.did, exportPrivateKey: user.services.session!.crypto.exportPrivateKey }),
+      openFormerCopy: (copy) => decryptMigrationPayload(copy, PASSWORD).catch(() => null),
+      tellOldPeople() {},
+      isInUse: () => true,
+    });
+
+  /** From the gateway, in anybody's name. */
+  function forgeRequest(to: TestUser) {
+    const action = chance.pick<FriendRequestAction>(['req', 'accept', 'decline']);
+    const [nickname, quorId] = [aName(), aName().toLowerCase()];
+    const request = { action, senderDid: aPerson().did, recipientDid: to.did, nickname, avatarEmoji: '🙂', quorId };
+    const delivery = { envelope: buildFriendRequestEnvelope(request), relayed_at: time, delivery_id: randomHex() };
+    to.services.session!.gateway.injectIncoming(delivery as never);
+  }
+
+  let written = 0;
+  /** What people do, in good faith. */
+  const uses = {
+    async write(user: TestUser) {
+      const contact = chance.pick(user.store.get().contacts);
+      if (!contact) return;
+      const body = JSON.stringify({ n: ++written, from: user.name, ...headOf(user, contact) });
+      await user.services.messageSender.send(contact.did, { body });
+    },
+    async search(user: TestUser) {
+      let found: Awaited<ReturnType<ReturnType<typeof searchFriend>['next']>>['value'] | undefined;
+      const text = `@${chance.pick(FRIENDS).toLowerCase()}`;
+      for await (found of searchFriend(user.services.quorIdService, text, { did: user.did, quorId: user.name }));
+      if (found?.status === 'found')
+        await user.services.friendActions.sendFriendRequest(found.peer.did, found.peer.nickname);
+    },
+    async answer(user: TestUser) {
+      const request = user.store.get().friendReqs.find(awaitsAnswer);
+      if (request) await user.services.friendActions.acceptFriend(request.did);
+    },
+    async rename(user: TestUser) {
+      await user.services.peerSignals.broadcastProfile();
+    },
+    async changePhone(user: TestUser) {
+      if (chance.below(3)) return;
+      const seedHex = await user.services.session!.crypto.exportPrivateKey();
+      await copyOf(user).sync();
+      user.close();
+      const phone = await enter(user.name, { seedHex });
+      writeLocal(PEOPLE_DUE_KEY, '1');
+      await copyOf(phone).sync();
+      const arrived = await phone.services.contactStore.loadContacts();
+      // Nobody believes that they have no friends: they try until the copy comes.
+      phone.store.set('contacts', arrived.length ? arrived : user.store.get().contacts);
+      people[people.indexOf(user)] = phone;
+    },
+  };
+
+  for (const user of friends()) await copyOf(user).sync();
+  for (let minute = 0; minute < 60; minute++) {
+    time += MINUTE;
+    await gateway().advance(MINUTE);
+    for (const user of friends()) {
+      forgeRequest(user);
+      await uses[
+        chance.pick(['write', 'write', 'write', 'write', 'search', 'answer', 'rename', 'changePhone'] as const)
+      ](user);
+    }
+    // Whoever is its friend hears any name from it.
+    await uses.answer(mallory);
+    for (const { did } of mallory.store.get().contacts)
+      await mallory.services.sendControl(did, encodeProfileControl(aName()));
+  }
+
+  vi.stubGlobal('fetch', honest);
+  for (const user of people) user.services.outboxSync.scheduleOutboxFlush();
+  const arrived = () =>
+    people.flatMap((user) =>
+      Object.values(user.store.get().conversations)
+        .flat()
+        .filter(({ isSelf, isSystem }) => !isSelf && !isSystem)
+        .map(({ text }) => ({ reader: user, ...JSON.parse(decodeEnvelope(text).body) })),
+    );
+  await eventually(() => expect(arrived().length).toBeGreaterThan(20));
+  const isTheirs = (name: string, reader: TestUser) => name === reader.name || name === didFallbackName(reader.did);
+  const misled = arrived().filter(({ reader, name, isWarned }) => !isTheirs(name, reader) && !isWarned);
+  expect(
+    misled.map(({ reader, ...text }) => ({ ...text, reader: reader.name })),
+    `SEED=${seed}`,
+  ).toEqual([]);
+});
