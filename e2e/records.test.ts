@@ -331,8 +331,10 @@ test('developers add a gateway that works, and no other; their radar leaves noth
   const { frames } = await running();
   await expect.poll(async () => (await running()).frames).toBeGreaterThan(frames + 5);
   expect((await running()).timers).toBe(1);
-  await radar.getByRole('tab', { name: 'Gateways (2)' }).click();
-  await radar.getByText(origin, { exact: true }).waitFor();
+  // What was tried is no gateway of this account: the app would move there when its own one fails.
+  await radar.getByRole('tab', { name: 'Gateways (1)' }).click();
+  await radar.getByText(new URL(before).host, { exact: true }).waitFor();
+  expect(await radar.getByText(origin, { exact: true }).count()).toBe(0);
   expect(await active()).toBe(before);
   await radar.getByRole('tab', { name: 'P2P / LAN (0)' }).click();
   await radar.getByText('Estimated from the number of links. Nothing is measured.').waitFor();
