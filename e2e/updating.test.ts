@@ -1,0 +1,99 @@
+/** Two gateways behind one address are updated one after the other, while people use the app. */
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BrowserContextOptions, Page } from 'playwright';
+import { expect, onTestFinished, test } from 'vitest';
+import { type Gateway, startGateway } from '../server/gateway';
+import { defaultSettings } from '../server/settings';
+import { takeOver } from '../server/store/postgres/takeOver';
+import { startPostgres } from '../server/testing/postgres';
+import { startBalancer } from './balancer';
+import { sharedBrowser } from './browser';
+import { forgetName, nextBuild } from './nextBuild';
+import { PATIENCE_MS } from './patience';
+import { FRIENDS, peoplesGateway, storedDevice } from './people';
+import { message, openThread, write } from './steps';
+
+const buildOf = (page: Page) =>
+  page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content);
+
+test('people open, reload and write, and get the new build when both gateways have it', async ({ skip }) => {
+  const postgres = await startPostgres();
+  if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
+  if (!postgres) return skip('PostgreSQL is not installed');
+  onTestFinished(postgres.stop);
+  await takeOver({ folder: peoplesGateway, url: postgres.url, report: () => {} });
+  const folder = mkdtempSync(join(tmpdir(), 'halvex-app-'));
+  const appDirs = ['one', 'two'].map((name) => join(folder, name));
+  const gateways: Gateway[] = [];
+  async function start(i: number) {
+    const port = gateways[i]?.port ?? 0;
+    gateways[i] = await startGateway({ databaseUrl: postgres!.url, host: '::1', appDir: appDirs[i], port });
+  }
+  async function update(i: number) {
+    await gateways[i]!.stop();
+    nextBuild(appDirs[i]!);
+    await start(i);
+  }
+  for (const [i, appDir] of appDirs.entries()) {
+    cpSync(defaultSettings().appDir, appDir, { recursive: true });
+    forgetName(appDir);
+    await start(i);
+  }
+  const balancer = await startBalancer(gateways.map(({ port }) => port));
+  onTestFinished(async () => {
+    await balancer.stop();
+    for (const gateway of gateways) await gateway.stop();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  const browser = await sharedBrowser();
+  async function open(options: BrowserContextOptions = {}): Promise<Page> {
+    const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
+    context.setDefaultTimeout(PATIENCE_MS);
+    const page = await context.newPage();
+    // Also while a gateway ends.
+    await page.goto(balancer.origin, { waitUntil: 'commit' });
+    return page;
+  }
+  /** Somebody new, whose browser has kept nothing. */
+  async function visit(): Promise<string> {
+    const page = await open();
+    await page.getByRole('button', { name: 'Create your identity' }).or(page.getByLabel('QuorID Username')).waitFor();
+    const build = await buildOf(page);
+    await page.context().close();
+    return build;
+  }
+  const [ada, ben] = (await Promise.all(
+    FRIENDS.map((name) => open({ storageState: storedDevice(name, balancer.origin) })),
+  )) as [Page, Page];
+  onTestFinished(() => ada.context().close());
+  onTestFinished(() => ben.context().close());
+  await openThread(ada, FRIENDS[1]);
+  async function live(when: string) {
+    await write(ada, when);
+    await ben.reload({ waitUntil: 'commit' });
+    await openThread(ben, FRIENDS[0]);
+    await message(ben, when).waitFor();
+  }
+
+  const former = await visit();
+  await Promise.all([update(0), live('while the first one is updated'), visit()]);
+  await live('between the two');
+  expect(await visit()).toBe(former);
+  await Promise.all([update(1), live('while the other one is updated'), visit()]);
+  await expect.poll(visit).not.toBe(former);
+  // Ben's browser fetches it beside the open page. Chromium under test may lose a reload in the moment when the worker changes.
+  const isSettled = () =>
+    ben.evaluate(async () => {
+      const { installing, waiting } = (await navigator.serviceWorker.getRegistration())!;
+      return !installing && !waiting;
+    });
+  const kept = () => ben.evaluate(async () => (await (await caches.match('/kept-build'))!.json()).id as string);
+  const next = JSON.parse(await visit()).build;
+  await expect.poll(kept).toBe(next);
+  await expect.poll(isSettled).toBe(true);
+  await live('afterwards');
+  expect(await buildOf(ben)).toContain(next);
+});
