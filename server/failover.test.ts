@@ -1,0 +1,27 @@
+import { expect, inject, test } from 'vitest';
+import { startFragileHost } from './testing/fragileHost';
+import { connectTestClient, testEnvelope } from './testing/testClient';
+
+test.runIf(inject('postgresUrl'))('who stays connected through a failover misses nothing new', async () => {
+  const host = await startFragileHost({});
+  const [a, b] = host.gateways;
+  const ann = await connectTestClient(a!.origin),
+    bob = await connectTestClient(b!.origin);
+  const texts = () => bob.mail().map(({ envelope }) => (envelope as { text?: string }).text);
+  const write = async (text: string) => {
+    ann.relay(testEnvelope(ann.did, bob.did, { text }));
+    await ann.receipt();
+  };
+  await write('before');
+  await expect.poll(texts).toContain('before');
+  await bob.receipt(bob.mail().map((m) => m.delivery_id!));
+  await host.suffer('replica', async () => {
+    for (let i = 0; i < 5; i++) await write(`lost ${i}`);
+    await expect.poll(texts).toContain('lost 4');
+    await bob.receipt(bob.mail().map((m) => m.delivery_id!));
+  });
+  await write('new 1');
+  await write('new 2');
+  await expect.poll(texts, { timeout: 25_000 }).toEqual(expect.arrayContaining(['new 1', 'new 2']));
+  expect(texts().filter((t) => t!.startsWith('new'))).toHaveLength(2);
+});
