@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSettings } from '../server/settings';
 import { nextBuild } from './nextBuild';
-import { openSettings, openThread } from './steps';
+import { comeBackLater, openSettings, openThread } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
 const appDir = mkdtempSync(join(tmpdir(), 'halvex-app-'));
@@ -73,12 +73,7 @@ test('an update is offered once all of it is here, and then comes without a gate
   await field.fill('half a sen');
 
   nextBuild(appDir);
-  await page.evaluate(() => {
-    // Somebody comes back after a minute.
-    const now = performance.now.bind(performance);
-    performance.now = () => now() + 61_000;
-    dispatchEvent(new Event('focus'));
-  });
+  await comeBackLater(page);
   const update = page.getByRole('dialog', { name: 'App Update Available' }).getByRole('button', { name: 'Update Now' });
   await update.waitFor();
   const next = await keptBuild();

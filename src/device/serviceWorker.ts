@@ -19,7 +19,10 @@ const SILENCE_MS = 20_000;
 const TAKE_OVER_MS = 3_000;
 /** Until a build that was announced can be found. */
 const FIND_MS = 30_000;
-const FIND_EVERY_MS = 1_000;
+/** Until a page that was asked for is there. */
+const LOAD_MS = 4_000;
+/** Before the second try, and longer before each further one: many people may be waiting for the same gateway. */
+const FIRST_PAUSE_MS = 500;
 const ASK_EVERY_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
@@ -137,7 +140,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    while (performance.now() < until) {
+    for (let pauseMs = FIRST_PAUSE_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
@@ -147,8 +150,20 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;
-      await pause(FIND_EVERY_MS);
+      await pause(pauseMs);
     }
   } catch {}
   return false;
+}
+
+/**
+ * Shows the build that is here, under an address that no cache knows. A browser may lose a page that it asks a worker for in the moment
+ * when the next one takes over: what has not come is asked for again.
+ */
+export function loadAnew(patienceMs = LOAD_MS): void {
+  const url = new URL(location.href);
+  url.searchParams.set('_hv_upd', String(Date.now()));
+  location.replace(url);
+  // Longer each time, for a slow line.
+  setTimeout(loadAnew, patienceMs, 2 * patienceMs);
 }

@@ -1,5 +1,5 @@
 /** What becomes of an update that was offered, step by step. It goes on while the card is somewhere else or nowhere. */
-import { fetchNewBuild } from '../device/serviceWorker';
+import { fetchNewBuild, loadAnew } from '../device/serviceWorker';
 import { createStore } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import { type ApkDownloadProgress, ApkUpdaterBridge, type createApkUpdater } from './apkUpdater';
@@ -99,11 +99,4 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   };
 }
 
-/** Under an address that no cache knows. */
-function reloadAnew(): void {
-  const url = new URL(location.href);
-  url.searchParams.set('_hv_upd', String(Date.now()));
-  location.replace(url);
-}
-
-export const updateSteps = createUpdateSteps({ apk: ApkUpdaterBridge, fetchNewBuild, reload: reloadAnew });
+export const updateSteps = createUpdateSteps({ apk: ApkUpdaterBridge, fetchNewBuild, reload: loadAnew });

@@ -109,8 +109,7 @@ test('a build is offered once all of it is here, and not when the gateway took i
   expect([getUpdate(), coming.size]).toEqual([null, 1]);
   await arrive(false);
   expect(getUpdate()).toBeNull();
-  // The user comes back, also within the minute.
-  await checkUpdate();
+  await checkUpdate(true);
   await arrive();
   expect(getUpdate()).toEqual(newer);
 

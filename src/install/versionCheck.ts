@@ -10,6 +10,8 @@ import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type 
 
 const DISMISSED_KEY: LocalKey = 'hv_dismissed_update_version';
 const CHECK_EVERY_MS = 30 * 60_000;
+/** Where a build was found but did not arrive. */
+const AGAIN_EVERY_MS = 5 * 60_000;
 /** However often the user comes back to the page. */
 const LEAST_SPACING_MS = 60_000;
 const FIRST_AFTER_MS = 3_000;
@@ -29,6 +31,8 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   let lastCheckError: string | null = null;
   /** What the last answer said. */
   let newest: VersionRecord | null = null;
+  /** It could not be fetched. */
+  let isMissing = false;
 
   const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_KEY) === buildName(record);
 
@@ -48,10 +52,9 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   }
 
   async function offerOnceHere(update: VersionRecord) {
-    const isHere = await fetchBuild(update);
-    // The next time that the user comes back.
-    if (!isHere) lastCheckedTime = Number.NEGATIVE_INFINITY;
-    else if (newest && buildName(newest) === buildName(update) && !isDismissed(update)) offer(update);
+    isMissing = !(await fetchBuild(update));
+    if (isMissing || !newest || buildName(newest) !== buildName(update) || isDismissed(update)) return;
+    offer(update);
   }
 
   /**
@@ -66,6 +69,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
     lookForWorker();
     try {
       newest = await fetchNewest();
+      isMissing = false;
       const update = newest && isNewerVersion(newest, build) ? newest : null;
       if (update && !ignoreDismissed && isDismissed(update)) return null;
       if (update && !ignoreDismissed) void offerOnceHere(update);
@@ -96,7 +100,11 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
       const checkWhenSeen = () => void (document.hidden || checkUpdate());
       // Another worker has taken over, which comes with another build.
       const checkNow = () => void checkUpdate(true);
-      const timers = [setTimeout(check, FIRST_AFTER_MS), setInterval(check, CHECK_EVERY_MS)];
+      const timers = [
+        setTimeout(check, FIRST_AFTER_MS),
+        setInterval(check, CHECK_EVERY_MS),
+        setInterval(() => isMissing && check(), AGAIN_EVERY_MS),
+      ];
       addEventListener('focus', check);
       document.addEventListener('visibilitychange', checkWhenSeen);
       navigator.serviceWorker?.addEventListener('controllerchange', checkNow);
