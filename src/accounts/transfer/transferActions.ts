@@ -250,8 +250,3 @@ const FILE_PROBLEMS: readonly TextKey[] = [
 ];
 
 export type TransferActions = ReturnType<typeof createTransferActions>;
-/** The own secret while the vault is open; null while it is locked, and its password has to be asked for. */
-export const openSecret = ({ accountVault }: Pick<Services, 'accountVault'>): string | null => {
-  const data = accountVault.getUnlockedData();
-  return data && (data.mnemonic || data.quorSeedHex);
-};

@@ -14,7 +14,6 @@ import {
   type Answer,
   createTransferActions,
   isTooShort,
-  openSecret,
   parseMigrationText,
   type ScannedPayload,
 } from './transferActions';
@@ -216,9 +215,8 @@ export function useAccountTransfer() {
 
     /** The words go along, so whoever holds a phone that is merely unlocked has to know the password. */
     async handleExport() {
-      const secret = services.accountVault.hasVault() ? openSecret(services) : '';
-      if (secret === null) askFor({ mode: 'export_file' });
-      else await run(() => writeFile(secret));
+      if (services.accountVault.hasVault()) askFor({ mode: 'export_file' });
+      else await run(() => writeFile(''));
     },
 
     handleImportFile: (file: File) => run(async () => said(await actions.readFile(file, passphrase))),
