@@ -15,6 +15,7 @@ import { countMessages } from '../../messaging/stored/backupStore';
 import { parsePayload } from '../../vault/AccountMigration';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
+import { isTooShort } from '../../vault/passwordBox';
 import { noteFile, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
 import { readHistory } from '../backup/readHistory';
@@ -43,7 +44,6 @@ export type ScannedPayload = {
 export type Answer = { notice?: string; error?: string };
 
 export const MIN_FILE_PASSWORD = 8;
-export const isTooShort = (password: string): boolean => password.trim().length < 6;
 
 /** Time to read what has arrived, before the page begins anew. */
 const READING_MS = 1_200;

@@ -8,15 +8,10 @@ import { openSheet } from '../../foundation/sheets';
 import { useBriefly } from '../../ui';
 import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
+import { isTooShort } from '../../vault/passwordBox';
 import { isPairingUri } from '../isPairingUri';
 import { drawCode } from './passCard';
-import {
-  type Answer,
-  createTransferActions,
-  isTooShort,
-  parseMigrationText,
-  type ScannedPayload,
-} from './transferActions';
+import { type Answer, createTransferActions, parseMigrationText, type ScannedPayload } from './transferActions';
 
 const SECRET_SHOWN_MS = 60_000;
 const COPIED_MS = 2_000;
