@@ -85,11 +85,19 @@ export function createPushQueue({ now, report }: Deps) {
     if (!host.isAsked && host.waiting.length === 1) unsure[job.isCall ? 'unshift' : 'push'](host);
   }
 
+  function end(job: Job) {
+    try {
+      job.end();
+    } catch (error) {
+      report('push failed', error);
+    }
+  }
+
   function leave(job: Job) {
     const line = lines.get(job.did)!;
     line.running--;
     if (!line.running && !line.waiting.length) lines.delete(job.did);
-    job.end();
+    end(job);
     // Not at once: a long line to a silent host would take as many levels.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
@@ -164,7 +172,7 @@ export function createPushQueue({ now, report }: Deps) {
       waiting++;
       if (line.waiting.length > most) {
         waiting--;
-        line.waiting.pop()!.end();
+        end(line.waiting.pop()!);
       }
       advance(line);
     },
