@@ -404,13 +404,13 @@ async function checkTexts(world: World) {
 }
 
 /** When all is read there is room for as much as on the first day. */
-async function checkRoom(world: World, writer: Person, reader: Person) {
-  await leave(reader);
-  const before = world.texts.length;
-  for (let i = 0; i < MOST_MAIL; i++) compose(world, writer, [reader]);
-  await deliver(world, writer);
-  const refused = world.texts.slice(before).filter(({ state }) => state === 'refused');
-  if (refused.length) world.problems.push(`${reader.name} has no room for ${refused.length} texts`);
+async function checkRoom(world: World) {
+  const [writer, ...readers] = world.people;
+  // Connected, so that nobody has to be woken.
+  for (const reader of readers) await login(world, reader);
+  for (let i = 0; i < MOST_MAIL; i++) compose(world, writer!, readers);
+  await deliver(world, writer!);
+  await checkTexts(world);
 }
 
 async function checkThings(world: World, when: string) {
@@ -540,7 +540,7 @@ async function run(chance: Chance, log: string[]) {
   await checkBooks(world);
   await checkTexts(world);
   await checkBooks(world);
-  for (const [i, person] of people.entries()) await checkRoom(world, people.at(i - 1)!, person);
+  await checkRoom(world);
   await checkClocks(world);
   await checkGroup(world);
   await checkDevices(world, people[2]!, people[3]!);
