@@ -225,7 +225,7 @@ const steps = {
     await host.pass(10_000);
     host.setClock(i, 0);
     await host.pass(0);
-    await steps[dated](world, by, other);
+    await steps[dated](world, by);
   },
   async trouble(world: World, by: Person, other: Person) {
     const { host, chance, texts } = world;
