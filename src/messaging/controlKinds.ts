@@ -121,7 +121,8 @@ export const controlKinds: Kinds = {
     waits: true,
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
       // Nobody can have chosen it after the gateway took it.
-      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, Math.min(setAt ?? rowId, rowId));
+      const chosenAt = Math.min(setAt ?? rowId, rowId);
+      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },
   },
   profile: {
