@@ -11,7 +11,7 @@ import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelop
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
 import { messagesOf, updateMessages } from './conversations';
-import { applyMessageEdit, applyRecall, sharedIdOf, toggleReaction } from './messageReducers';
+import { applyMessageEdit, applyRecall, findMessage, findOwn, toggleReaction } from './messageReducers';
 
 export type SignalSource = {
   threadDid: Did;
@@ -50,9 +50,20 @@ type Effect<C> = {
 };
 
 type Of<K> = Extract<PeerControl, { kind: K }>;
+type AboutMessage = Extract<PeerControl, { msgId: MessageId }>;
 type Kinds = {
   readonly [K in PeerControl['kind']]: K extends NewsTag ? Rights<Of<K>> : Rights<Of<K>> & Effect<Of<K>>;
 };
+
+/** The message that a signal speaks of. Undefined while it is not there. */
+export function findTarget(
+  control: AboutMessage,
+  { senderDid, threadDid }: Pick<Arrival, 'senderDid' | 'threadDid'>,
+  { conversations }: Pick<AppState, 'conversations'>,
+): ChatMessage | undefined {
+  const messages = messagesOf(conversations, threadDid);
+  return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
+}
 
 /**
  * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
@@ -60,16 +71,9 @@ type Kinds = {
  */
 const whileOpen =
   (window: typeof withinRecallWindow) =>
-  (
-    { msgId }: { msgId: MessageId },
-    { senderDid, threadDid, relayedAt }: Arrival,
-    { conversations }: Readonly<AppState>,
-  ) => {
-    const message = messagesOf(conversations, threadDid).find(
-      (entry) => sharedIdOf(entry) === msgId && sameDid(entry.senderDid, senderDid),
-    );
-    const sentAt = message?.id ?? msgId;
-    return window(sentAt, Math.max(relayedAt, sentAt));
+  (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
+    const sentAt = findTarget(control, arrival, state)?.id;
+    return sentAt !== undefined && window(sentAt, Math.max(arrival.relayedAt, sentAt));
   };
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
@@ -108,8 +112,8 @@ export const controlKinds: Kinds = {
     from: 'anybody',
     inGroups: true,
     waits: true,
-    changes({ msgId, emoji }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => toggleReaction(messages, msgId, actorDid, emoji));
+    changes({ emoji, ...name }, { threadDid, actorDid }, { store }) {
+      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji));
     },
   },
   expire: {
@@ -151,8 +155,9 @@ export const controlKinds: Kinds = {
     from: whileOpen(withinEditWindow),
     inGroups: true,
     waits: true,
-    changes({ msgId, newText, editedAt }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid));
+    changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {
+      const takenAt = isSelf ? editedAt : rowId;
+      change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid, takenAt));
     },
   },
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },

@@ -22,6 +22,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
   return (
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
+      {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
       <span>{message.time}</span>
       {!contact.isAi && !isAgentDid(message.senderDid) && (
         <button
