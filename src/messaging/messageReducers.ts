@@ -146,11 +146,16 @@ export function advanceStatus(old: MessageStatus | undefined, next: MessageStatu
   return old && PROGRESS[next] < PROGRESS[old] ? old : next;
 }
 
-/** Whether two copies hold the same message, though one was encrypted anew, changed since, or took another id here. */
+/**
+ * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here, or got another time to
+ * disappear because it was sent once more.
+ */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&
-  (a.text === b.text || [a, b].some((message) => message.isEdited || message.recalled));
+  (a.text === b.text ||
+    [a, b].some((message) => message.isEdited || message.recalled) ||
+    (a.expireAt !== undefined && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body));
 
 /** The first id from this one on that no message of the conversation holds. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {

@@ -212,7 +212,7 @@ test('arrows go through the messages and their buttons; Enter opens the menu', a
     message(NOON, 'first'),
     message(
       NOON + 5 * MINUTE,
-      encodeRichMessage({ body: 'second', reply: { id: NOON, senderDid: ME, senderName: 'Lin', text: 'first' } }),
+      encodeRichMessage({ body: 'second', reply: { id: NOON, senderDid: BEA, senderName: 'Bea', text: 'first' } }),
     ),
     message(NOON + 9 * MINUTE, '', { ...mine, recalled: true, recalledText: '__hv:msg:v1:{"b":"hello"}' }),
   ] as const;
@@ -224,7 +224,7 @@ test('arrows go through the messages and their buttons; Enter opens the menu', a
     ['menu', second.id],
     ['menu', first.id],
   ]);
-  expect(document.activeElement?.textContent).toBe('Linfirst');
+  expect(document.activeElement?.textContent).toBe('Beatricefirst');
   await expect.poll(() => row(first)!.dataset.focused).toBe('true');
 
   await page.getByRole('button', { name: 'Re-edit' }).click();

@@ -18,7 +18,7 @@ import { useThreadScene } from './threadScene';
 export function MessageBody({ message, query }: { message: ChatMessage; query: string }) {
   const t = useT();
   const { features } = useServices();
-  const { contact, contacts, me } = useThreadScene();
+  const { did, contact, contacts, me } = useThreadScene();
   const content = messageContent(message);
   const reader = { isGroup: contact.isGroup, contacts, me };
   if (content.control) return <span className={styles.text}>{systemMessageText(message, reader)}</span>;
@@ -36,7 +36,7 @@ export function MessageBody({ message, query }: { message: ChatMessage; query: s
       )}
       {content.reply && <Quote reply={content.reply} answer={message} />}
       {media ? (
-        <MediaBubble media={media} message={message} />
+        <MediaBubble did={did} media={media} message={message} />
       ) : special && Renderer ? (
         <Renderer body={special} message={message} />
       ) : (
