@@ -143,12 +143,6 @@ export const controlKinds: Kinds = {
     waits: true,
     changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
-      // Nobody answers what is gone.
-      store.set('composer', (composer) =>
-        composer.replyTo?.id === msgId && sameDid(composer.replyTo.senderDid, actorDid)
-          ? { ...composer, replyTo: null }
-          : composer,
-      );
     },
   },
   edit: {
