@@ -515,6 +515,8 @@ async function run(chance: Chance, log: string[]) {
   for (const person of people) {
     const subscription = service.subscription(person.name);
     await post(world, person, '/push/subscribe', { did: person.identity.did, subscription });
+    // A copy under a handle that nobody has does not stay.
+    await post(world, person, '/quorid/register', { did: person.identity.did, quor_id: person.name });
   }
   await commit(await login(world, people[0]!), ferns(world), founding(people.map(({ identity }) => identity.did)));
   await receiptOf(people[0]!.client!);
