@@ -3,7 +3,6 @@
  * answers all questions. What is news goes the way of a message, so only its rights are asked for.
  */
 import type { AppState, Services, Store } from '../foundation/app';
-import { sameDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { NewsTag, PeerControl } from '../protocol/controlMessage';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
