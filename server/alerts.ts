@@ -1,6 +1,6 @@
 /** What happens when somebody is not there: the sender hears of it, the recipient's device is woken, and calls ring on. */
 import { randomBytes } from 'node:crypto';
-import type { Did, GroupId } from '../src/foundation/records';
+import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import type { Groups } from './groups';
@@ -9,6 +9,7 @@ import { type Push, pushLifetimeMs } from './push';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
+import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 
 /** An invitation that still stands; it rings once it has a wake id. */
@@ -27,6 +28,8 @@ const RING_EVERY_MS = 6_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
 const MOST_TOLD = 100_000;
+/** What a wake id takes on the disk, for weeks. */
+const WAKE_BYTES = 200;
 
 type Deps = {
   store: Store;
@@ -34,17 +37,19 @@ type Deps = {
   settings: Pick<Settings, 'mailboxDays'>;
   push: Push;
   groups: Pick<Groups, 'withMember'>;
+  sources: Pick<Sources, 'add'>;
   chores: Chores;
   sockets(): Pick<Sockets, 'of'>;
   clock: Pick<Clock, 'now' | 'earliest'>;
   report(event: string, error: unknown): void;
 };
 
-export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, clock, report }: Deps) {
+export function createAlerts(deps: Deps) {
+  const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
-  /** Who has already heard that this person is away. */
-  const told = new Map<Did, Set<Did>>();
+  /** Who has already heard that this person is away, or may not. */
+  const told = new Map<Did, Set<string>>();
 
   /** What one call is told after another: an invitation must not come behind the word that ends it. */
   let calls: Promise<unknown> = Promise.resolve();
@@ -72,10 +77,8 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       if (mine) await ring(mine);
     }
   });
-  chores.every(600_000, async () => {
-    await query('DELETE FROM ringing WHERE ends_at <= ?', now());
-    await query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings));
-  });
+  chores.every(60_000, () => query('DELETE FROM ringing WHERE ends_at <= ?', now()));
+  chores.every(600_000, () => query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings)));
 
   function tellSender(sender: Did, recipient: Did, wakeId: string) {
     for (const connection of sockets().of(sender))
@@ -105,26 +108,50 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       await inTurn(() => query('DELETE FROM ringing WHERE recipient = ?', recipient));
   }
 
+  /** What the recipient's lists say of the sender. Whoever has said nothing yet has no friends, and hides from nobody. */
+  async function standingOf(sender: Did, recipient: Did) {
+    const row = await one(
+      query<{ mode: PresenceMode; names_friends: number; is_friend: unknown }>(
+        `SELECT mode, names_friends, EXISTS (SELECT 1 FROM friends WHERE did = presence.did AND friend = ?) AS is_friend
+         FROM presence WHERE did = ?`,
+        sender,
+        recipient,
+      ),
+    );
+    const isFriend = Boolean(row?.is_friend);
+    return {
+      mayHearOfAbsence: (isRequest = false) => (isRequest || isFriend) && (!row || row.mode === 'mutual'),
+      // An older version of the app keeps its friends to itself while its user hides.
+      mayRing: isFriend || !row || (row.mode === 'hidden' && !Number(row.names_friends)),
+    };
+  }
+
   let lastPush: Promise<void> = Promise.resolve();
   /** What has to be done in turn. `woken` runs when the push services have it, or nobody can be woken. */
   async function prepare(
     recipient: Did,
-    { sender, group, call, tellSender: wants }: Wake,
+    { sender, group, call, tellSender: asks, isRequest }: Wake,
     woken: () => void,
     isConnected: boolean,
   ) {
     const known = told.get(recipient) ?? new Set();
-    const tells = wants && !isConnected && !known.has(sender);
-    if (tells) {
+    const what = isRequest ? `request ${sender}` : sender;
+    const wants = asks && !isConnected && !known.has(what);
+    if (wants) {
       if (told.size >= MOST_TOLD) told.clear();
-      told.set(recipient, known.add(sender));
+      told.set(recipient, known.add(what));
     }
+    const standing = wants || call ? await standingOf(sender, recipient) : undefined;
+    // As in the open app.
+    if (call && !standing!.mayRing) return woken;
+    const tells = wants && standing!.mayHearOfAbsence(isRequest);
     const canWake = await push.reaches(recipient);
     if (!tells && !canWake) return woken;
     const id = randomBytes(16).toString('base64url');
     const thread = (await groups.withMember(sender, group)) ?? sender;
     const isInvitation = call?.action === 'invite';
     await query('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)', id, thread, Number(isInvitation), call?.mode ?? '', now());
+    sources.add(sender, WAKE_BYTES);
     if (tells) {
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);

@@ -6,7 +6,8 @@ import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { plainAddress } from './addresses';
 import type { Intake } from './intake';
-import { createQuota } from './rates';
+import { createQuota, createTally } from './rates';
+import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
 export type Ask<Body = Fields> = {
@@ -46,6 +47,8 @@ const noBody = { ok: true, value: {} } as const;
 const USUAL_BODY_BYTES = 64 * 1024;
 /** Answers that one address has asked for and not taken yet. Files and the page are not copied into memory for each. */
 const MOST_UNSENT = 64 * 1024 * 1024;
+/** Files on their way to one address: each takes some of the memory, also where nobody reads it. */
+const MOST_DOWNLOADS = 200;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;
@@ -89,14 +92,16 @@ type Deps = {
   /** For paths without a route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
+  sources: Pick<Sources, 'crowdOf'>;
   bearerOf(header: string | undefined): Did | undefined;
   addressOf(request: IncomingMessage): string;
   now(): number;
   report(event: string, error: unknown): void;
 };
 
-export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now, report }: Deps) {
-  const unsent = new Map<string, number>();
+export function createHttp({ routes, otherwise, intake, sources, bearerOf, addressOf, now, report }: Deps) {
+  const unsent = createTally();
+  const downloads = createTally();
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
   const connections = new Map<string, Set<Socket>>();
@@ -133,14 +138,17 @@ export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now
 
   /** Whether an answer of this length may wait for this address. */
   function hold(address: string, length: number, response: ServerResponse): boolean {
-    const waiting = unsent.get(address) ?? 0;
-    if (waiting + length > MOST_UNSENT) return false;
-    unsent.set(address, waiting + length);
-    response.on('close', () => {
-      const rest = (unsent.get(address) ?? 0) - length;
-      if (rest > 0) unsent.set(address, rest);
-      else unsent.delete(address);
-    });
+    if (unsent.over(address, length, ({ times }) => MOST_UNSENT * times)) return false;
+    unsent.add(address, length);
+    response.on('close', () => unsent.add(address, -length));
+    return true;
+  }
+
+  function beginDownload(address: string, response: ServerResponse): boolean {
+    if (downloads.over(address, 1, (network) => MOST_DOWNLOADS * network.times * sources.crowdOf(network)))
+      return false;
+    downloads.add(address, 1);
+    response.on('close', () => downloads.add(address, -1));
     return true;
   }
 
@@ -150,6 +158,7 @@ export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now
     const length = file?.size ?? (body === undefined ? 0 : Buffer.byteLength(body));
     if (response.destroyed) return;
     if (typeof body === 'string' && !hold(addressOf(request), length, response)) return void response.destroy();
+    if (file && !beginDownload(addressOf(request), response)) return void response.destroy();
     response.writeHead(status, {
       ...openToAll,
       ...(json === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }),

@@ -8,8 +8,10 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
+import { findGroup } from '../../messaging/contactList';
+import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { findMessage, freeMessageId } from '../../messaging/messageReducers';
+import { freeMessageId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
@@ -19,8 +21,12 @@ import { loadTexts } from '../loadTexts';
 import { createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** A key that is just being handed over comes by itself. */
+/**
+ * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
+ * what everybody has to do.
+ */
 const ASK_AFTER_MS = 3_000;
+const ASK_AFTER_MS_PER_MEMBER = 200;
 
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
@@ -110,12 +116,13 @@ export function createLateMessages(
   }
 
   /** A reaction or change whose message is not there, while some cannot be read yet. */
-  function isAhead(text: string, groupId: GroupId): boolean {
+  function isAhead(text: string, senderDid: Did, groupId: GroupId): boolean {
     const control = parsePeerControl(text);
     if (!control || !('msgId' in control)) return false;
     services.inboundMessages.flush();
-    const thread = messagesOf(store.get().conversations, groupId);
-    return !findMessage(thread, control.msgId) && thread.some(({ canSyncGroup }) => canSyncGroup);
+    const state = store.get();
+    if (findTarget(control, { senderDid, threadDid: groupId }, state)) return false;
+    return messagesOf(state.conversations, groupId).some(({ canSyncGroup }) => canSyncGroup);
   }
 
   async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
@@ -135,7 +142,8 @@ export function createLateMessages(
         services.otherTabs.post(groupId, row);
       }
       const entry = entryOf(sk, arrival, row?.id);
-      ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS : 0);
+      const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
+      ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
       return waiting.enqueue(groupId, entry).then(() => void kept.add(String(sk.id)));
     },
 
@@ -158,7 +166,7 @@ export function createLateMessages(
       for (const [i, entry] of entries.entries()) {
         const late = opened[i]!;
         if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
-        else if (entry.text === undefined || !isAhead(entry.text, groupId)) {
+        else if (entry.text === undefined || !isAhead(entry.text, entry.senderDid, groupId)) {
           await settle(groupId, entry, late);
           settled.push(entry);
         }

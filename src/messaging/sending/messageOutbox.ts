@@ -11,7 +11,7 @@ import type { Rooms } from '../../foundation/features';
 import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
@@ -102,10 +102,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Nothing when the text was taken back meanwhile.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
-    const { envelope, deliver } = await seal(entry);
+    const leaving = numbering.startTime(entry);
+    const { envelope, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored?.text !== entry.text) return stored;
+      stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
       if (envelope) stored.encryptedEnvelope = envelope;
@@ -113,7 +115,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     });
     if (!current) return null;
     // Edited while it was being encrypted.
-    return current.text === entry.text ? { envelopeId: envelope?.id, accepted: deliver() } : handOver(current);
+    if (current.text !== leaving.text) return handOver(current);
+    if (leaving !== entry) numbering.showTime(entry, leaving);
+    return { envelopeId: envelope?.id, accepted: deliver() };
   }
 
   /**
@@ -194,7 +198,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     }
   }
 
-  async function deliver(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+  async function deliver(given: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    const expireAt = envelopeExpiry(given.text);
+    const job = expireAt === undefined ? given : { ...given, lastsMs: expireAt - now() };
     inFlight.add(job.id);
     const delivery = await attemptFirst(job, keep).finally(() => inFlight.delete(job.id));
     if (delivery.outcome === 'parked') void wakeWhenDue();
