@@ -20,7 +20,7 @@ const TAKE_OVER_MS = 3_000;
 /** Until a build that was announced can be found. */
 const FIND_MS = 30_000;
 /** Until a page that was asked for is there. */
-const LOAD_MS = 4_000;
+const LOAD_MS = 5_000;
 /** Before the second try, and longer before each further one: many people may be waiting for the same gateway. */
 const FIRST_PAUSE_MS = 500;
 const ASK_EVERY_MS = 200;
@@ -158,12 +158,17 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
 
 /**
  * Shows the build that is here, under an address that no cache knows. A browser may lose a page that it asks a worker for in the moment
- * when the next one takes over: what has not come is asked for again.
+ * when the next one takes over: so it is asked again, after that or a while, until this page is gone.
  */
-export function loadAnew(patienceMs = LOAD_MS): void {
-  const url = new URL(location.href);
-  url.searchParams.set('_hv_upd', String(Date.now()));
-  location.replace(url);
+export async function loadAnew(): Promise<void> {
   // Longer each time, for a slow line.
-  setTimeout(loadAnew, patienceMs, 2 * patienceMs);
+  for (let patienceMs = LOAD_MS; ; patienceMs *= 2) {
+    const url = new URL(location.href);
+    url.searchParams.set('_hv_upd', String(Date.now()));
+    location.replace(url);
+    const takenOver = new Promise((resolve) =>
+      workers()?.addEventListener('controllerchange', resolve, { once: true }),
+    );
+    await Promise.race([takenOver, pause(patienceMs)]);
+  }
 }
