@@ -20,6 +20,8 @@ test('nothing else is answered', () => {
   const from = { address: '192.0.2.1', port: 9 };
   const others = ['', '0001', `000100042112a442${ID}`, `0101000021 12a442${ID}`, `0001000011112222${ID}`];
   for (const text of others) expect(answerBinding(Buffer.from(text.replace(' ', ''), 'hex'), from)).toBeUndefined();
+  // Node throws rather than send there.
+  expect(answerBinding(question, { ...from, port: 0 })).toBeUndefined();
 });
 
 async function freePort(): Promise<number> {

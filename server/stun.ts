@@ -12,8 +12,9 @@ const BINDING_ANSWER = 0x0101;
 const COOKIE = 0x2112a442;
 const XOR_MAPPED_ADDRESS = 0x0020;
 
-/** Undefined for whatever is no question for an address. */
+/** Undefined for whatever is no question for an address, or comes from port 0, where nothing can be sent. */
 export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInfo, 'address' | 'port'>) {
+  if (!port) return undefined;
   if (request.length < HEADER_BYTES || request.length !== HEADER_BYTES + request.readUInt16BE(2)) return undefined;
   if (request.readUInt16BE(0) !== BINDING_REQUEST || request.readUInt32BE(4) !== COOKIE) return undefined;
   // Some routers rewrite addresses that they recognise, so these travel covered by the cookie and the request's id.
