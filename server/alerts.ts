@@ -9,6 +9,7 @@ import { type Push, pushLifetimeMs } from './push';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
+import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 
 /** An invitation that still stands; it rings once it has a wake id. */
@@ -27,6 +28,8 @@ const RING_EVERY_MS = 6_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
 const MOST_TOLD = 100_000;
+/** What a wake id takes on the disk, for weeks. */
+const WAKE_BYTES = 200;
 
 type Deps = {
   store: Store;
@@ -34,13 +37,15 @@ type Deps = {
   settings: Pick<Settings, 'mailboxDays'>;
   push: Push;
   groups: Pick<Groups, 'withMember'>;
+  sources: Pick<Sources, 'add'>;
   chores: Chores;
   sockets(): Pick<Sockets, 'of'>;
   clock: Pick<Clock, 'now' | 'earliest'>;
   report(event: string, error: unknown): void;
 };
 
-export function createAlerts({ store, siblings, settings, push, groups, chores, sockets, clock, report }: Deps) {
+export function createAlerts(deps: Deps) {
+  const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
   /** Who has already heard that this person is away. */
@@ -72,10 +77,8 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
       if (mine) await ring(mine);
     }
   });
-  chores.every(600_000, async () => {
-    await query('DELETE FROM ringing WHERE ends_at <= ?', now());
-    await query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings));
-  });
+  chores.every(60_000, () => query('DELETE FROM ringing WHERE ends_at <= ?', now()));
+  chores.every(600_000, () => query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings)));
 
   function tellSender(sender: Did, recipient: Did, wakeId: string) {
     for (const connection of sockets().of(sender))
@@ -125,6 +128,7 @@ export function createAlerts({ store, siblings, settings, push, groups, chores, 
     const thread = (await groups.withMember(sender, group)) ?? sender;
     const isInvitation = call?.action === 'invite';
     await query('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)', id, thread, Number(isInvitation), call?.mode ?? '', now());
+    sources.add(sender, WAKE_BYTES);
     if (tells) {
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);

@@ -25,6 +25,25 @@ test('the envelopes of our app are passed on as they came', () => {
   }
 });
 
+test.each([
+  ['an id', { envelope: { id: '*' } }, {}],
+  ['a field that nobody knows', { envelope: { id: 'a', type: 'MESSAGE', news: '*' } }, { envelope: { id: 'a' } }],
+  ['the name of a field', { envelope: { id: 'a', '*': 1 } }, { envelope: { id: 'a' } }],
+  ['a list', { recipients: ['a', '*'], envelope: { id: 'a' } }, { envelope: { id: 'a' } }],
+  ['an id beside a text', { envelope: { id: 'a', sk: { ct: '*', chain_id: '*' } } }, { envelope: { id: 'a' } }],
+  ['a text', { envelope: { id: 'a', sk: { ct: '*' } } }, undefined],
+])('a megabyte in %s', (_, data, left) => {
+  const given = JSON.stringify(data).replaceAll('*', 'x'.repeat(1_000_000));
+  const expected = left ?? JSON.parse(given);
+  for (const [action, text] of [
+    ['RelayFanout', given],
+    ['Relay', `${given.slice(0, -1)},"notify":true}`],
+  ])
+    expect(readFrame(`{"action":"${action}","data":${text}}`)?.data).toEqual(
+      left || action !== 'Relay' ? expected : { ...expected, notify: true },
+    );
+});
+
 test('what is no frame is none', () => {
   for (const text of ['', '[]', '{"data":{}}', '{"action":"Relay","data":{"envelope":{"id":"a","notify":true}}'])
     expect(readFrame(text)).toBeUndefined();

@@ -174,7 +174,7 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   await send(numbered(ann.did, bob.did, 20));
   await send([testEnvelope(ann.did, bob.did, { text: 'typing', notify: false })]);
   await send([testEnvelope(ann.did, bob.did, { text: 'key of a group', notify: false, service: true })]);
-  await send(numbered(ann.did, bob.did, 60, { text: 'piece', notify: false, data: 'x'.repeat(40_000) }));
+  await send(numbered(ann.did, bob.did, 60, { text: 'piece', notify: false, ct: 'x'.repeat(40_000) }));
   const full = await ann.next('MAILBOX_FULL');
   expect(full).toMatchObject({ recipient_did: bob.did, stored: true });
   expect(full.dropped).toBeGreaterThan(0);
@@ -236,7 +236,7 @@ test('who fills the room of one person leaves nothing more, until others have fe
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const bob = createTestIdentity();
   const copy = { quor_id: 'eve', did: eve.did, auth_token: 'token', encrypted_blob: 'x'.repeat(50_000) };
-  const letters = numbered(eve.did, bob.did, 3, { data: 'x'.repeat(40_000) });
+  const letters = numbered(eve.did, bob.did, 3, { ct: 'x'.repeat(40_000) });
   for (const envelope of letters) {
     eve.relay(envelope);
     await eve.receipt();
@@ -283,7 +283,7 @@ test('somebody who still fetches older mail is not away', async () => {
   const ann = await connectTestClient(gateway.origin);
   const identity = createTestIdentity();
   // Ten of these are a page.
-  for (const envelope of numbered(ann.did, identity.did, 35, { picture: '.'.repeat(100_000) })) ann.relay(envelope);
+  for (const envelope of numbered(ann.did, identity.did, 35, { ct: '.'.repeat(100_000) })) ann.relay(envelope);
   await ann.next('OFFLINE_QUEUED');
   await ann.receipt();
   const bob = await connectTestClient(gateway.origin, { identity, autoPong: false });

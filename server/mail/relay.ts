@@ -20,15 +20,16 @@ const KINDS: Record<RelayEnvelope['type'], true> = {
 const MOST_RECIPIENTS = 250;
 /** So many are as much work as another frame. */
 const RECIPIENTS_AS_A_FRAME = 10;
-/** Real envelopes have four. Whatever reads JSON has a limit, and not everything says so politely. */
-const MOST_LEVELS = 32;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_NAMED = 10_000;
 const RETRY_MS = 3_600_000;
+/** What is noted of a letter besides itself. */
 const MOST_GROUP_ID = 100;
+const MOST_CALL_ID = 100;
+const MOST_CALL_ACTION = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -38,19 +39,10 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-function isWithin(levels: number, value: object): boolean {
-  if (!levels) return false;
-  for (const key in value) {
-    const inner = value[key as never] as unknown;
-    if (typeof inner === 'object' && inner && !isWithin(levels - 1, inner)) return false;
-  }
-  return true;
-}
-
 /** The plain fields by which the sender marks a call. */
 function callOf(envelope: Fields): Call | undefined {
-  const { call_id: id, call_action: action } = envelope;
-  if (envelope.kind !== 'call' || typeof id !== 'string' || typeof action !== 'string') return undefined;
+  const [id, action] = [readText(envelope.call_id, MOST_CALL_ID), readText(envelope.call_action, MOST_CALL_ACTION)];
+  if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
@@ -93,8 +85,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       named.refused ??= [];
       if (named.refused.length < MOST_NAMED) named.refused.push(id);
     };
-    if (!(typeof envelope.type === 'string' && Object.hasOwn(KINDS, envelope.type)) || !isWithin(MOST_LEVELS, envelope))
-      return refuse();
+    if (!(typeof envelope.type === 'string' && Object.hasOwn(KINDS, envelope.type))) return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
     if (personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;
@@ -109,7 +100,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     const quiet = envelope.notify === false || data.notify === false;
     // Keys of groups and invitations: without them the texts behind them are of no use.
     const isService = envelope.service === true;
-    const call = callOf(envelope);
+    // Each member of a group is called by a letter of their own.
+    const call = single ? callOf(envelope) : undefined;
     const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
     const text = envelopeText ?? JSON.stringify(envelope);
     const wake: Wake | undefined = quiet
@@ -153,7 +145,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         const isNews = !stored || (dropped && place === 'away');
         if (isNews && fullNotices.take(`${from.did} ${recipient}`))
           from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, stored, dropped });
-        if (call) alerts.noteCall(from.did, recipient, call);
+        if (call && (stored || call.action !== 'invite')) alerts.noteCall(from.did, recipient, call);
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);
         else if (place === 'away') absences.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));

@@ -274,7 +274,7 @@ export function createCarefulFiling(deps: Deps) {
     /** `isAgain`: some of it may have been filed a moment ago, when the answer got lost. */
     async file(batch: readonly Filing[], isAgain: boolean): Promise<Outcome> {
       let tries = 0;
-      const draft = await postgres.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));
+      const draft = await postgres.inTime.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));
       const { results, entries, found, last, people, removed } = draft;
       const readers = new Map<Filing, number>();
       for (const { filing, recipient, n } of entries)

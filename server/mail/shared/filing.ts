@@ -3,7 +3,7 @@
  * what is new is no repeat. The rest is for `carefulFiling`.
  */
 import type { Did } from '../../../src/foundation/records';
-import { isAway } from '../../store/postgres/postgresStore';
+import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
 import { type Filed, ROOM_PER_READER } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
@@ -108,10 +108,21 @@ export async function createFiling(deps: FilingDeps) {
       batch.forEach((filing, i) => void filing.resolve(results[i]!));
     } catch (error) {
       // Nobody is refused because of that.
-      if (isAway(error)) return fileAll(batch);
+      if (isAway(error) && !tookTooLong(error)) return fileAll(batch);
       // One of them may be what the database cannot take.
-      if (batch.length === 1) batch[0]!.reject(error);
-      else for (const filing of batch) await fileAll([filing]);
+      if (batch.length > 1) for (const filing of batch) await fileAll([filing]);
+      else if (tookTooLong(error) && (await isBusy())) return fileAll(batch);
+      else batch[0]!.reject(error);
+    }
+  }
+
+  /** Whether it takes the database as long to write anything else. */
+  async function isBusy(): Promise<boolean> {
+    try {
+      await postgres.inTime.query('UPDATE gateways SET name = name WHERE name = ?', own);
+      return false;
+    } catch {
+      return true;
     }
   }
 
@@ -180,7 +191,7 @@ export async function createFiling(deps: FilingDeps) {
     const ids = mail.flatMap(({ filing: { letter }, recipient }) =>
       idsOf(letter, recipient).map((id) => ({ id, at: letter.acceptedAt, recipient })),
     );
-    const rows = await postgres.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
+    const rows = await postgres.inTime.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
       FILE,
       own,
       listOf(people),

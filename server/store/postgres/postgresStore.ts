@@ -13,6 +13,8 @@ export type Postgres = Store & {
    * beginning.
    */
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
+  /** The same without a second try of what took too long: whoever asks so tries something smaller. */
+  inTime: { query: Query; transaction: Postgres['transaction'] };
   /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
@@ -32,6 +34,7 @@ const HESITATION_MS = 3_000;
 /** What is under way when everything ends may take so long. */
 const FAREWELL_MS = 3_000;
 const DEADLOCK = '40P01';
+const CANCELED = '57014';
 const BIGINT = 20;
 const NUMERIC = 1700;
 
@@ -51,6 +54,10 @@ export function isAway(error: unknown): boolean {
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
+
+/** Whether a statement took too long. The database may be busy, or it is too much for it. */
+export const tookTooLong = (error: unknown): boolean =>
+  (error as { code?: string }).code === CANCELED || /^Query read timeout/.test((error as Error).message);
 
 /** Our own SQL (see `Store`) as this database reads it. */
 export function translate(sql: string): string {
@@ -74,8 +81,12 @@ const PLANS = [
   'max_parallel_workers_per_gather=0',
   'jit=off',
 ];
-/** Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. */
+/**
+ * Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. The database
+ * gives up first, or what it still works on would hold up the next try.
+ */
 const ENDS = [
+  `statement_timeout=${SILENCE_MS - 2_000}`,
   `idle_in_transaction_session_timeout=${HESITATION_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
@@ -107,16 +118,16 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   let running = 0;
 
-  async function patiently<T>(run: () => Promise<T>): Promise<T> {
+  async function patiently<T>(run: () => Promise<T>, isInTime = false): Promise<T> {
     running++;
     try {
-      return await tryOn(run);
+      return await tryOn(run, isInTime);
     } finally {
       running--;
     }
   }
 
-  async function tryOn<T>(run: () => Promise<T>): Promise<T> {
+  async function tryOn<T>(run: () => Promise<T>, isInTime: boolean): Promise<T> {
     const startedAt = performance.now();
     for (;;) {
       // Whoever still asks when all is over gets no answer, so that nothing goes on from it.
@@ -127,7 +138,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         if (isClosed) continue;
         if (performance.now() - startedAt > PATIENCE_MS) throw error;
         if ((error as { code?: string }).code === DEADLOCK) continue;
-        if (!isAway(error)) throw error;
+        if (tookTooLong(error) ? isInTime : !isAway(error)) throw error;
         report('the database cannot be reached', error);
         await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
       }
@@ -156,6 +167,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     let problem: unknown;
     try {
       await client.query('BEGIN');
+      if (silenceMs) await client.query(`SET LOCAL statement_timeout = ${silenceMs}`);
       const result = await work(queryOn(client, silenceMs));
       await client.query('COMMIT');
       return result;
@@ -202,6 +214,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
     alone: (name, work) => alone(name, work),
     transaction: (work) => patiently(() => inTransaction(work)),
+    inTime: {
+      query: (sql, ...values) => patiently(() => queryPool(sql, ...values), true) as never,
+      transaction: (work) => patiently(() => inTransaction(work), true),
+    },
     committed: async () => {},
     async clockAheadMs(machineNow) {
       const askedAt = machineNow();
