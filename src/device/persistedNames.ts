@@ -54,6 +54,7 @@ export const LOCAL_KEYS = {
   halvex_deleted_messages_v1: ['messaging: messages that were deleted last', 'clear'],
   halvex_due_receipts_v1: ['messaging: receipts that the gateway does not have yet', 'clear'],
   halvex_friend_reqs_v1: ['messaging: friend requests', 'clear'],
+  halvex_friend_declines_v1: ['messaging: who has yet to hear that a friend request is over', 'clear'],
   halvex_friend_grace_v1: ['messaging: latest friend exchanges', 'clear'],
   halvex_blocked_v1: ['messaging: blocklist', 'clear'],
   halvex_quorid_registry_v1: ['messaging: known handles', 'clear'],

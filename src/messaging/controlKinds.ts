@@ -42,9 +42,9 @@ type Rights<C> = {
 type Effect<C> = {
   /**
    * Without a connection: does it wait for the next one, or is it only true at the moment? "in memory": for as long as the page
-   * lives, and ahead of texts.
+   * lives, and ahead of texts. "for good": both sides would differ without it, so it is never given up, and gateways hold room for it.
    */
-  waits: boolean | 'in memory';
+  waits: boolean | 'in memory' | 'for good';
   /** What it changes in a conversation, in every tab of the receiver. "feature": the tab that receives it hands it to its feature. */
   changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
 };
@@ -118,7 +118,7 @@ export const controlKinds: Kinds = {
       return !group || canEditGroupInfo(groupRoleOf(senderDid, group.createdBy, group.admins));
     },
     inGroups: true,
-    waits: true,
+    waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
       // Nobody can have chosen it after the gateway took it.
       services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, Math.min(setAt ?? rowId, rowId));
@@ -135,7 +135,7 @@ export const controlKinds: Kinds = {
   recall: {
     from: whileOpen(withinRecallWindow),
     inGroups: true,
-    waits: true,
+    waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
       // Nobody answers what is gone.
@@ -149,7 +149,7 @@ export const controlKinds: Kinds = {
   edit: {
     from: whileOpen(withinEditWindow),
     inGroups: true,
-    waits: true,
+    waits: 'for good',
     changes({ msgId, newText, editedAt }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid));
     },

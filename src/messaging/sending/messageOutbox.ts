@@ -12,12 +12,13 @@ import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
-import { applyControl, type SignalTarget } from '../controlKinds';
+import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
+import { createLateChanges } from './lateChanges';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
@@ -29,7 +30,8 @@ export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 /** The wait after so many attempts. */
-export const outboxBackoffMs = (attempts: number): number => Math.min(30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
+export const outboxBackoffMs = (attempts: number): number =>
+  Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
 export type OutboxFlushResult = { sent: number; failed: number };
 /** "sent": the gateway has it. "parked": it goes out later, by itself. */
@@ -49,6 +51,7 @@ type Deps = QueueDeps & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'moveMessages'>;
+    toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
   };
@@ -60,6 +63,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
   const numbering = createRenumbering({ store, services, now, nextMessageId });
   const resending = createResending({ store, services, now, update: queue.update });
+  const lateChanges = createLateChanges({ store, services });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -69,6 +73,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
+
+  /** Readers would otherwise see for ever what its writer no longer says. */
+  function isForGood({ notify, text }: NewJob<MessageOutboxEntry>): boolean {
+    const control = notify === false ? parsePeerControl(text) : null;
+    return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
+  }
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
@@ -82,10 +92,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { crypto, gateway } = session;
     const { conversationId: did, text } = entry;
     const notify = entry.notify !== false || isNews(parsePeerControl(text));
+    const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
-      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, mentionedDids });
+      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, ...service, mentionedDids });
       return { deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     // The page ended before it was noted as sent.
@@ -93,6 +104,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, text)),
       notify,
+      ...service,
     };
     return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
   }
@@ -127,6 +139,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
+    const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
     if (accepted !== true) numbering.fileAnew(entry, accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
@@ -134,10 +147,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
       delete entries[entry.id];
-      return true;
+      if (stored && isLate) lateChanges.passOn(stored, entries);
+      return stored ?? true;
     });
+    if (isLate && typeof isOver === 'object') lateChanges.undo(isOver);
     if (isOver && !entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
-    return isOver;
+    return isOver !== false;
   }
 
   /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
@@ -148,11 +163,26 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (!stored) return false;
       stored.attempts++;
       stored.lastAttemptAt = now();
-      if (stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) delete entries[entry.id];
-      return stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS;
+      if (isForGood(entry)) delete stored.handedOver;
+      else if (stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) delete entries[entry.id];
+      return !entries[entry.id];
     });
     if (isOver) report(entry, 'failed');
-    return isOver;
+    return isOver || dropLate(entry);
+  }
+
+  /** Nobody has it, and nobody would take it any more. */
+  async function dropLate(entry: MessageOutboxEntry): Promise<boolean> {
+    if (!lateChanges.isLate(entry, now())) return false;
+    const dropped = await queue.update((entries) => {
+      const stored = entries[entry.id];
+      if (!stored || stored.handedOver) return undefined;
+      delete entries[entry.id];
+      lateChanges.passOn(stored, entries);
+      return stored;
+    });
+    if (dropped) lateChanges.undo(dropped);
+    return dropped !== undefined;
   }
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
@@ -222,9 +252,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (!isReady()) break;
       if (!canBeSent(entry) || held.has(entry.conversationId)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
-        held.add(entry.conversationId);
+        // Texts that would have been given up by then no longer wait for it.
+        if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
         continue;
       }
+      if (!entry.handedOver && (await dropLate(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
