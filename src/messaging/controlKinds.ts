@@ -84,16 +84,16 @@ export const controlKinds: Kinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId);
+    changes({ upTo, groupId, missing }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, missing);
     },
   },
   delivered: {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ upTo }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo);
+    changes({ upTo, missing }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, missing);
     },
   },
   typing: {

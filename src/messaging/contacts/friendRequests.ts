@@ -20,10 +20,10 @@ import {
 import type { Did, FriendRequest, PrekeyBundle } from '../../foundation/records';
 import { lastingList } from '../stored/lastingList';
 
-export const FRIEND_REQUESTS_KEY: LocalKey = 'halvex_friend_reqs_v1';
+export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
 export const FRIEND_REQUESTS_MAX_SAVED = 80;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
-const DECLINED_KEY: LocalKey = 'halvex_friend_declines_v1';
+const DECLINED_KEY = `${FRIEND_REQUESTS_KEY}:declined` as const;
 
 const ACTIONS = ['req', 'accept', 'decline'] as const;
 export type FriendRequestAction = (typeof ACTIONS)[number];

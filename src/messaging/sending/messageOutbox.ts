@@ -11,9 +11,10 @@ import type { Rooms } from '../../foundation/features';
 import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, withFormer } from '../../protocol/messageEnvelope';
 import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
+import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
@@ -84,6 +85,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
   }
 
+  /** A text, with the one that left before it. */
+  function naming({ conversationId: did, text, notify }: MessageOutboxEntry): string {
+    const id = notify === false ? undefined : decodeEnvelope(text).id;
+    return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
+  }
+
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
     const { session, features } = services;
@@ -102,7 +109,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
     const envelope = entry.encryptedEnvelope ?? {
-      ...(await crypto.encrypt(did, text)),
+      ...(await crypto.encrypt(did, naming(entry))),
       notify,
       ...service,
     };
@@ -378,6 +385,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       await clock.whenKnown();
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
+    },
+
+    async sendMissing(did: Did, ids: readonly MessageId[]): Promise<void> {
+      await resending.sendMissing(did, ids);
+      await flush();
     },
 
     stop: (): void => clearTimeout(timer),
