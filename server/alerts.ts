@@ -1,6 +1,6 @@
 /** What happens when somebody is not there: the sender hears of it, the recipient's device is woken, and calls ring on. */
 import { randomBytes } from 'node:crypto';
-import type { Did, GroupId } from '../src/foundation/records';
+import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import type { Groups } from './groups';
@@ -48,8 +48,8 @@ export function createAlerts(deps: Deps) {
   const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
-  /** Who has already heard that this person is away. */
-  const told = new Map<Did, Set<Did>>();
+  /** Who has already heard that this person is away, or may not. */
+  const told = new Map<Did, Set<string>>();
 
   /** What one call is told after another: an invitation must not come behind the word that ends it. */
   let calls: Promise<unknown> = Promise.resolve();
@@ -108,20 +108,43 @@ export function createAlerts(deps: Deps) {
       await inTurn(() => query('DELETE FROM ringing WHERE recipient = ?', recipient));
   }
 
+  /** What the recipient's lists say of the sender. Whoever has said nothing yet has no friends, and hides from nobody. */
+  async function standingOf(sender: Did, recipient: Did) {
+    const row = await one(
+      query<{ mode: PresenceMode; names_friends: number; is_friend: unknown }>(
+        `SELECT mode, names_friends, EXISTS (SELECT 1 FROM friends WHERE did = presence.did AND friend = ?) AS is_friend
+         FROM presence WHERE did = ?`,
+        sender,
+        recipient,
+      ),
+    );
+    const isFriend = Boolean(row?.is_friend);
+    return {
+      mayHearOfAbsence: (isRequest = false) => (isRequest || isFriend) && (!row || row.mode === 'mutual'),
+      // An older version of the app keeps its friends to itself while its user hides.
+      mayRing: isFriend || !row || (row.mode === 'hidden' && !Number(row.names_friends)),
+    };
+  }
+
   let lastPush: Promise<void> = Promise.resolve();
   /** What has to be done in turn. `woken` runs when the push services have it, or nobody can be woken. */
   async function prepare(
     recipient: Did,
-    { sender, group, call, tellSender: wants }: Wake,
+    { sender, group, call, tellSender: asks, isRequest }: Wake,
     woken: () => void,
     isConnected: boolean,
   ) {
     const known = told.get(recipient) ?? new Set();
-    const tells = wants && !isConnected && !known.has(sender);
-    if (tells) {
+    const what = isRequest ? `request ${sender}` : sender;
+    const wants = asks && !isConnected && !known.has(what);
+    if (wants) {
       if (told.size >= MOST_TOLD) told.clear();
-      told.set(recipient, known.add(sender));
+      told.set(recipient, known.add(what));
     }
+    const standing = wants || call ? await standingOf(sender, recipient) : undefined;
+    // As in the open app.
+    if (call && !standing!.mayRing) return woken;
+    const tells = wants && standing!.mayHearOfAbsence(isRequest);
     const canWake = await push.reaches(recipient);
     if (!tells && !canWake) return woken;
     const id = randomBytes(16).toString('base64url');

@@ -21,6 +21,7 @@ async function start({ bobAnswers = true } = {}) {
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
+  await bob.befriend(ann.did);
   await subscribe(bob, service.subscription('bob'));
   await subscribe(last, service.subscription('last'));
   await last.close();
@@ -185,6 +186,52 @@ test('a call rings until it is answered, given up or too old', async () => {
   await signal('c3', 'invite');
   await (await connectTestClient(gateway.origin, { identity: bob.identity })).receipt();
   expect(await aMinuteLater()).toHaveLength(10);
+});
+
+test('only friends ring a closed phone and hear that its owner is away, who may hide that from them, too', async () => {
+  const { gateway, service, ann, pushedTo } = await start();
+  const eve = await connectTestClient(gateway.origin);
+  const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
+  const hidden = { mode: 'hidden', allow: [] } as const;
+  for (const [what, said, ringing, hearing, asking] of [
+    ['seen by friends', [shown], [ann], [ann], true],
+    ['seen in a rounded way', [{ ...shown, mode: 'fuzzy' }], [ann], [], false],
+    ['hidden', [{ ...hidden, friends: [ann.did] }], [ann], [], false],
+    [
+      'hidden by an app that names no friends then',
+      [{ mode: 'mutual', allow: [ann.did] }, hidden],
+      [ann, eve],
+      [],
+      false,
+    ],
+    ['nobody knows how', [], [ann, eve], [], true],
+  ] as const) {
+    const bob = await connectTestClient(gateway.origin);
+    for (const data of said) bob.send({ action: 'Presence', data: { ...data, allow: [...data.allow] } as never });
+    await subscribe(bob, service.subscription(what.replaceAll(' ', '-')));
+    await bob.receipt();
+    await bob.close();
+    const hears = (client: TestClient) =>
+      client.events.some((one) => one.event === 'OFFLINE_QUEUED' && one.recipient_did === bob.did);
+    for (const caller of [ann, eve]) {
+      const call = { kind: 'call', call_id: caller.did.slice(-16), call_action: 'invite', mode: 'audio' };
+      caller.relay(testEnvelope(caller.did, bob.did, call));
+      await caller.receipt();
+      caller.relay(testEnvelope(caller.did, bob.did));
+      await caller.receipt();
+    }
+    const pushes = await pushedTo(what.replaceAll(' ', '-'));
+    // Letters wake them, whoever writes.
+    expect([pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length], what).toEqual([
+      ringing.length,
+      2,
+    ]);
+    expect([ann, eve].filter(hears), what).toEqual(hearing);
+    eve.relay({ ...testEnvelope(eve.did, bob.did), type: 'FRIEND_REQUEST' } as never);
+    await eve.receipt();
+    expect(hears(eve), what).toBe(asking);
+    expect(await pushedTo(what.replaceAll(' ', '-')), what).toHaveLength(ringing.length + 3);
+  }
 });
 
 test('the gateway posts to no address of its own surroundings', async () => {

@@ -10,6 +10,7 @@ import type { Did } from '../src/foundation/records';
 import type { Clock } from './clock';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './networks';
+import { createPushQueue } from './pushQueue';
 import type { Settings } from './settings';
 import { one, type Store } from './store/store';
 
@@ -21,9 +22,6 @@ const DAY_MS = 86_400_000;
 /** Push services keep nothing longer. */
 const MOST_PUSH_DAYS = 28;
 const MOST_PER_PERSON = 10;
-const POST_MS = 15_000;
-const MOST_AT_ONCE = 200;
-const MOST_WAITING = 10_000;
 
 /** As long as the mail that they are about: a phone may have been off for a week. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
@@ -62,8 +60,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     query('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?', endpoint, did);
   const of = (did: Did) => query<Subscription>('SELECT * FROM subscriptions WHERE did = ?', did);
 
-  const queue: (() => Promise<void>)[] = [];
-  let running = 0;
+  const queue = createPushQueue({ now: () => performance.now(), report });
   let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
@@ -74,7 +71,12 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
-  async function post({ endpoint, did, p256dh, auth }: Subscription, body: PushBody, topic: string) {
+  async function post(
+    { endpoint, did, p256dh, auth }: Subscription,
+    body: PushBody,
+    topic: string,
+    patienceMs: number,
+  ) {
     const details = generateRequestDetails({ endpoint, keys: { p256dh, auth } }, JSON.stringify(body), {
       vapidDetails: { subject, ...keys },
       TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
@@ -89,7 +91,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
         method: details.method,
         headers: details.headers as Record<string, string>,
         // In all: a service that answers letter by letter would otherwise keep its place for ever.
-        signal: AbortSignal.timeout(POST_MS),
+        signal: AbortSignal.timeout(patienceMs),
         lookup: allowLoopback ? undefined : publicLookup,
       });
       request.on('response', (response) => {
@@ -101,18 +103,6 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     });
     if (status === 404 || status === 410) await removeEndpoint(endpoint, did);
     else if (status >= 400) report('push refused', status);
-  }
-
-  function next() {
-    while (running < MOST_AT_ONCE && queue.length) {
-      running++;
-      queue.shift()!()
-        .catch((error) => report('push failed', error))
-        .finally(() => {
-          running--;
-          next();
-        });
-    }
   }
 
   return {
@@ -157,12 +147,18 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     send(did: Did, body: PushBody, topic: string, done = () => {}) {
       looked = looked
         .then(async () => {
-          const subscriptions = queue.length < MOST_WAITING ? await of(did) : [];
+          const subscriptions = await of(did);
           let left = subscriptions.length;
           if (!left) return done();
           const end = () => --left || done();
-          for (const subscription of subscriptions) queue.push(() => post(subscription, body, topic).finally(end));
-          next();
+          for (const subscription of subscriptions)
+            queue.add({
+              did,
+              host: new URL(subscription.endpoint).host,
+              isCall: body.c === true,
+              run: (patienceMs) => post(subscription, body, topic, patienceMs),
+              end,
+            });
         })
         .catch((error) => report('push failed', error));
     },

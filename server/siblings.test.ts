@@ -243,6 +243,7 @@ together('a sender hears from another gateway that somebody is away', async () =
   const [first, second] = (await runSiblings(2)) as [Gateway, Gateway];
   const ann = await connectTestClient(first.origin);
   const bob = await connectTestClient(second.origin, { autoPong: false });
+  await bob.befriend(ann.did);
   write(ann, bob.did, 'are you there?');
   await bob.next('INCOMING_MESSAGE');
   await second.advance(11_000);

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Did } from '../../src/foundation/records';
+import type { GatewayAction } from '../../src/gateway/wire';
 import { asIfKilled, runGateway, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../testing/testClient';
 
+type Said = Extract<GatewayAction, { action: 'Presence' }>['data'];
 const texts = (client: TestClient) => client.mail().map(({ envelope }) => (envelope as { text?: string }).text);
 const numbered = (from: Did, to: Did, count: number, fields = {}) =>
   Array.from({ length: count }, (_, i) => testEnvelope(from, to, { text: String(i), ...fields }));
@@ -214,26 +216,39 @@ test('that somebody types reaches whoever is there, and waits for nobody', async
   expect(texts(client)).toEqual(['hello']);
 });
 
-test('a stranger who fills a mailbox keeps no friend out, and nobody is told that a refused text is there', async () => {
-  const gateway = await runGateway({ mailboxCount: 20 });
-  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
-  const bob = await connectTestClient(gateway.origin);
-  bob.send({ action: 'Presence', data: { mode: 'mutual', allow: [ann.did] } });
-  await bob.receipt();
-  await bob.close();
-  ann.relay(testEnvelope(ann.did, bob.did, { text: 'before' }));
-  await ann.receipt();
-  const flood = numbered(eve.did, bob.did, 30);
-  for (const envelope of flood) eve.relay(envelope);
-  expect(await eve.receipt()).toEqual(flood.slice(19).map(({ id }) => id));
-  expect(await eve.receipt()).toBeUndefined();
-  ann.relay(testEnvelope(ann.did, bob.did, { text: 'after' }));
-  expect(await ann.receipt()).toBeUndefined();
+test.each([
+  ['shows themselves to friends', (friend: Did): Said[] => [{ mode: 'mutual', allow: [friend] }]],
+  ['hides', (friend: Did): Said[] => [{ mode: 'hidden', allow: [], friends: [friend] }]],
+  [
+    'hides by an app that names no friends then',
+    (friend: Did): Said[] => [
+      { mode: 'mutual', allow: [friend] },
+      { mode: 'hidden', allow: [] },
+    ],
+  ],
+] as const)(
+  'a stranger who fills the mailbox of somebody who %s keeps no friend out, nor hears that a refused text is there',
+  async (_, presence) => {
+    const gateway = await runGateway({ mailboxCount: 20 });
+    const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+    const bob = await connectTestClient(gateway.origin);
+    for (const data of presence(ann.did)) bob.send({ action: 'Presence', data });
+    await bob.receipt();
+    await bob.close();
+    ann.relay(testEnvelope(ann.did, bob.did, { text: 'before' }));
+    await ann.receipt();
+    const flood = numbered(eve.did, bob.did, 30);
+    for (const envelope of flood) eve.relay(envelope);
+    expect(await eve.receipt()).toEqual(flood.slice(19).map(({ id }) => id));
+    expect(await eve.receipt()).toBeUndefined();
+    ann.relay(testEnvelope(ann.did, bob.did, { text: 'after' }));
+    expect(await ann.receipt()).toBeUndefined();
 
-  const client = await connectTestClient(gateway.origin, { identity: bob.identity });
-  await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
-  expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
-});
+    const client = await connectTestClient(gateway.origin, { identity: bob.identity });
+    await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
+    expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
+  },
+);
 
 test('what has expired leaves its room at once, and somebody who never was here has little of it', async () => {
   const gateway = await runGateway({ mailboxCount: 250 });
@@ -306,7 +321,9 @@ test('signals of a call are soon worthless, its invitation is a missed call', as
 test('somebody who still fetches older mail is not away', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
-  const identity = createTestIdentity();
+  const { identity, befriend, close } = await connectTestClient(gateway.origin);
+  await befriend(ann.did);
+  await close();
   // Ten of these are a page.
   for (const envelope of numbered(ann.did, identity.did, 35, { ct: '.'.repeat(100_000) })) ann.relay(envelope);
   await ann.next('OFFLINE_QUEUED');
@@ -328,7 +345,9 @@ test('somebody who still fetches older mail is not away', async () => {
 test('the sender hears once that somebody is away, until they were there', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
-  const bob = createTestIdentity();
+  const { identity: bob, befriend, close } = await connectTestClient(gateway.origin);
+  await befriend(ann.did);
+  await close();
   const notices = () => ann.events.filter((one) => one.event === 'OFFLINE_QUEUED').length;
   ann.relay(testEnvelope(ann.did, bob.did, { notify: false }));
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'an invitation to a group', service: true }));

@@ -23,6 +23,8 @@ export type Wake = {
   call?: Call;
   /** Whether the sender wants to hear that the recipient is away. */
   tellSender: boolean;
+  /** To be friends. */
+  isRequest?: true;
 };
 
 export type Letter = {
@@ -331,4 +333,4 @@ function isToWake(readers: Held['readers']): boolean {
 /** The sender stands beside it. Most letters say no more than this, and none of them has to be turned into text. */
 const PLAIN = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
-  wake.tellSender && !wake.group && !wake.call ? PLAIN : JSON.stringify(wake);
+  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? PLAIN : JSON.stringify(wake);

@@ -25,7 +25,7 @@ export type MailFacts = {
   quiet(recipient: Did): Row[];
   /** The newest first. */
   strange(recipient: Did): Row[];
-  /** Whether the recipient lets the sender see them. */
+  /** As the recipient says. */
   isFriend(sender: Did, recipient: Did): boolean;
   /** Whether they have been here. */
   isKnown(recipient: Did): boolean;
@@ -52,7 +52,7 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
   const strange = sqlite.read<Row>(
     'SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC',
   );
-  const friendship = sqlite.read('SELECT 1 FROM visible WHERE did = ? AND viewer = ?');
+  const friendship = sqlite.read('SELECT 1 FROM friends WHERE did = ? AND friend = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');
   return {
     box: (recipient) => sum.one(recipient)!,

@@ -117,6 +117,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
           call,
           // A call does not reach them later, as a message does.
           tellSender: single && !isService && !call,
+          isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,
         };
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
     letter.isService = isService;

@@ -25,6 +25,9 @@ export type Row = {
   is_friend: unknown;
 };
 
+/** In one list of a person. */
+type Difference = { gone: Did[]; added: Did[] };
+
 const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
 
 /** A gateway alone knows by itself who is here. */
@@ -71,45 +74,66 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
       ended = rows.map(({ gateway }) => gateway);
     });
 
+  function differenceOf(did: Did, before: ReadonlySet<Did>, wanted: ReadonlySet<Did>): Difference {
+    const gone = [...before].filter((one) => !wanted.has(one));
+    const news = [...wanted].filter((one) => !before.has(one));
+    return { gone, added: disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [] };
+  }
+
+  // Lists as JSON: a statement for each entry would cost more than all the rest.
+  function add(table: string, did: Did, added: Did[]) {
+    sources.add(did, added.length * ROW_BYTES);
+    const sql = `INSERT INTO ${table} SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`;
+    return inPieces(added, CHANGES_AT_ONCE, (piece) => query(sql, did, JSON.stringify(piece)));
+  }
+  function remove(table: string, column: string, did: Did, gone: Did[]) {
+    sources.add(did, -gone.length * ROW_BYTES);
+    const sql = `DELETE FROM ${table} WHERE did = ? AND ${column} IN (SELECT value FROM json_each(?))`;
+    return inPieces(gone, CHANGES_AT_ONCE, (piece) => query(sql, did, JSON.stringify(piece)));
+  }
+
   return {
-    /** What this person's list would change. */
-    async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>) {
-      const [rows, said] = await Promise.all([
+    /**
+     * What these lists of a person would change. `friends` are those besides `allowed`: an older version of the app names none, and its
+     * last list goes on while its user hides.
+     */
+    async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did> | undefined) {
+      const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
+        query<{ friend: Did }>('SELECT friend FROM other_friends WHERE did = ?', did),
         one(query<{ mode: PresenceMode }>('SELECT mode FROM presence WHERE did = ?', did)),
       ]);
-      const before = new Set(rows.map(({ viewer }) => viewer));
-      const gone = [...before].filter((one) => !allowed.has(one));
-      const news = [...allowed].filter((one) => !before.has(one));
-      const added = disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [];
-      /** Somebody may have lost sight of them. */
-      const isNarrower = gone.length > 0 || (said !== undefined && said.mode !== mode);
-      return { gone, added, isNarrower };
+      const viewers = new Set(seeing.map(({ viewer }) => viewer));
+      const unseeing = new Set(others.map(({ friend }) => friend));
+      const last = mode === 'hidden' ? new Set([...unseeing, ...viewers]) : new Set<Did>();
+      const visible = differenceOf(did, viewers, allowed);
+      return {
+        visible,
+        others: differenceOf(did, unseeing, friends ?? last),
+        namesFriends: friends !== undefined,
+        /** Somebody may have lost sight of them. */
+        isNarrower: visible.gone.length > 0 || (said !== undefined && said.mode !== mode),
+      };
     },
 
-    async write(did: Did, mode: PresenceMode, { gone, added }: { gone: Did[]; added: Did[] }) {
-      sources.add(did, (added.length - gone.length) * ROW_BYTES);
-      // Lists as JSON: a statement for each viewer would cost more than all the rest.
-      await inPieces(gone, CHANGES_AT_ONCE, (piece) =>
-        query(
-          'DELETE FROM visible WHERE did = ? AND viewer IN (SELECT value FROM json_each(?))',
-          did,
-          JSON.stringify(piece),
-        ),
-      );
-      await inPieces(added, CHANGES_AT_ONCE, (piece) =>
-        query(
-          'INSERT INTO visible SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING',
-          did,
-          JSON.stringify(piece),
-        ),
-      );
+    async write(
+      did: Did,
+      mode: PresenceMode,
+      { visible, others, namesFriends }: { visible: Difference; others: Difference; namesFriends: boolean },
+    ) {
+      // Whoever goes from one list to the other is a friend all the time.
+      await add('visible', did, visible.added);
+      await add('other_friends', did, others.added);
+      await remove('visible', 'viewer', did, visible.gone);
+      await remove('other_friends', 'friend', did, others.gone);
       await query(
-        `INSERT INTO presence VALUES (?, ?, ?)
-          ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
+        `INSERT INTO presence (did, mode, last_seen, names_friends) VALUES (?, ?, ?, ?)
+          ON CONFLICT (did) DO UPDATE
+          SET mode = excluded.mode, last_seen = excluded.last_seen, names_friends = excluded.names_friends`,
         did,
         mode,
         now(),
+        Number(namesFriends),
       );
     },
 

@@ -3,8 +3,12 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-const show = (client: TestClient, mode: PresenceMode, allow: Did[]) =>
-  client.send({ action: 'Presence', data: { mode, allow } });
+/** Whoever hides has friends all the same. */
+const show = (client: TestClient, mode: PresenceMode, friends: Did[]) =>
+  client.send({
+    action: 'Presence',
+    data: mode === 'hidden' ? { mode, allow: [], friends } : { mode, allow: friends, friends: [] },
+  });
 const list = async (client: TestClient) => {
   client.send({ action: 'ListOnline' });
   const { peers, presence } = await client.next('ONLINE_PEERS');

@@ -152,11 +152,17 @@ export function createPresence(deps: Deps) {
   }
   const settleLater = () => void settled().catch((error) => report('some do not see who is there', error));
 
-  async function write(connection: Connection, mode: PresenceMode, allowed: ReadonlySet<Did>) {
+  async function write(
+    connection: Connection,
+    mode: PresenceMode,
+    allowed: ReadonlySet<Did>,
+    friends: ReadonlySet<Did> | undefined,
+  ) {
     const { did } = connection;
-    const change = await lists.compare(did, mode, allowed);
-    const { gone, added, isNarrower } = change;
-    connection.spend((gone.length + added.length) / CHANGES_AS_A_FRAME + allowed.size / ENTRIES_AS_A_FRAME);
+    const change = await lists.compare(did, mode, allowed, friends);
+    const { visible, others, isNarrower } = change;
+    const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
+    connection.spend(changes / CHANGES_AS_A_FRAME + (allowed.size + (friends?.size ?? 0)) / ENTRIES_AS_A_FRAME);
     await lists.write(did, mode, change);
     // They may have left meanwhile.
     const isHere = sockets().named(connection.name) !== undefined;
@@ -176,14 +182,19 @@ export function createPresence(deps: Deps) {
     return work;
   }
 
-  const set: FrameHandlers['Presence'] = (connection, { mode, allow }) => {
+  const set: FrameHandlers['Presence'] = (connection, { mode, allow, friends }) => {
     if (!MODES.includes(mode)) return;
     const { did } = connection;
-    const listed = mode !== 'hidden' && Array.isArray(allow) ? allow.slice(0, MOST_ALLOWED) : [];
-    const allowed = new Set(listed.flatMap((entry) => personDid(entry) ?? []));
-    allowed.delete(did);
+    const read = (list: unknown, besides: ReadonlySet<Did>) => {
+      const entries = Array.isArray(list) ? list.slice(0, MOST_ALLOWED) : [];
+      return new Set(
+        entries.map(personDid).filter((one) => one !== undefined && one !== did && !besides.has(one)) as Did[],
+      );
+    };
+    const allowed = read(mode === 'hidden' ? [] : allow, new Set());
+    const others = friends === undefined ? undefined : read(friends, allowed);
     const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
-    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed));
+    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed, others));
     const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;

@@ -108,6 +108,15 @@ export async function connectTestClient(
   line.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
   const { daemon_token: token = '' } = await Promise.race([line.next('AUTH_OK'), cutOff]);
   const { did } = identity;
+  /**
+   * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` names
+   * deliveries as the app does.
+   */
+  async function receipt(saved?: string[]) {
+    const client_timestamp = Math.random();
+    line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
+    return (await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
+  }
 
   return {
     ...line,
@@ -116,14 +125,11 @@ export async function connectTestClient(
     token,
     relay: (envelope: CipherEnvelope) =>
       line.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
-    /**
-     * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved`
-     * names deliveries as the app does.
-     */
-    async receipt(saved?: string[]) {
-      const client_timestamp = Math.random();
-      line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
-      return (await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
+    receipt,
+    /** Lets only these see them. */
+    async befriend(...allow: Did[]) {
+      line.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
+      await receipt();
     },
     mail: () => line.events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : [])),
     async close() {

@@ -247,8 +247,8 @@ export class GatewayClient {
   }
 
   /** The leading tab speaks for all: nothing happens in a follower. */
-  publishPresence(mode: PresenceMode, allow: readonly Did[]): void {
-    this.connection.sendWhenReady({ action: 'Presence', data: { mode, allow: [...allow] } });
+  publishPresence(mode: PresenceMode, allow: readonly Did[], friends: readonly Did[]): void {
+    this.connection.sendWhenReady({ action: 'Presence', data: { mode, allow: [...allow], friends: [...friends] } });
   }
 
   requestOnlinePeers(): void {

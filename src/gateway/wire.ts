@@ -29,7 +29,8 @@ export type GatewayAction =
   | { action: 'PutBlob'; data: { data_b64: string } }
   | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
   | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number } }
-  | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[] } }
+  /** `friends`: those besides `allow`. They see nothing, but find room in a full mailbox, and ring when no page is open. */
+  | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends?: Did[] } }
   | { action: 'ListOnline' }
   /**
    * For the other connections that named the same id in the last ten minutes, three at most. `id` has 64 hex digits, `data` up to

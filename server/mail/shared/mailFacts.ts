@@ -48,8 +48,8 @@ export function createFacts(query: Query) {
       }
       if (pairs.length) {
         const rows = await query<{ pair: string }>(
-          `SELECT viewer || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
-           JOIN visible ON did = recipient AND viewer = sender`,
+          `SELECT friend || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
+           JOIN friends ON did = recipient AND friend = sender`,
           listOf(pairs.map((pair) => pair.split(' ')[0]!)),
           listOf(pairs.map((pair) => pair.split(' ')[1]!)),
         );

@@ -203,4 +203,11 @@ export const schema: readonly string[] = [
   INSERT INTO secrets SELECT 'former ids until', CAST(extract(epoch FROM clock_timestamp()) * 1000 + 86400000 AS BIGINT)
   WHERE EXISTS (SELECT 1 FROM gateways UNION ALL SELECT 1 FROM accepted);
   `,
+  `
+  -- Friends who do not see this person: all of them while that person hides.
+  CREATE TABLE other_friends (did TEXT NOT NULL, friend TEXT NOT NULL, PRIMARY KEY (did, friend));
+  CREATE VIEW friends AS SELECT did, viewer AS friend FROM visible UNION ALL SELECT did, friend FROM other_friends;
+  -- Older versions of the app name no friends while their user hides.
+  ALTER TABLE presence ADD COLUMN names_friends INTEGER NOT NULL DEFAULT 0;
+  `,
 ];

@@ -26,6 +26,7 @@ const TABLES = [
   'commits',
   'presence',
   'visible',
+  'other_friends',
   'wakes',
   'text_usage',
 ];

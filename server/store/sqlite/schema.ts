@@ -248,4 +248,11 @@ export const schema: readonly string[] = [
     INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   `,
+  `
+  -- Friends who do not see this person: all of them while that person hides.
+  CREATE TABLE other_friends (did TEXT NOT NULL, friend TEXT NOT NULL, PRIMARY KEY (did, friend)) STRICT, WITHOUT ROWID;
+  CREATE VIEW friends AS SELECT did, viewer AS friend FROM visible UNION ALL SELECT did, friend FROM other_friends;
+  -- Older versions of the app name no friends while their user hides.
+  ALTER TABLE presence ADD COLUMN names_friends INTEGER NOT NULL DEFAULT 0;
+  `,
 ];

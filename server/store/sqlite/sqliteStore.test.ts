@@ -306,7 +306,7 @@ test('delivered mail cannot be read from the disk, nor who wrote to whom', async
     readdirSync(dataDir).some(
       (name) => name.startsWith('gateway.db') && readFileSync(join(dataDir, name)).includes(text),
     );
-  ann.relay(testEnvelope(ann.did, bob.did, { text: 'heron', more: 'x'.repeat(9_000), end: 'kestrel' }));
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'heron', ct: 'x'.repeat(9_000), end: 'kestrel' }));
   await ann.receipt();
   expect(['heron', 'kestrel', bob.did.slice(-16)].map(isOnDisk)).toEqual([true, true, true]);
   const client = await connectTestClient(gateway.origin, { identity: bob });

@@ -2,14 +2,15 @@
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
-import { presenceAudience, publishPresence } from '../session/publishPresence';
+import { presenceOf, publishPresence } from '../session/publishPresence';
 
 export function followPresence({ store, services }: App): () => void {
   let published = '';
   /** Contacts also change for other reasons, such as a new name. */
   const publish = () => {
     const state = store.get();
-    const audience = [deviceSettings.presenceMode.get(), ...presenceAudience(state).sort()].join('\n');
+    const [mode, allow, friends] = presenceOf(state);
+    const audience = [mode, ...[...allow].sort(), '', ...[...friends].sort()].join('\n');
     if (audience === published) return;
     published = audience;
     const gateway = services.session?.gateway;
@@ -23,6 +24,7 @@ export function followPresence({ store, services }: App): () => void {
     deviceSettings.presenceMode.subscribe(publish),
     watch(store, (state) => state.contacts, publish),
     watch(store, (state) => state.blockedPeers, publish),
+    watch(store, (state) => state.friendReqs, publish),
   ];
   return () => {
     for (const stop of undo) stop();

@@ -1,15 +1,22 @@
-/** Tells the gateway who may see that the user is online. */
+/** Tells the gateway who may see that the user is online, and who their other friends are. */
 import { deviceSettings } from '../../device/deviceSettings';
 import type { AppState } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import type { Did } from '../../foundation/records';
 import type { GatewayClient } from '../../gateway/GatewayClient';
+import { isBlocked } from '../../messaging/contacts/blocklist';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 
-type People = Pick<AppState, 'contacts' | 'blockedPeers' | 'myIdentity'>;
+type People = Pick<AppState, 'contacts' | 'blockedPeers' | 'myIdentity' | 'friendReqs'>;
 
-export const presenceAudience = (people: People): Did[] =>
-  deviceSettings.presenceMode.get() === 'hidden' ? [] : selectFriends(people).map(({ did }) => normalizeDid(did));
+export function presenceOf(people: People): Parameters<GatewayClient['publishPresence']> {
+  const mode = deviceSettings.presenceMode.get();
+  const friends = selectFriends(people).map(({ did }) => normalizeDid(did));
+  // Whoever has been asked may have agreed since, and call.
+  const asked = people.friendReqs
+    .filter(({ did, direction }) => direction === 'out' && !isBlocked(people.blockedPeers, did))
+    .map(({ did }) => normalizeDid(did));
+  return mode === 'hidden' ? [mode, [], [...friends, ...asked]] : [mode, friends, asked];
+}
 
 export const publishPresence = (people: People, gateway: Pick<GatewayClient, 'publishPresence'>): void =>
-  gateway.publishPresence(deviceSettings.presenceMode.get(), presenceAudience(people));
+  gateway.publishPresence(...presenceOf(people));

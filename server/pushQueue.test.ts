@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { createPushQueue } from './pushQueue';
+
+function start() {
+  let time = 0;
+  const queue = createPushQueue({ now: () => time, report() {} });
+  /** Posts that have left, in order, and how each of them may end. */
+  const posts: { name: string; answer(): void; fallSilent(): void }[] = [];
+  let ended = 0;
+  const settle = async () => {
+    for (let i = 0; i < 5; i++) await new Promise(setImmediate);
+  };
+  return {
+    posts,
+    settle,
+    ended: () => ended,
+    names: () => posts.map(({ name }) => name),
+    wait(ms: number) {
+      time += ms;
+    },
+    add(did: string, host: string, isCall = false) {
+      const run = () =>
+        new Promise<void>((resolve, reject) => {
+          const silence = Object.assign(new Error('aborted'), { code: 'ABORT_ERR' });
+          posts.push({ name: `${did} ${host}`, answer: resolve, fallSilent: () => reject(silence) });
+        });
+      queue.add({ did, host, isCall, run, end: () => ended++ });
+    },
+  };
+}
+
+test('hosts that never answer hold up nobody, and are asked less and less', async () => {
+  const { add, posts, names, settle, wait, ended } = start();
+  add('ann', 'good');
+  posts.pop()!.answer();
+  await settle();
+  for (let letter = 0; letter < 199; letter++) for (let i = 0; i < 10; i++) add('eve', `silent ${i}`);
+  for (let other = 0; other < 50; other++) add(`eve ${other}`, `silent ${other}`);
+  expect(posts).toHaveLength(20);
+  add('ann', 'good');
+  expect(names().at(-1)).toBe('ann good');
+
+  const asked: number[] = [];
+  for (let minute = 0; minute < 60; minute++) {
+    while (posts.length) {
+      for (const post of posts.splice(0)) post.fallSilent();
+      await settle();
+    }
+    wait(60_000);
+    add('eve', 'silent 0');
+    asked.push(posts.length);
+  }
+  const count = (from: number, to: number) => asked.slice(from, to).reduce((sum, posts) => sum + posts, 0);
+  expect([count(0, 5) >= 4, count(20, 60) <= 5, count(20, 60) > 0]).toEqual([true, true, true]);
+  while (posts.length) {
+    for (const post of posts.splice(0)) post.fallSilent();
+    await settle();
+  }
+  // Every letter hears that nobody has to see to it any more.
+  expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
+});
+
+test('each person has a share, calls go first, and a host that is away for a moment is soon asked again', async () => {
+  const { add, posts, names, settle, wait } = start();
+  add('ann', 'good');
+  posts.pop()!.answer();
+  await settle();
+  for (let person = 0; person < 18; person++) for (let i = 0; i < 30; i++) add(`busy ${person}`, 'good');
+  expect(posts).toHaveLength(180);
+  add('ann', 'good');
+  add('bob', 'good', true);
+  expect(posts).toHaveLength(180);
+  for (const post of posts.splice(0, 2)) post.answer();
+  await settle();
+  expect(names().slice(-2)).toEqual(['bob good', 'ann good']);
+
+  wait(15_000);
+  while (posts.length) {
+    for (const post of posts.splice(0)) post.fallSilent();
+    await settle();
+  }
+  add('ann', 'good');
+  expect(posts).toEqual([]);
+  wait(2_000);
+  for (let i = 0; i < 5; i++) add('ann', 'good');
+  expect(posts).toHaveLength(1);
+  posts.pop()!.answer();
+  await settle();
+  expect(posts).toHaveLength(4);
+});

@@ -1,0 +1,180 @@
+/**
+ * Who posts next. Where pushes go is named by whoever subscribes, and nothing says that somebody answers there: each person has a share
+ * of the places, calls go first, and all hosts that have not answered yet have a few places together.
+ */
+import type { Did } from '../src/foundation/records';
+
+type Job = {
+  did: Did;
+  host: string;
+  isCall: boolean;
+  /** Rejects with `ABORT_ERR` when nobody has answered for so long. */
+  run(patienceMs: number): Promise<void>;
+  /** It has been answered, or will never be. */
+  end(): void;
+};
+type Line = { running: number; waiting: Job[] };
+type Host = {
+  isKnown: boolean;
+  /** Before there was an answer only one push is on its way. */
+  isAsked: boolean;
+  waiting: Job[];
+  answeredAt: number;
+  /** One after another, and until when it is left alone for that. */
+  silences: number;
+  restsUntil: number;
+};
+
+const MOST_AT_ONCE = 200;
+const MOST_OF_ONE = 10;
+/** To hosts that have not answered yet. */
+const MOST_UNSURE = 20;
+const MOST_WAITING_OF_ONE = 200;
+/** When more than that wait, each person has a tenth of the room. */
+const MOST_WAITING = 20_000;
+const MOST_HOSTS = 10_000;
+const PATIENCE_MS = 15_000;
+const UNSURE_PATIENCE_MS = 5_000;
+const FIRST_REST_MS = 2_000;
+const LONGEST_REST_MS = 600_000;
+/** Of a host that has answered before: it may be back at any moment. */
+const LONGEST_OUTAGE_MS = 15_000;
+
+type Deps = { now(): number; report(event: string, error: unknown): void };
+
+export function createPushQueue({ now, report }: Deps) {
+  const lines = new Map<Did, Line>();
+  const hosts = new Map<string, Host>();
+  /** Ready for a place. */
+  const calls: Job[] = [];
+  const others: Job[] = [];
+  const unsure: Host[] = [];
+  let running = 0;
+  let runningUnsure = 0;
+  let waiting = 0;
+
+  function hostOf({ host }: Job): Host {
+    const fresh = { isKnown: false, isAsked: false, waiting: [], answeredAt: -1, silences: 0, restsUntil: 0 };
+    const found = hosts.get(host) ?? fresh;
+    // The one that was used last is forgotten last.
+    hosts.delete(host);
+    if (hosts.size >= MOST_HOSTS) hosts.delete(hosts.keys().next().value!);
+    hosts.set(host, found);
+    return found;
+  }
+
+  const insert = (jobs: Job[], job: Job) => {
+    const behind = job.isCall ? jobs.findIndex(({ isCall }) => !isCall) : -1;
+    jobs.splice(behind < 0 ? jobs.length : behind, 0, job);
+  };
+
+  /** The next ones of a person, as many as they may have at once. */
+  function admit(line: Line) {
+    while (line.running < MOST_OF_ONE && line.waiting.length) {
+      line.running++;
+      waiting--;
+      place(line.waiting.shift()!);
+    }
+  }
+
+  function place(job: Job) {
+    const host = hostOf(job);
+    if (host.restsUntil > now()) return leave(job);
+    if (host.isKnown) return void (job.isCall ? calls : others).push(job);
+    insert(host.waiting, job);
+    if (!host.isAsked && host.waiting.length === 1) unsure[job.isCall ? 'unshift' : 'push'](host);
+  }
+
+  function end(job: Job) {
+    try {
+      job.end();
+    } catch (error) {
+      report('push failed', error);
+    }
+  }
+
+  function leave(job: Job) {
+    const line = lines.get(job.did)!;
+    line.running--;
+    if (!line.running && !line.waiting.length) lines.delete(job.did);
+    end(job);
+    // Not at once: a long line to a silent host would take as many levels.
+    if (line.waiting.length) setImmediate(() => advance(line));
+  }
+
+  function advance(line: Line) {
+    admit(line);
+    start();
+  }
+
+  function start() {
+    while (running < MOST_AT_ONCE - MOST_UNSURE) {
+      const job = calls.shift() ?? others.shift();
+      if (!job) break;
+      if (!hostOf(job).isKnown) {
+        // It has fallen silent since.
+        place(job);
+        continue;
+      }
+      running++;
+      void ask(job, PATIENCE_MS).then(() => {
+        running--;
+        start();
+      });
+    }
+    while (runningUnsure < MOST_UNSURE && unsure.length) {
+      const host = unsure.shift()!;
+      const job = host.waiting.shift();
+      if (!job) continue;
+      runningUnsure++;
+      host.isAsked = true;
+      void ask(job, UNSURE_PATIENCE_MS).then(() => {
+        runningUnsure--;
+        host.isAsked = false;
+        const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
+        for (const one of rest) place(one);
+        if (host.waiting.length) unsure.push(host);
+        start();
+      });
+    }
+  }
+
+  async function ask(job: Job, patienceMs: number) {
+    const host = hostOf(job);
+    const askedAt = now();
+    try {
+      await job.run(patienceMs);
+      host.isKnown = true;
+      host.answeredAt = now();
+      host.silences = 0;
+      host.restsUntil = 0;
+    } catch (error) {
+      report('push failed', error);
+      if ((error as { code?: string }).code === 'ABORT_ERR') noteSilence(host, askedAt);
+    }
+    leave(job);
+  }
+
+  function noteSilence(host: Host, askedAt: number) {
+    // Others were answered meanwhile, or the same silence was noted already.
+    if (host.answeredAt >= askedAt || host.restsUntil > now()) return;
+    const longest = host.answeredAt < 0 ? LONGEST_REST_MS : LONGEST_OUTAGE_MS;
+    host.restsUntil = now() + Math.min(longest, FIRST_REST_MS * 2 ** host.silences++);
+    host.isKnown = false;
+  }
+
+  return {
+    add(job: Job) {
+      const line = lines.get(job.did) ?? { running: 0, waiting: [] };
+      lines.set(job.did, line);
+      const most = waiting < MOST_WAITING ? MOST_WAITING_OF_ONE : MOST_WAITING_OF_ONE / 10;
+      insert(line.waiting, job);
+      waiting++;
+      if (line.waiting.length > most) {
+        waiting--;
+        end(line.waiting.pop()!);
+      }
+      advance(line);
+    },
+  };
+}
