@@ -81,6 +81,23 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
   }
 
+  /** The message that a signal speaks of. */
+  function subjectOf({ notify, text }: NewJob<MessageOutboxEntry>): MessageId | undefined {
+    const control = notify === false ? parsePeerControl(text) : null;
+    return control && 'msgId' in control ? control.msgId : undefined;
+  }
+
+  /** Whether a signal has to wait for what it speaks of: nobody has that yet, since its file is still on the way. */
+  async function findEarly(entries: readonly MessageOutboxEntry[]): Promise<(entry: MessageOutboxEntry) => boolean> {
+    const isSignal = entries.some((entry) => subjectOf(entry) !== undefined);
+    const uploads = new Set(isSignal ? (await services.mediaOutbox.getAll()).map(({ id }) => id) : []);
+    return (entry) => {
+      const subject = subjectOf(entry);
+      if (subject === undefined) return false;
+      return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
+    };
+  }
+
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
   }
@@ -208,10 +225,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const [entry] = await Promise.all([keep(job), services.stateSaver.save()]);
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
-      const earlier = (await queue.getAll()).some(
-        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
+      const waiting = await queue.getAll();
+      const isEarly = await findEarly(waiting);
+      const earlier = waiting.some(
+        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
       );
-      if (!isReady() || earlier) return { outcome: 'parked' };
+      if (!isReady() || earlier || isEarly(entry)) return { outcome: 'parked' };
       await clock.whenKnown();
       if (numbering.isStale(entry)) return { outcome: 'parked' };
       const handed = await handOver(entry);
@@ -255,9 +274,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** Conversations with a text that has to wait: later ones must not overtake it. */
     const held = new Set<Did>();
     const outcomes = [];
-    for (const entry of await queue.getAll()) {
+    const entries = await queue.getAll();
+    const isEarly = await findEarly(entries);
+    for (const entry of entries) {
       if (!isReady()) break;
-      if (!canBeSent(entry) || held.has(entry.conversationId)) continue;
+      if (!canBeSent(entry) || held.has(entry.conversationId) || isEarly(entry)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
         // Texts that would have been given up by then no longer wait for it.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
@@ -285,7 +306,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
   async function wakeWhenDue() {
-    const waiting = (await queue.getAll()).filter((entry) => canBeSent(entry) && !inFlight.has(entry.id));
+    const entries = await queue.getAll();
+    const isEarly = await findEarly(entries);
+    const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
     clearTimeout(timer);
     if (!waiting.length || !isReady()) return;
     // Never at once: another tab may be at it.
@@ -339,7 +362,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
     /** The same for one that speaks of a file, which waited among the uploads until now. */
     deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
-      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)),
+      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
     /** And for one that waited for its time. */
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
