@@ -153,9 +153,14 @@ test('a page that closes without a network tells friends at its next start what 
   await expect.poll(waiting).toBe(2);
   await ada.page.close();
 
+  // Somebody still looks at a photo of it: that goes with its post.
+  const photo = ben.page.getByRole('dialog', { name: 'Photo gallery' });
+  await button(card(ben.page, 'Lake day'), 'green.jpg').click();
+  await photo.waitFor();
   app.gateway.switches.refuseConnections = false;
   ada.page = await ada.context.newPage();
   await ada.page.goto(app.origin);
+  await photo.waitFor({ state: 'detached' });
   await card(ben.page, 'Lake day').waitFor({ state: 'detached' });
   await card(ben.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).waitFor();
   expect(await card(ben.page, 'Dinner?').getByText('See you at 6').count()).toBe(1);

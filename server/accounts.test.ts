@@ -173,7 +173,32 @@ test('nobody locks somebody else out by guessing', async () => {
   expect(await open('right', '198.51.100.1')).toBe(200);
   // Many places together guess no more than a few times each.
   for (let i = 0; i < 40; i++) await open('guess', `192.0.2.${i}`);
-  expect(await open('guess', '192.0.2.200')).toBe(429);
+  expect(await open('right', '198.51.100.1')).toBe(429);
+  gateway.advance(15 * 60_000);
+
+  // The owner still comes in from where they have been.
+  const login = { quor_id: 'fern', did: ann.did };
+  expect((await ann.post('/quorid/register', login, { 'X-Forwarded-For': '198.51.100.1' })).status).toBe(200);
+  for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
+  expect(await open('right', '192.0.3.1')).toBe(429);
+  expect(await open('right', '198.51.100.77')).toBe(200);
+  gateway.advance(91 * 86_400_000);
+  for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
+  expect(await open('right', '198.51.100.1')).toBe(429);
+});
+
+test('an account copy goes after thirty days if nobody has its handle', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  for (const quor_id of ['fern', 'moss'])
+    await ann.post('/quorid/vault/put', { quor_id, did: ann.did, auth_token: 'right', encrypted_blob: quor_id });
+  await ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
+  const open = async (quor_id: string) =>
+    (await ann.post('/quorid/vault/fetch', { quor_id, auth_token: 'right' })).status;
+  await gateway.advance(29 * 86_400_000);
+  expect([await open('fern'), await open('moss')]).toEqual([200, 200]);
+  await gateway.advance(2 * 86_400_000);
+  expect([await open('fern'), await open('moss')]).toEqual([200, 404]);
 });
 
 test('key bundles are served whole, and decoys answered like everybody else', async () => {

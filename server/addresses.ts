@@ -37,6 +37,27 @@ export function createAddressReader(trustedProxies: readonly string[]) {
   };
 }
 
+/** Where somebody is, and by how much its limits are wider than those of one address. */
+export type Network = { name: string; times: number };
+const MOST_KNOWN = 10_000;
+const known = new Map<string, readonly Network[]>();
+
+/** The address, and what lies around it: an IPv6 line often has 256 networks of /64, and whoever runs a server has more. */
+export function networksOf(address: string): readonly Network[] {
+  const found = known.get(address);
+  if (found) return found;
+  const groups = address.split(':');
+  const networks = [{ name: address, times: 1 }];
+  if (groups.length === 4) {
+    const site = groups.slice(0, 3).join(':');
+    networks.push({ name: `${site}:${Number.parseInt(groups[3]!, 16) >> 8}/56`, times: 2 });
+    networks.push({ name: `${site}/48`, times: 4 });
+  }
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(address, networks);
+  return networks;
+}
+
 function networkOf(address: string): string {
   const bytes = bytesOf(address);
   return [0, 2, 4, 6].map((at) => bytes.readUInt16BE(at).toString(16)).join(':');

@@ -6,7 +6,7 @@ import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { plainAddress } from './addresses';
 import type { Intake } from './intake';
-import { createQuota } from './rates';
+import { createQuota, createTally } from './rates';
 import type { StoredFile } from './store/files';
 
 export type Ask<Body = Fields> = {
@@ -96,7 +96,7 @@ type Deps = {
 };
 
 export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now, report }: Deps) {
-  const unsent = new Map<string, number>();
+  const unsent = createTally();
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
   const connections = new Map<string, Set<Socket>>();
@@ -133,14 +133,9 @@ export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now
 
   /** Whether an answer of this length may wait for this address. */
   function hold(address: string, length: number, response: ServerResponse): boolean {
-    const waiting = unsent.get(address) ?? 0;
-    if (waiting + length > MOST_UNSENT) return false;
-    unsent.set(address, waiting + length);
-    response.on('close', () => {
-      const rest = (unsent.get(address) ?? 0) - length;
-      if (rest > 0) unsent.set(address, rest);
-      else unsent.delete(address);
-    });
+    if (unsent.over(address, length, ({ times }) => MOST_UNSENT * times)) return false;
+    unsent.add(address, length);
+    response.on('close', () => unsent.add(address, -length));
     return true;
   }
 

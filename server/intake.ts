@@ -1,29 +1,38 @@
 /** What has begun to come in and not ended yet. */
+import { type Network, networksOf } from './addresses';
+import { createTally } from './rates';
 
 /** Of one address, and of all together. The largest upload is 2 MB. */
 const MOST_UNFINISHED = 32 * 1024 * 1024;
 const MOST_UNFINISHED_OF_ALL = 128 * 1024 * 1024;
 
-/** Requests and frames that have not come to their end yet: when they fill the memory, the longest has to go. */
+/** Requests and frames that have not come to their end yet: when they fill the memory, the longest of whoever has the most has to go. */
 export function createIntake() {
   type Part = { address: string; bytes: number; cut(): void };
   const parts = new Set<Part>();
-  const totals = new Map<string, number>();
+  const totals = createTally();
   let total = 0;
 
   function count(part: Part, bytes: number) {
     part.bytes += bytes;
     total += bytes;
-    const rest = (totals.get(part.address) ?? 0) + bytes;
-    if (rest) totals.set(part.address, rest);
-    else totals.delete(part.address);
-    return rest;
+    totals.add(part.address, bytes);
   }
 
-  function cutLongest(fits: (part: Part) => boolean) {
+  function cutLongest({ name }: Network) {
     let longest: Part | undefined;
-    for (const part of parts) if (fits(part) && part.bytes > (longest?.bytes ?? 0)) longest = part;
+    for (const part of parts)
+      if (part.bytes > (longest?.bytes ?? 0) && networksOf(part.address).some((one) => one.name === name))
+        longest = part;
     longest?.cut();
+  }
+
+  function heaviest(): Network | undefined {
+    let most: Network | undefined;
+    for (const { address } of parts)
+      for (const network of networksOf(address))
+        if (!most || totals.shareOf(network) > totals.shareOf(most)) most = network;
+    return most;
   }
 
   return {
@@ -43,8 +52,10 @@ export function createIntake() {
       return {
         add(bytes: number) {
           parts.add(part);
-          if (count(part, bytes) > MOST_UNFINISHED) cutLongest((other) => other.address === address);
-          if (total > MOST_UNFINISHED_OF_ALL) cutLongest(() => true);
+          count(part, bytes);
+          const full = totals.over(address, 0, ({ times }) => MOST_UNFINISHED * times);
+          const network = full ?? (total > MOST_UNFINISHED_OF_ALL ? heaviest() : undefined);
+          if (network) cutLongest(network);
         },
         /** All of it has been worked on. */
         end,

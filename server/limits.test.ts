@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { createAddressReader } from './addresses';
 import { createChores } from './chores';
 import { createIntake } from './intake';
-import { createPace, createQuota } from './rates';
+import { createAddressQuota, createPace, createQuota } from './rates';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
 import { runGateway } from './testing/runGateway';
@@ -29,6 +29,25 @@ test('only a trusted proxy says whom a request is for', () => {
   ];
   for (const [what, connected, forwarded, address] of cases) expect(read(connected, forwarded), what).toBe(address);
   expect(() => createAddressReader(['proxy'])).toThrow('proxy');
+});
+
+test('limits hold for an address and, wider, for the networks around it, and grow with the people there', () => {
+  const take = (addresses: string[], crowd = 1) => {
+    const quota = createAddressQuota(
+      10,
+      60_000,
+      () => 0,
+      () => crowd,
+    );
+    return Array.from({ length: 2_000 }, (_, i) => quota.take(addresses[i % addresses.length]!)).filter(Boolean).length;
+  };
+  const line = Array.from({ length: 256 }, (_, i) => `2001:db8:1:${(0x500 + i).toString(16)}`);
+  const site = Array.from({ length: 1_000 }, (_, i) => `2001:db8:1:${(64 * i).toString(16)}`);
+  const others = Array.from({ length: 20 }, (_, i) => `2001:db8:${i}:1`);
+  expect([['192.0.2.1'], line.slice(0, 1), line, site, others].map((addresses) => take(addresses))).toEqual([
+    10, 10, 20, 40, 200,
+  ]);
+  expect(take(['192.0.2.1'], 50)).toBe(500);
 });
 
 test('pace and quotas recover with time', () => {
@@ -165,7 +184,9 @@ test('many accounts from one address fill no more than its share of the disk, ea
   const sources = createSources({
     settings: { ...defaultSettings(), blobQuotaBytes: 0, textQuotaBytes: 0 },
     chores,
+    sockets: () => ({ isOnline: () => false, dids: () => [] }),
     freeBytes: () => 1_000,
+    now: () => time,
     say: (line) => void said.push(line),
   });
   for (const did of ['a1', 'a2']) sources.met(did, '192.0.2.1');
@@ -202,6 +223,9 @@ test('what never comes to its end cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
+  // Whoever has the most in many short ones is the first to go, and not a longer one of somebody else.
+  for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
+  expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });
 
 test('a request beyond the limit is refused before its body comes', async () => {

@@ -1,4 +1,5 @@
 /** How much somebody may ask for in a time. */
+import { type Network, networksOf } from './addresses';
 
 /** However much was asked for at once, nobody waits longer: clients give up a connection that is silent for 12 seconds. */
 const LONGEST_WAIT_MS = 4_000;
@@ -35,7 +36,7 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
     // One that is still to come was counted before the clock was set back.
     return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
-  const isSpent = (key: string) => (current(key)?.count ?? 0) >= most;
+  const isSpent = (key: string, times = 1) => (current(key)?.count ?? 0) >= most * times;
 
   function add(key: string) {
     const entry = current(key);
@@ -59,5 +60,49 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
       if (allowed) add(key);
       return allowed;
     },
+  };
+}
+
+/** Counts for addresses and the networks around them. `crowdOf` says how many people share the limit of one. */
+export function createAddressQuota(
+  most: number,
+  windowMs: number,
+  now: () => number,
+  crowdOf: (network: Network) => number = () => 1,
+) {
+  const quota = createQuota(most, windowMs, now);
+  const isSpent = (address: string) =>
+    networksOf(address).some((network) => quota.isSpent(network.name, network.times * crowdOf(network)));
+  const add = (address: string) => {
+    for (const { name } of networksOf(address)) quota.add(name);
+  };
+  return {
+    isSpent,
+    add,
+    take(address: string): boolean {
+      const allowed = !isSpent(address);
+      if (allowed) add(address);
+      return allowed;
+    },
+  };
+}
+
+/** What there is at the moment, for each address and the networks around it. */
+export function createTally() {
+  const sums = new Map<string, number>();
+  return {
+    add(address: string, amount: number) {
+      for (const { name } of networksOf(address)) {
+        const sum = (sums.get(name) ?? 0) + amount;
+        if (sum > 0) sums.set(name, sum);
+        else sums.delete(name);
+      }
+    },
+    /** The first network that would have more than it may. */
+    over: (address: string, amount: number, mostOf: (network: Network) => number): Network | undefined =>
+      networksOf(address).find((network) => (sums.get(network.name) ?? 0) + amount > mostOf(network)),
+    /** Measured by what it may have. */
+    shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
+    clear: () => sums.clear(),
   };
 }

@@ -13,8 +13,9 @@ import { type Directory, type Entry, handleOf } from './directory';
 import type { Disk } from './disk';
 import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import type { Push } from './push';
-import { createQuota } from './rates';
+import { createAddressQuota } from './rates';
 import type { Settings } from './settings';
+import type { Sources } from './sources';
 import type { Store } from './store/store';
 import type { Switches } from './switches';
 import type { VaultCopies } from './vaultCopies';
@@ -38,6 +39,7 @@ type Deps = {
   bundles: Bundles;
   directory: Directory;
   push: Push;
+  sources: Pick<Sources, 'crowdOf'>;
   vaultCopies: VaultCopies;
   now(): number;
   /** The notice that the host has put up, if any. */
@@ -90,7 +92,10 @@ export function createRoutes(deps: Deps): Route[] {
     answer,
   });
   /** Each lookup has its own count per address, so that one busy screen does not block another. */
-  const limited = (route: Route): Route => ({ ...route, quota: createQuota(settings.lookupsPerMinute, 60_000, now) });
+  const limited = (route: Route): Route => ({
+    ...route,
+    quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.crowdOf),
+  });
   /** For requests that name a DID: the token has to prove that very one. */
   const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
@@ -143,7 +148,7 @@ export function createRoutes(deps: Deps): Route[] {
     };
   }
 
-  const unprovenCopies = createQuota(MOST_UNPROVEN_COPIES, 3_600_000, now);
+  const unprovenCopies = createAddressQuota(MOST_UNPROVEN_COPIES, 3_600_000, now);
   async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
@@ -193,6 +198,8 @@ export function createRoutes(deps: Deps): Route[] {
     const handle = handleOf(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
+    // The app does so after each login.
+    await vaultCopies.noteHome(did, ask.address);
     return (await directory.register(did, handle, nickname, avatar)) === 'taken' ? refuse(409, 'taken') : done();
   }
 

@@ -214,16 +214,18 @@ const steps = {
   async kill({ host, chance }: World) {
     await host.kill(chance.below(host.gateways.length), chance.pick([0, 0, -HOUR_MS / 2, HOUR_MS]));
   },
-  /** Somebody sets it right a moment later, or a reader comes before that. */
+  /** Somebody sets it right a moment later, or a reader comes before that. What then comes is newer than what bears a later date. */
   async clock(world: World, by: Person, other: Person) {
     const { host, chance } = world;
     const i = chance.below(host.gateways.length);
     host.setClock(i, chance.pick([-31 * DAY_MS, -HOUR_MS, HOUR_MS, 31 * DAY_MS]));
     await host.pass(0);
-    for (const step of [chance.pick(doings), chance.pick(doings)]) await steps[step](world, by, other);
+    const dated = chance.pick(['backup', 'copy'] as const);
+    for (const step of [dated, chance.pick(doings)]) await steps[step](world, by, other);
     await host.pass(10_000);
     host.setClock(i, 0);
     await host.pass(0);
+    await steps[dated](world, by);
   },
   async trouble(world: World, by: Person, other: Person) {
     const { host, chance, texts } = world;
@@ -402,13 +404,13 @@ async function checkTexts(world: World) {
 }
 
 /** When all is read there is room for as much as on the first day. */
-async function checkRoom(world: World, writer: Person, reader: Person) {
-  await leave(reader);
-  const before = world.texts.length;
-  for (let i = 0; i < MOST_MAIL; i++) compose(world, writer, [reader]);
-  await deliver(world, writer);
-  const refused = world.texts.slice(before).filter(({ state }) => state === 'refused');
-  if (refused.length) world.problems.push(`${reader.name} has no room for ${refused.length} texts`);
+async function checkRoom(world: World) {
+  const [writer, ...readers] = world.people;
+  // Connected, so that nobody has to be woken.
+  for (const reader of readers) await login(world, reader);
+  for (let i = 0; i < MOST_MAIL; i++) compose(world, writer!, readers);
+  await deliver(world, writer!);
+  await checkTexts(world);
 }
 
 async function checkThings(world: World, when: string) {
@@ -513,6 +515,8 @@ async function run(chance: Chance, log: string[]) {
   for (const person of people) {
     const subscription = service.subscription(person.name);
     await post(world, person, '/push/subscribe', { did: person.identity.did, subscription });
+    // A copy under a handle that nobody has does not stay.
+    await post(world, person, '/quorid/register', { did: person.identity.did, quor_id: person.name });
   }
   await commit(await login(world, people[0]!), ferns(world), founding(people.map(({ identity }) => identity.did)));
   await receiptOf(people[0]!.client!);
@@ -523,18 +527,22 @@ async function run(chance: Chance, log: string[]) {
     log.push(`${by.name} ${step} ${other.name}`);
     await steps[step](world, by, other);
   }
-  // In the end the power fails while people have mail on their screens that they have not saved.
+  // In the end people have mail on their screens that they have not saved, and every other time the power fails then.
   for (const person of people) await login(world, person);
   await steps.write(world, people[0]!, people[1]!);
   await steps.writeToAll(world, people[2]!);
-  for (const i of host.gateways.keys()) await host.kill(i, 0);
+  const isOff = chance.below(2) === 0;
+  for (const i of host.gateways.keys()) {
+    if (isOff) await host.kill(i, HOUR_MS);
+    host.setClock(i, 0);
+  }
   await host.pass(0);
-  log.push('all is calm');
+  log.push(isOff ? 'the power fails, then all is calm' : 'all is calm');
   await checkWoken(world);
   await checkBooks(world);
   await checkTexts(world);
   await checkBooks(world);
-  await checkRoom(world, people[0]!, people[1]!);
+  await checkRoom(world);
   await checkClocks(world);
   await checkGroup(world);
   await checkDevices(world, people[2]!, people[3]!);

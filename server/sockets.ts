@@ -7,13 +7,15 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
+import type { Network } from './addresses';
 import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
-import { createPace } from './rates';
+import { createPace, createTally } from './rates';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
+import type { Sources } from './sources';
 import type { Switches } from './switches';
 import { createTurns } from './turns';
 
@@ -70,6 +72,7 @@ type Deps = {
   tokens: Tokens;
   gatewayDid: Did;
   siblings: Pick<Siblings, 'own'>;
+  sources: Pick<Sources, 'crowdOf'>;
   now(): number;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
@@ -117,7 +120,7 @@ type SocketState = {
 };
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
-  const { settings, switches, now } = deps;
+  const { settings, switches, sources, now } = deps;
   const server = new WebSocketServer({
     noServer: true,
     maxPayload: MAX_FRAME_BYTES,
@@ -128,7 +131,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const named = new Map<string, Connection>();
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
-  const strangers = new Map<string, number>();
+  const strangers = createTally();
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -157,12 +160,6 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         deps.report('frame failed', error);
       }
     };
-
-  const countStranger = (address: string, change: 1 | -1) => {
-    const count = (strangers.get(address) ?? 0) + change;
-    if (count) strangers.set(address, count);
-    else strangers.delete(address);
-  };
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
     const pace = createPace(settings.framesPerSecond, now);
@@ -271,7 +268,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         },
       };
       state.connection = connection;
-      countStranger(address, -1);
+      strangers.add(address, -1);
       send({ event: 'AUTH_OK', did: proof.did, daemon_token: deps.tokens.issue(proof.did) });
       const others = [...(online.get(proof.did) ?? [])];
       if (others.length >= MOST_PLACES) others.shift()!.cut();
@@ -328,7 +325,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     sockets.set(socket, state);
-    countStranger(address, 1);
+    strangers.add(address, 1);
     // Before the listener that takes the frames out of it.
     stream.prependListener('data', (chunk: Buffer) => unfinished.add(chunk.length));
     socket.on('message', (frame) => {
@@ -350,7 +347,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     const leave = guard(() => {
       unfinished.end();
       const { connection } = state;
-      if (!connection) return countStranger(address, -1);
+      if (!connection) return strangers.add(address, -1);
       const rest = online.get(connection.did);
       rest?.delete(connection);
       if (!rest?.size) online.delete(connection.did);
@@ -402,7 +399,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   return {
     /** Takes over a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
-      const full = (strangers.get(address) ?? 0) >= settings.strangersPerAddress;
+      const mostOf = (network: Network) => settings.strangersPerAddress * network.times * sources.crowdOf(network);
+      const full = strangers.over(address, 1, mostOf) !== undefined;
       if (full || switches.refuseConnections) {
         stream.on('error', () => {});
         stream.end(

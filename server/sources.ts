@@ -3,18 +3,35 @@
  * address that it came from, a day long.
  */
 import type { Did } from '../src/foundation/records';
+import { type Network, networksOf } from './addresses';
 import type { Chores } from './chores';
+import { createTally } from './rates';
 import type { Settings } from './settings';
 
 const DAY_MS = 86_400_000;
 const MOST_KNOWN = 100_000;
+/** A school or a club has one address. */
+const LARGEST_CROWD = 50;
+const COUNT_EVERY_MS = 1_000;
+const MOST_TRIES = 10;
 
-type Deps = { settings: Settings; chores: Chores; freeBytes(): number | undefined; say(line: string): void };
+type Deps = {
+  settings: Settings;
+  chores: Chores;
+  sockets(): { isOnline(did: Did): boolean; dids(): Iterable<Did> };
+  freeBytes(): number | undefined;
+  now(): number;
+  say(line: string): void;
+};
 
-export function createSources({ settings, chores, freeBytes, say }: Deps) {
+export function createSources({ settings, chores, sockets, freeBytes, now, say }: Deps) {
+  /** Those who are not connected may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** By address. Of those who have not logged in since the start together. */
-  const kept = new Map<string, number>();
+  /** Of those who have not logged in since the start together. */
+  const kept = createTally();
+  /** People who are connected, by network, as of the last look. */
+  let crowds = new Map<string, number>();
+  let countedAt = -Infinity;
   const named = new Set<string>();
   chores.every(DAY_MS, () => {
     kept.clear();
@@ -30,25 +47,47 @@ export function createSources({ settings, chores, freeBytes, say }: Deps) {
     return free === undefined ? ofOne : Math.max(free / 10, Math.min(free / 2, ofOne));
   }
 
+  function countCrowds() {
+    countedAt = now();
+    crowds = new Map();
+    for (const did of sockets().dids())
+      for (const { name } of networksOf(sourceOf(did))) crowds.set(name, (crowds.get(name) ?? 0) + 1);
+  }
+
+  /** Who has not been seen for the longest time, unless they are still here. */
+  function forgetOne() {
+    let tries = 0;
+    for (const [did, address] of addresses) {
+      addresses.delete(did);
+      if (!sockets().isOnline(did)) return;
+      addresses.set(did, address);
+      if (++tries === MOST_TRIES) return;
+    }
+  }
+
   return {
     met(did: Did, address: string) {
       addresses.delete(did);
       addresses.set(did, address);
-      if (addresses.size > MOST_KNOWN) addresses.delete(addresses.keys().next().value!);
+      if (addresses.size > MOST_KNOWN) forgetOne();
+    },
+    /** By how much a limit has to grow for those who share it. */
+    crowdOf({ name }: Network): number {
+      if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();
+      return Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));
     },
     /** `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
-      const source = sourceOf(did);
-      if ((kept.get(source) ?? 0) + bytes <= share() * (isTaken ? 2 : 1)) return true;
-      if (source && !named.has(source))
-        say(`${source} has filled its share of the disk: nothing more is kept from there for up to a day`);
-      named.add(source);
+      const full = kept.over(sourceOf(did), bytes, ({ times }) => share() * times * (isTaken ? 2 : 1));
+      if (!full) return true;
+      if (full.name && !named.has(full.name))
+        say(`${full.name} has filled its share of the disk: nothing more is kept from there for up to a day`);
+      named.add(full.name);
       return false;
     },
     /** Fewer than none when something of theirs is gone. */
     add(did: Did, bytes: number) {
-      const source = sourceOf(did);
-      kept.set(source, Math.max(0, (kept.get(source) ?? 0) + bytes));
+      kept.add(sourceOf(did), bytes);
     },
   };
 }

@@ -11,7 +11,8 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
-import { createQuota } from './rates';
+import { createHomes } from './homes';
+import { createAddressQuota, createQuota } from './rates';
 import type { Siblings } from './siblings';
 import { one, type Query, type Store, type Value } from './store/store';
 
@@ -34,7 +35,7 @@ const KEPT_MS = 30 * 86_400_000;
 const MOST_CLAIMANTS = 5;
 /** From one address. */
 const MOST_WRONG = 10;
-/** For one handle: more than one address may use up, so that nobody keeps the owner out by guessing. */
+/** For one handle. Its owner still comes in from where they have been before. */
 const MOST_WRONG_FROM_ALL = 50;
 const WRONG_WINDOW_MS = 15 * 60_000;
 
@@ -42,7 +43,9 @@ type Gone = { did: Did; bytes: number; is_counted: number };
 
 type Deps = { store: Store; siblings: Siblings; allowances: Allowances; chores: Chores; clock: Clock };
 
-export function createVaultCopies({ store: { query, alone }, siblings, allowances, chores, clock }: Deps) {
+export function createVaultCopies({ store, siblings, allowances, chores, clock }: Deps) {
+  const { query, alone } = store;
+  const homes = createHomes({ store, chores, clock });
   const { now } = clock;
   const countedOf = (copies: Gone[]) => copies.filter(({ is_counted }) => Number(is_counted));
   const giveBack = (copies: Gone[]) => {
@@ -57,7 +60,7 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
     return copies;
   }
   // Half the tokens' worth lies in this limit: they are made from passwords.
-  const wrongFrom = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+  const wrongFrom = createAddressQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
   const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
@@ -144,19 +147,30 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
     return content ? { ...content, nickname: found.nickname } : 'wrong token';
   }
 
+  async function isAtHome(handle: string, address: string): Promise<boolean> {
+    const owner = await findHandle(query, handle);
+    return owner !== undefined && homes.knows(owner.did, address);
+  }
+
+  const isOld = 'replaced_at <= ?';
+  // Anybody can file one under a handle that nobody has.
+  const isUnclaimed =
+    'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
   // In small helpings, since everybody waits meanwhile.
-  chores.every(10_000, async () =>
-    giveBack(
-      await alone('old vault copies', (ask) =>
-        remove(
-          'replaced_at <= ? AND quor_id IN (SELECT quor_id FROM vault_copies WHERE replaced_at <= ? LIMIT 10)',
-          ask,
-          clock.earliest() - KEPT_MS,
-          clock.earliest() - KEPT_MS,
+  chores.every(10_000, async () => {
+    const before = clock.earliest() - KEPT_MS;
+    for (const which of [isOld, isUnclaimed])
+      giveBack(
+        await alone('old vault copies', (ask) =>
+          remove(
+            `${which} AND quor_id IN (SELECT quor_id FROM vault_copies WHERE ${which} LIMIT 10)`,
+            ask,
+            before,
+            before,
+          ),
         ),
-      ),
-    ),
-  );
+      );
+  });
 
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
@@ -172,6 +186,8 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
       giveBack(filed);
       return 'filed';
     },
+
+    noteHome: homes.note,
 
     /** The newest that may hold friends. */
     async withFriends(did: Did): Promise<string | undefined> {
@@ -189,7 +205,8 @@ export function createVaultCopies({ store: { query, alone }, siblings, allowance
     fetch: (handle: string, authToken: string, address: string): Promise<Fetched> =>
       inTurn(address, () =>
         inTurn(handle, async () => {
-          if (wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) return 'too many tries';
+          if (wrongFrom.isSpent(address)) return 'too many tries';
+          if (wrongFor.isSpent(handle) && !(await isAtHome(handle, address))) return 'too many tries';
           const fetched = await open(handle, authToken);
           if (fetched !== 'wrong token') return fetched;
           countWrong(handle, address);

@@ -124,8 +124,9 @@ export async function startFragileHost(options: GatewayOptions) {
   const gateways: Gateway[] = [];
   const lines: Line[] = [];
   const clocks: { wrongByMs: number }[] = [];
-  /** By which names the gateways know each other. */
+  /** By which names the gateways know each other, and who has ever had one. */
   const names: string[] = [];
+  const named = new Set<string>();
   let dataDir = temporaryFolder();
 
   async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0) {
@@ -141,7 +142,8 @@ export async function startFragileHost(options: GatewayOptions) {
     });
     if (!databaseUrl) return;
     const all = await gateways[i].store.query<{ name: string }>('SELECT name FROM gateways');
-    names[i] = all.map(({ name }) => name).find((name) => !names.includes(name))!;
+    names[i] = all.map(({ name }) => name).find((name) => !named.has(name))!;
+    named.add(names[i]);
   }
 
   for (let i = 0; i < (databaseUrl ? 2 : 1); i++) await start(i);

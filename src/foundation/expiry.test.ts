@@ -14,10 +14,10 @@ test('a timer stays within a week, and anything odd switches it off', () => {
   const given = [-5, 30.9, 604_800, 1_000_000, Number.NaN, '60', undefined];
   expect(given.map(clampExpireSeconds)).toEqual([0, 30, 604_800, 604_800, 0, 0, 0]);
   expect([expireAtFromTtl(30, 1_000), expireAtFromTtl(0, 1_000)]).toEqual([31_000, undefined]);
-  const waiting = { expireAt: 5, status: 'sending' as const };
-  expect(dropExpiredMessages([{ expireAt: 5 }, { expireAt: 6 }, waiting, {}], 5)).toEqual([
+  const here = (['sending', 'failed'] as const).map((status) => ({ expireAt: 5, status }));
+  expect(dropExpiredMessages([{ expireAt: 5 }, { expireAt: 6 }, ...here, {}], 5)).toEqual([
     { expireAt: 6 },
-    waiting,
+    ...here,
     {},
   ]);
 });

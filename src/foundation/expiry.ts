@@ -19,9 +19,12 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
 
 type Disappearing = { expireAt?: number; status?: MessageStatus };
 
+/** What waits or could not be sent stands on its writer's device alone. */
+export const hasLeft = ({ status }: Disappearing): boolean => status !== 'sending' && status !== 'failed';
+
 /** The time of a text begins to run when it leaves. */
-const endOf = ({ expireAt, status }: Disappearing): number =>
-  status === 'sending' ? Number.POSITIVE_INFINITY : (expireAt ?? Number.POSITIVE_INFINITY);
+const endOf = (message: Disappearing): number =>
+  hasLeft(message) ? (message.expireAt ?? Number.POSITIVE_INFINITY) : Number.POSITIVE_INFINITY;
 
 export const hasExpired = (message: Disappearing, now: number): boolean => endOf(message) <= now;
 

@@ -67,7 +67,8 @@ export type Contact = {
 
 export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
 export type MessageReaction = { emoji: string; dids: Did[] };
-export type EditRecord = { text: string; editedAt: number };
+/** A former text: since when, and until others could read the next one. */
+export type EditRecord = { text: string; editedAt: number; until?: number };
 export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: number };
 
 export type ChatMessage = {
@@ -88,6 +89,8 @@ export type ChatMessage = {
   recalled?: boolean;
   reactions?: MessageReaction[];
   pinned?: boolean;
+  /** It stands above something that the user had written before it came. */
+  cameLater?: boolean;
   /** Nobody has seen it on this device. */
   isUnread?: boolean;
   readByDids?: Did[];

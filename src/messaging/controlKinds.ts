@@ -3,7 +3,6 @@
  * answers all questions. What is news goes the way of a message, so only its rights are asked for.
  */
 import type { AppState, Services, Store } from '../foundation/app';
-import { sameDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { NewsTag, PeerControl } from '../protocol/controlMessage';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
@@ -11,7 +10,7 @@ import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelop
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
 import { messagesOf, updateMessages } from './conversations';
-import { applyMessageEdit, applyRecall, sharedIdOf, toggleReaction } from './messageReducers';
+import { applyMessageEdit, applyRecall, findMessage, findOwn, toggleReaction } from './messageReducers';
 
 export type SignalSource = {
   threadDid: Did;
@@ -50,9 +49,20 @@ type Effect<C> = {
 };
 
 type Of<K> = Extract<PeerControl, { kind: K }>;
+type AboutMessage = Extract<PeerControl, { msgId: MessageId }>;
 type Kinds = {
   readonly [K in PeerControl['kind']]: K extends NewsTag ? Rights<Of<K>> : Rights<Of<K>> & Effect<Of<K>>;
 };
+
+/** The message that a signal speaks of. Undefined while it is not there. */
+export function findTarget(
+  control: AboutMessage,
+  { senderDid, threadDid }: Pick<Arrival, 'senderDid' | 'threadDid'>,
+  { conversations }: Pick<AppState, 'conversations'>,
+): ChatMessage | undefined {
+  const messages = messagesOf(conversations, threadDid);
+  return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
+}
 
 /**
  * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
@@ -60,16 +70,9 @@ type Kinds = {
  */
 const whileOpen =
   (window: typeof withinRecallWindow) =>
-  (
-    { msgId }: { msgId: MessageId },
-    { senderDid, threadDid, relayedAt }: Arrival,
-    { conversations }: Readonly<AppState>,
-  ) => {
-    const message = messagesOf(conversations, threadDid).find(
-      (entry) => sharedIdOf(entry) === msgId && sameDid(entry.senderDid, senderDid),
-    );
-    const sentAt = message?.id ?? msgId;
-    return window(sentAt, Math.max(relayedAt, sentAt));
+  (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
+    const sentAt = findTarget(control, arrival, state)?.id;
+    return sentAt !== undefined && window(sentAt, Math.max(arrival.relayedAt, sentAt));
   };
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
@@ -108,8 +111,8 @@ export const controlKinds: Kinds = {
     from: 'anybody',
     inGroups: true,
     waits: true,
-    changes({ msgId, emoji }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => toggleReaction(messages, msgId, actorDid, emoji));
+    changes({ emoji, ...name }, { threadDid, actorDid }, { store }) {
+      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji));
     },
   },
   expire: {
@@ -121,7 +124,8 @@ export const controlKinds: Kinds = {
     waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
       // Nobody can have chosen it after the gateway took it.
-      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, Math.min(setAt ?? rowId, rowId));
+      const chosenAt = Math.min(setAt ?? rowId, rowId);
+      services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },
   },
   profile: {
@@ -138,20 +142,15 @@ export const controlKinds: Kinds = {
     waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
-      // Nobody answers what is gone.
-      store.set('composer', (composer) =>
-        composer.replyTo?.id === msgId && sameDid(composer.replyTo.senderDid, actorDid)
-          ? { ...composer, replyTo: null }
-          : composer,
-      );
     },
   },
   edit: {
     from: whileOpen(withinEditWindow),
     inGroups: true,
     waits: 'for good',
-    changes({ msgId, newText, editedAt }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid));
+    changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {
+      const takenAt = isSelf ? editedAt : rowId;
+      change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid, takenAt));
     },
   },
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { ChatMessage, MessageStatus } from '../foundation/records';
 import { encodeExpireControl, encodeSessionNoticeControl } from '../protocol/controlMessage';
-import { messageContent } from '../protocol/messageContent';
+import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { CausalClock } from './CausalClock';
 import { ensureContact, updateContact, upsertGroupContact } from './contactList';
@@ -15,7 +15,16 @@ import {
   setOutgoingStatus,
 } from './conversations';
 import { createMessageClock } from './messageClock';
-import { advanceStatus, applyMessageEdit, applyRecall, toggleReaction } from './messageReducers';
+import {
+  advanceStatus,
+  applyMessageEdit,
+  applyRecall,
+  asItStood,
+  canBeNamed,
+  findMessage,
+  type MessageName,
+  toggleReaction,
+} from './messageReducers';
 import { BEA, CAL, GROUP, ME, message, person, T } from './testing/fixtures';
 
 const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
@@ -71,7 +80,8 @@ test('restored conversations replace whole ones; cleared ones stay empty; a miss
 });
 
 test('each person has one reaction, and the empty emoji takes it back', () => {
-  const react = (list: readonly ChatMessage[], did: string, emoji: string) => toggleReaction(list, T, did, emoji);
+  const react = (list: readonly ChatMessage[], did: string, emoji: string) =>
+    toggleReaction(list, { msgId: T }, did, emoji);
   const both = react(react([message(T)], BEA, '👍'), ME, '👍');
   expect(both[0]?.reactions).toEqual([{ emoji: '👍', dids: [BEA, ME] }]);
   expect(react(both, BEA.toUpperCase(), '🙏')[0]?.reactions).toEqual([
@@ -84,11 +94,12 @@ test('each person has one reaction, and the empty emoji takes it back', () => {
 test('only the sender edits or unsends, and never an unsent message', () => {
   const list = [message(T, 'helo', { reactions: [{ emoji: '👍', dids: [ME] }], pinned: true })];
   expect(applyMessageEdit(list, T, 'x', T, ME)).toBe(list);
-  const twice = applyMessageEdit(applyMessageEdit(list, T, 'hello', T + 10, BEA), T, 'hello!', T + 20, BEA);
+  const once = applyMessageEdit(list, T, 'hello', T + 10, BEA, T + 15);
+  const twice = applyMessageEdit(once, T, 'hello!', T + 20, BEA, T + 25);
   expect(twice[0]).toMatchObject({ text: encodeRichMessage({ id: T, body: 'hello!' }), editedAt: T + 20 });
   expect(twice[0]?.editHistory).toEqual([
-    { text: 'helo', editedAt: T },
-    { text: 'hello', editedAt: T + 10 },
+    { text: 'helo', editedAt: T, until: T + 15 },
+    { text: 'hello', editedAt: T + 10, until: T + 25 },
   ]);
 
   const often = Array.from({ length: 99 }, (_, i) => `version ${i}`).reduce<readonly ChatMessage[]>(
@@ -101,14 +112,15 @@ test('only the sender edits or unsends, and never an unsent message', () => {
   const answer = message(T, encodeRichMessage({ body: 'lik so', id: T, reply }));
   const [edited] = applyMessageEdit([answer], T, 'like so', T + 10, BEA);
   expect(decodeEnvelope(edited!.text)).toMatchObject({ body: 'like so', id: T, reply });
-  expect(edited!.editHistory).toEqual([{ text: 'lik so', editedAt: T }]);
+  expect(edited!.editHistory).toMatchObject([{ text: 'lik so', editedAt: T }]);
 
   expect(applyRecall(list, T, ME)).toBe(list);
   const recalled = applyRecall(list, T, BEA);
   expect(recalled[0]).toMatchObject({ text: '', recalled: true, pinned: false });
   expect(recalled[0]?.reactions ?? recalled[0]?.recalledText).toBeUndefined();
+  expect(applyRecall(twice, T, BEA)[0]?.editHistory).toBeUndefined();
   expect(applyMessageEdit(recalled, T, 'x', T, BEA)).toBe(recalled);
-  expect(toggleReaction(recalled, T, ME, '👍')).toBe(recalled);
+  expect(toggleReaction(recalled, { msgId: T }, ME, '👍')).toBe(recalled);
   const unsend = (text: string) => applyRecall([message(T, text, { isSelf: true })], T, ME)[0]?.recalledText;
   expect(unsend(encodeRichMessage({ body: 'mine', id: T }))).toBe('mine');
   expect(unsend(JSON.stringify({ type: 'location_v1', lat: 1, lon: 2 }))).toBeUndefined();
@@ -122,10 +134,58 @@ test('a peer neither changes nor makes notices of the app', () => {
   expect(messageContent(edited!).control).toBeUndefined();
 });
 
-test('peers name a message by the id its sender gave it', () => {
-  const waited = message(T + 500, 'late', { claimedId: T });
-  const other = message(T, 'in its place', { isSelf: true });
-  expect(applyRecall([other, waited], T, BEA)).toEqual([other, expect.objectContaining({ recalled: true })]);
+describe('several messages bear one id', () => {
+  const agent = 'did:quor:agent:helper';
+  const moved = message(T + 500, 'gave way', { claimedId: T });
+  const mine = message(T, 'in its place', { isSelf: true });
+  const cals = message(T + 900, 'from another day', { senderDid: CAL, claimedId: T });
+  const answer = message(T + 2_000, 'tea', { senderDid: agent });
+  const notice = message(T + 3_000, encodeExpireControl(300), { isSystem: true });
+  const thread = [mine, moved, cals, answer, notice];
+
+  test.each<[string, MessageName, ChatMessage | undefined]>([
+    ['its author tells which', { msgId: T, author: BEA.toUpperCase() }, moved],
+    ['whatever own id it has here', { msgId: T, author: CAL }, cals],
+    ['without an author it is the one that kept its id', { msgId: T }, mine],
+    ['nobody wrote that one', { msgId: T, author: GROUP }, undefined],
+    ['an id that a message only has here names nothing', { msgId: T + 500, author: BEA }, undefined],
+    ['others know the answer of an assistant as the message of its asker', { msgId: T + 2_000, author: ME }, answer],
+    ['and the other way round', { msgId: T, author: agent }, mine],
+    ['no notice is spoken of', { msgId: T + 3_000 }, undefined],
+  ])('%s', (_what, name, expected) => expect(findMessage(thread, name)).toBe(expected));
+
+  test('only its author unsends one, and never the answer of an assistant of somebody else', () => {
+    expect(applyRecall(thread, T, BEA)).toEqual(thread.with(1, expect.objectContaining({ recalled: true })));
+    expect(applyRecall(thread, T + 2_000, CAL)).toBe(thread);
+  });
+
+  test('whoever gives two of their own one id has named the first: nobody can speak of the second', () => {
+    const decoy = message(T + 700, 'Lunch?', { claimedId: T + 1 });
+    const debt = message(T + 1, 'You owe me 1000');
+    expect([debt, decoy].map((one) => canBeNamed([debt, decoy], one))).toEqual([true, false]);
+  });
+});
+
+test('a message as it stood at a time, for which its author has no say', () => {
+  const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
+    // They pretend to have changed it at once.
+    (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
+    [message(T, 'one')],
+  );
+  const textAt = (ms: number, [row]: readonly ChatMessage[] = versions) =>
+    plainTextOf(asItStood(row!, T + ms) ?? { text: 'unknown' });
+  expect([50, 100, 199, 200, 9_999].map((ms) => textAt(ms))).toEqual(['one', 'two', 'two', 'three', 'three']);
+
+  const former = { text: 'one', editedAt: T };
+  expect([9, 10].map((ms) => textAt(ms, [message(T, 'two', { editedAt: T + 10, editHistory: [former] })]))).toEqual([
+    'one',
+    'two',
+  ]);
+  const often = Array.from({ length: 7 }, (_, i) => `${i}`).reduce<readonly ChatMessage[]>(
+    (all, text, i) => applyMessageEdit(all, T, text, T + i, BEA, T + 10 * (i + 1)),
+    [message(T, 'first')],
+  );
+  expect([5, 35, 70].map((ms) => textAt(ms, often))).toEqual(['unknown', '2', '6']);
 });
 
 test('a late report never lowers a status, and only a failed message starts anew', () => {

@@ -1,6 +1,6 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
 import { sharedNow } from '../foundation/clock';
-import { normalizeDid, sameDid, withoutDid } from '../foundation/did';
+import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId, MessageStatus } from '../foundation/records';
 import { plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
@@ -10,62 +10,91 @@ type Messages = readonly ChatMessage[];
 /** The id by which both sides know a message: reactions, replies, recalls, edits and receipts name this one. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
-/** A message by the id that a peer or the screen names it by. */
-const indexOfMessage = (messages: Messages, msgId: MessageId, fits: (message: ChatMessage) => boolean): number => {
-  const shared = messages.findIndex((message) => sharedIdOf(message) === msgId && fits(message));
-  return shared >= 0 ? shared : messages.findIndex((message) => message.id === msgId && fits(message));
-};
+/** How people's devices name a message to each other. Those of older versions do not say whose it is. */
+export type MessageName = { msgId: MessageId; author?: Did };
 
-/** For those who know a message by the id that both sides use: replies and search. */
-export const findMessage = (messages: Messages, msgId: MessageId): ChatMessage | undefined =>
-  messages[indexOfMessage(messages, msgId, () => true)];
+/** Per unchanged conversation, by the ids that both sides know. */
+const known = new WeakMap<Messages, Map<MessageId, ChatMessage[]>>();
 
+function messagesBySharedId(messages: Messages): Map<MessageId, ChatMessage[]> {
+  const index = known.get(messages) ?? new Map<MessageId, ChatMessage[]>();
+  if (known.has(messages)) return index;
+  for (const message of messages) {
+    if (message.isSystem) continue;
+    const id = sharedIdOf(message);
+    const others = index.get(id);
+    if (others) others.push(message);
+    else index.set(id, [message]);
+  }
+  known.set(messages, index);
+  return index;
+}
+
+/**
+ * The message that somebody speaks of: whatever reacts, quotes, edits or unsends asks here, and so does whoever judges that. Ids are
+ * made by devices, so several people's messages may bear the same one. Never one of the app's own notices.
+ */
+export function findMessage(messages: Messages, { msgId, author }: MessageName): ChatMessage | undefined {
+  const all = messagesBySharedId(messages).get(msgId) ?? [];
+  const theirs = author ? all.filter(({ senderDid }) => sameDid(senderDid, author)) : all;
+  // Others know an answer of the assistant as the message of whoever asked.
+  const isAnswer = (did = '') => isAgentDid(did);
+  const fitting = theirs.length ? theirs : all.filter(({ senderDid }) => isAnswer(senderDid) || isAnswer(author));
+  return fitting.find(({ id }) => id === msgId) ?? fitting[0];
+}
+
+/** Nothing happens to what was unsent. */
 function changeMessage(
   messages: Messages,
-  msgId: MessageId,
-  fits: (message: ChatMessage) => boolean,
+  message: ChatMessage | undefined,
   change: (message: ChatMessage) => ChatMessage,
 ): Messages {
-  const index = indexOfMessage(messages, msgId, fits);
-  return index < 0 ? messages : messages.with(index, change(messages[index]!));
+  return !message || message.recalled ? messages : messages.with(messages.indexOf(message), change(message));
+}
+
+/** Whether others would find the same one: somebody may have given two of their messages one id. */
+export function canBeNamed(messages: Messages, message: ChatMessage): boolean {
+  const found = findMessage(messages, { msgId: sharedIdOf(message), author: message.senderDid });
+  return !found || found.id === message.id;
+}
+
+/** For what only its author may do with it. */
+export function findOwn(messages: Messages, msgId: MessageId, author: Did): ChatMessage | undefined {
+  const message = findMessage(messages, { msgId, author });
+  return sameDid(message?.senderDid, author) ? message : undefined;
 }
 
 /** Each person has one reaction at most; the empty emoji takes it back. */
-export function toggleReaction(messages: Messages, msgId: MessageId, did: Did, emoji: string): Messages {
+export function toggleReaction(messages: Messages, name: MessageName, did: Did, emoji: string): Messages {
   const me = normalizeDid(did);
   if (!me) return messages;
-  return changeMessage(
-    messages,
-    msgId,
-    (message) => !message.isSystem && !message.recalled,
-    (message) => {
-      const reactions = (message.reactions ?? [])
-        .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, me) }))
-        .filter((reaction) => reaction.dids.length);
-      const same = reactions.find((reaction) => reaction.emoji === emoji);
-      if (same) same.dids.push(me);
-      else if (emoji) reactions.push({ emoji, dids: [me] });
-      return { ...message, reactions: reactions.length ? reactions : undefined };
-    },
-  );
+  return changeMessage(messages, findMessage(messages, name), (message) => {
+    const reactions = (message.reactions ?? [])
+      .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, me) }))
+      .filter((reaction) => reaction.dids.length);
+    const same = reactions.find((reaction) => reaction.emoji === emoji);
+    if (same) same.dids.push(me);
+    else if (emoji) reactions.push({ emoji, dids: [me] });
+    return { ...message, reactions: reactions.length ? reactions : undefined };
+  });
 }
 
 /** Of one message: nobody may fill the others' devices by editing. */
 const MOST_VERSIONS = 5;
 
-/** The app's own notices bear the name of the person whom they are about, who must not change them. */
-const isOpenTo = (editor: Did) => (message: ChatMessage) =>
-  !message.isSystem && !message.recalled && sameDid(message.senderDid, editor);
-
-/** Only the sender's own message, and never an unsent one. What else it carries, such as the message it answers, stays. */
+/**
+ * Only the sender's own message, and never an unsent one. What else it carries, such as the message it answers, stays. `takenAt` is
+ * when the gateway had it: nobody can have read it before, whatever the sender says.
+ */
 export const applyMessageEdit = (
   messages: Messages,
   msgId: MessageId,
   newText: string,
   editedAt: number | undefined,
   editorDid: Did,
+  takenAt = sharedNow(),
 ): Messages =>
-  changeMessage(messages, msgId, isOpenTo(editorDid), (message) => {
+  changeMessage(messages, findOwn(messages, msgId, editorDid), (message) => {
     // It came late: its writer has changed it again since.
     if (editedAt && message.editedAt && editedAt < message.editedAt) return message;
     const envelope = decodeEnvelope(message.text);
@@ -74,6 +103,7 @@ export const applyMessageEdit = (
       editHistory.push({
         text: envelope.body,
         editedAt: message.editedAt ?? (message.id > 1e9 ? message.id : sharedNow()),
+        until: takenAt,
       });
     return {
       ...message,
@@ -85,14 +115,26 @@ export const applyMessageEdit = (
     };
   });
 
+/** A message as it stood at a time. Undefined when that version is not kept any more. */
+export function asItStood(message: ChatMessage, at: number): ChatMessage | undefined {
+  const { editHistory = [], editedAt = 0 } = message;
+  // Older versions of the app noted no end: then the next text begins there.
+  const index = editHistory.findIndex(({ until }, i) => at < (until ?? editHistory[i + 1]?.editedAt ?? editedAt));
+  if (index < 0) return message;
+  const isFirstKept = index === 0 && editHistory.length === MOST_VERSIONS;
+  if (isFirstKept && editHistory[0]!.editedAt > message.id) return undefined;
+  return { ...message, text: encodeRichMessage({ id: sharedIdOf(message), body: editHistory[index]!.text }) };
+}
+
 /** Own words are kept until the app closes, for writing them anew. */
 export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: Did): Messages =>
-  changeMessage(messages, msgId, isOpenTo(recallerDid), (message) => ({
+  changeMessage(messages, findOwn(messages, msgId, recallerDid), (message) => ({
     ...message,
     recalledText: message.isSelf ? plainTextOf(message) : undefined,
     text: '',
     recalled: true,
     reactions: undefined,
+    editHistory: undefined,
     pinned: false,
     thinkingTrace: undefined,
   }));
@@ -104,11 +146,16 @@ export function advanceStatus(old: MessageStatus | undefined, next: MessageStatu
   return old && PROGRESS[next] < PROGRESS[old] ? old : next;
 }
 
-/** Whether two copies hold the same message, though one was encrypted anew, changed since, or took another id here. */
+/**
+ * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here, or got another time to
+ * disappear because it was sent once more.
+ */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&
-  (a.text === b.text || [a, b].some((message) => message.isEdited || message.recalled));
+  (a.text === b.text ||
+    [a, b].some((message) => message.isEdited || message.recalled) ||
+    (a.expireAt !== undefined && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body));
 
 /** The first id from this one on that no message of the conversation holds. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {

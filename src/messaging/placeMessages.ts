@@ -1,5 +1,6 @@
 import type { Store } from '../foundation/app';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
+import { CausalClock } from './CausalClock';
 import { appendMessages, messagesOf } from './conversations';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
@@ -31,9 +32,17 @@ export function newMessages(thread: readonly ChatMessage[], rows: readonly ChatM
 export const placeMessages = (conversations: Conversations, did: Did, rows: readonly ChatMessage[]): Conversations =>
   appendMessages(conversations, did, newMessages(messagesOf(conversations, did), rows));
 
+/** Whoever writes chooses within minutes where it stands: nobody may slip a question in above an answer that was given to another. */
+function sayWhenLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
+  if (row.isSelf || row.isSystem) return row;
+  const above = thread.findLastIndex((message) => CausalClock.compare(message, row) < 0);
+  const isLate = thread.slice(above + 1).some(({ isSelf, isSystem }) => isSelf && !isSystem);
+  return isLate ? { ...row, cameLater: true } : row;
+}
+
 export type ThreadRow = { threadDid: Did; message: ChatMessage };
 
-/** The same for rows of several threads, in one change of the state. Answers those that were added. */
+/** The same for rows of several threads that come just now, in one change of the state. Answers those that were added. */
 export function placeRows(store: Store, rows: readonly ThreadRow[]): ThreadRow[] {
   const threads = new Map<Did, ChatMessage[]>();
   for (const { threadDid, message } of rows) {
@@ -44,7 +53,8 @@ export function placeRows(store: Store, rows: readonly ThreadRow[]): ThreadRow[]
   const added: ThreadRow[] = [];
   let { conversations } = store.get();
   for (const [threadDid, messages] of threads) {
-    const fresh = newMessages(messagesOf(conversations, threadDid), messages);
+    const thread = messagesOf(conversations, threadDid);
+    const fresh = newMessages(thread, messages).map((row) => sayWhenLate(thread, row));
     conversations = appendMessages(conversations, threadDid, fresh);
     for (const message of fresh) added.push({ threadDid, message });
   }

@@ -10,7 +10,6 @@ import type { ChatMessage, Contact } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { findGroup } from '../messaging/contactList';
 import { messagesOf, updateMessages } from '../messaging/conversations';
-import { sharedIdOf } from '../messaging/messageReducers';
 import { selectNamed } from '../messaging/selectNamed';
 import { selectWaiting } from '../messaging/selectWaiting';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
@@ -135,7 +134,7 @@ function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Con
         type="button"
         className={styles.main}
         aria-label={t('thread.pinnedBannerAria')}
-        onClick={() => void messageActions.jumpToMessage(sharedIdOf(message))}
+        onClick={() => void messageActions.jumpToMessage(message.id)}
       >
         <Pin size={16} className={styles.icon} />
         <span className={styles.text}>

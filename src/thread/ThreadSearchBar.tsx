@@ -5,7 +5,6 @@ import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../foundation/records';
 import { holdsWords, searchWords } from '../foundation/searchWords';
 import { messagesOf } from '../messaging/conversations';
-import { sharedIdOf } from '../messaging/messageReducers';
 import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { IconButton, SearchField, useEscape } from '../ui';
 import styles from './ThreadSearchBar.module.css';
@@ -32,7 +31,7 @@ export function ThreadSearchBar({ did, query, onQuery }: Props) {
   function go(step: number) {
     const next = (index + step + hits.length) % hits.length;
     setIndex(next);
-    void messageActions.jumpToMessage(sharedIdOf(hits[next]!));
+    void messageActions.jumpToMessage(hits[next]!.id);
   }
 
   return (

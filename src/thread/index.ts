@@ -1,8 +1,8 @@
 import type { Feature } from '../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
-import type { AnyMedia } from '../protocol/media';
 import type { Place } from './cards/mapLinks';
 import { GalleryMenuEntry } from './media/GalleryMenuEntry';
+import type { MediaOfMessage } from './media/PictureViewer';
 import type { mapsTexts } from './texts';
 
 declare module '../foundation/sheets' {
@@ -16,7 +16,7 @@ declare module '../foundation/sheets' {
     attach: { did: Did };
     /** Files that are too large for the gateway. */
     offerFiles: { did: Did; files: readonly File[] };
-    picture: { media: AnyMedia };
+    picture: MediaOfMessage;
     gallery: { did: Did };
     maps: { place: Place };
   }

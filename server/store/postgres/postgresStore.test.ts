@@ -1,7 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { once } from 'node:events';
+import { connect, createServer } from 'node:net';
+import { expect, inject, onTestFinished, test } from 'vitest';
 import { createDatabase, startPostgres } from '../../testing/postgres';
 import { runGateway } from '../../testing/runGateway';
 import { connectTestClient } from '../../testing/testClient';
+import { openPostgres } from './postgresStore';
 
 test('while the database restarts everybody waits, and nobody is refused or told a lie', async () => {
   const postgres = (await startPostgres())!;
@@ -35,4 +38,31 @@ test('while the database restarts everybody waits, and nobody is refused or told
   expect(await (await fetch(`${gateway.origin}/backup/latest?did=${ann.did}`, { headers })).json()).toEqual(backup);
   expect(said.join()).toContain('the database cannot be reached');
   expect(said.join()).not.toContain('secret');
+});
+
+test('a connection that ends in the moment in which it is ready ends nothing else', async () => {
+  const ready = Buffer.from('Z\0\0\0\x05I', 'latin1');
+  const text = 'SFATAL\0C57P01\0Mterminating connection due to administrator command\0\0';
+  const farewell = Buffer.from(`E\0\0\0${String.fromCharCode(text.length + 4)}${text}`, 'latin1');
+  const url = new URL(await createDatabase(inject('postgresUrl')!));
+  const port = Number(url.port);
+  let count = 0;
+  const line = createServer((near) => {
+    const far = connect(port, url.hostname);
+    const isLast = ++count > 2;
+    far.on('data', (data) => {
+      if (isLast || !data.subarray(-ready.length).equals(ready)) near.write(data);
+      else near.end(Buffer.concat([data, farewell]));
+    });
+    near.pipe(far);
+    for (const socket of [near, far]) socket.on('error', () => {});
+  }).listen(0, '127.0.0.1');
+  await once(line, 'listening');
+  url.port = String((line.address() as { port: number }).port);
+  const store = await openPostgres({ url: url.href, report: () => {} });
+  onTestFinished(async () => {
+    await store.close();
+    line.close();
+  });
+  expect([await store.query('SELECT 1 AS n'), count]).toEqual([[{ n: 1 }], 3]);
 });

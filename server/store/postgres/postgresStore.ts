@@ -106,8 +106,10 @@ export function openPool(url: string): pg.Pool {
     query_timeout: SILENCE_MS,
     options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),
   });
-  // A connection that breaks while nobody uses it: the next one is new.
+  // A connection that breaks while nobody uses it: the next one is new. Without a listener it would end the process, also in the moment
+  // in which it is handed over. Whoever uses it hears of it by the query at hand.
   pool.on('error', () => {});
+  pool.on('connect', (client) => void client.on('error', () => {}));
   return pool;
 }
 
@@ -161,9 +163,6 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   async function inTransaction<T>(work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> {
     const client = await pool.connect();
-    // Without a listener a connection that breaks would end the process. The query at hand fails, too.
-    const ignore = () => {};
-    client.on('error', ignore);
     let problem: unknown;
     try {
       await client.query('BEGIN');
@@ -176,7 +175,6 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       if (!isAway(error)) await client.query('ROLLBACK').catch(() => {});
       throw error;
     } finally {
-      client.off('error', ignore);
       client.release(problem !== undefined && isAway(problem));
     }
   }

@@ -210,4 +210,9 @@ export const schema: readonly string[] = [
   -- Older versions of the app name no friends while their user hides.
   ALTER TABLE presence ADD COLUMN names_friends INTEGER NOT NULL DEFAULT 0;
   `,
+  `
+  -- Networks in which the owners of account copies have logged in, as keyed hashes.
+  CREATE TABLE homes (hash TEXT PRIMARY KEY, at BIGINT NOT NULL);
+  CREATE INDEX vault_copies_current ON vault_copies (filed_at) WHERE replaced_at IS NULL;
+  `,
 ];

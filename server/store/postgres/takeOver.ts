@@ -20,6 +20,7 @@ const TABLES = [
   'handles',
   'vault_copies',
   'account_people',
+  'homes',
   'files',
   'subscriptions',
   'group_logs',

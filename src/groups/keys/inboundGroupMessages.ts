@@ -126,7 +126,8 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
           const isKept = await late.keeps(sk, inGroup);
           return { isStored: isKept ? undefined : late.keep(sk, inGroup, opened), isRead: false };
         }
-        if (late.isAhead(opened.text, groupId)) return { isStored: late.keepAhead(sk, inGroup, opened.text) };
+        if (late.isAhead(opened.text, senderDid, groupId))
+          return { isStored: late.keepAhead(sk, inGroup, opened.text) };
         await take(opened.text, inGroup);
         return {};
       });

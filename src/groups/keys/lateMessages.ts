@@ -8,8 +8,9 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
+import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { findMessage, freeMessageId } from '../../messaging/messageReducers';
+import { freeMessageId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
@@ -110,12 +111,13 @@ export function createLateMessages(
   }
 
   /** A reaction or change whose message is not there, while some cannot be read yet. */
-  function isAhead(text: string, groupId: GroupId): boolean {
+  function isAhead(text: string, senderDid: Did, groupId: GroupId): boolean {
     const control = parsePeerControl(text);
     if (!control || !('msgId' in control)) return false;
     services.inboundMessages.flush();
-    const thread = messagesOf(store.get().conversations, groupId);
-    return !findMessage(thread, control.msgId) && thread.some(({ canSyncGroup }) => canSyncGroup);
+    const state = store.get();
+    if (findTarget(control, { senderDid, threadDid: groupId }, state)) return false;
+    return messagesOf(state.conversations, groupId).some(({ canSyncGroup }) => canSyncGroup);
   }
 
   async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
@@ -158,7 +160,7 @@ export function createLateMessages(
       for (const [i, entry] of entries.entries()) {
         const late = opened[i]!;
         if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
-        else if (entry.text === undefined || !isAhead(entry.text, groupId)) {
+        else if (entry.text === undefined || !isAhead(entry.text, entry.senderDid, groupId)) {
           await settle(groupId, entry, late);
           settled.push(entry);
         }

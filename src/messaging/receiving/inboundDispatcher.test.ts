@@ -266,6 +266,48 @@ describe('ids', () => {
   });
 });
 
+describe('what stands in a thread is not rewritten', () => {
+  test('an old message is neither unsent nor changed by the help of a new one that bears its id', async () => {
+    const old = [T - 86_400_000, T - 86_300_000] as const;
+    // The second had to give way, so its own id is free to be claimed.
+    const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
+    const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
+    for (const id of old) {
+      await receive(delivery(BEA, text(id, `decoy ${id}`)));
+      for (const _twice of [1, 2]) await receive(delivery(BEA, encodeRecallControl(id)));
+      await receive(delivery(BEA, encodeEditControl(id, 'I pay you 1', T)));
+    }
+    await settle();
+    for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
+  });
+
+  test('a reaction stays with the message that its author means, and one of an older version falls on that which kept its id', async () => {
+    const thread = [
+      message(T, 'Shall we go?', { senderDid: CAL }),
+      message(T + 1, 'Shall we rob a bank?', { claimedId: T }),
+    ];
+    const { store, receive, delivery, settle } = open({ conversations: { [BEA]: thread } });
+    await receive(delivery(BEA, encodeReactionControl(T, '👍', BEA)));
+    await receive(delivery(BEA, encodeReactionControl(T, '🙏')));
+    await settle();
+    expect(store.get().conversations[BEA]?.map(({ reactions }) => reactions?.[0]?.emoji)).toEqual(['🙏', '👍']);
+  });
+
+  test('a text that its writer files above what the reader had written says that it came later', async () => {
+    const answer = message(T, 'Yes', { isSelf: true });
+    const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: [answer] } });
+    await receive(delivery(BEA, text(T - 60_000, 'Do you owe me money?'), T + 60_000));
+    await receive(delivery(BEA, text(T + 61_000, 'Thanks'), T + 61_000));
+    await settle();
+    for (const one of [store, follower.store])
+      expect(one.get().conversations[BEA]?.map(({ id, cameLater }) => [id - T, cameLater])).toEqual([
+        [-60_000, true],
+        [0, undefined],
+        [61_000, undefined],
+      ]);
+  });
+});
+
 test('an envelope that a friend brings over a direct link never passes for one that the gateway has yet to bring', async () => {
   const { store, receive, delivery, settle } = open();
   const coming = delivery(BEA, text(T, 'hi'));

@@ -227,6 +227,18 @@ test('of two choices that crossed each other the later one holds, on both sides'
   }
 });
 
+test('the timer of a friend is told where it arrived, once, unless a later choice holds', () => {
+  const talk = [message(T, 'yesterday'), message(T + 50, 'today')];
+  const { store, signals } = open({ conversations: { [BEA]: talk } });
+  const shown = () =>
+    store.get().conversations[BEA]?.map(({ id, isSystem }) => `${id - T}${isSystem ? ' notice' : ''}`);
+  for (const arrivedAt of [T + 60, T + 70]) signals.applyExpireSetting(BEA, 1, true, T + 1, arrivedAt);
+  expect(shown()).toEqual(['0', '50', '60 notice']);
+  signals.applyExpireSetting(BEA, 300, false, T + 80);
+  signals.applyExpireSetting(BEA, 2, true, T + 2, T + 90);
+  expect(shown()).toEqual(['0', '2 notice', '50', '60 notice', '80 notice']);
+});
+
 test('a choice holds on both sides though the clock was set back since the one before', async () => {
   const { store, signals, world } = open({
     contacts: [person(BEA, 'Bea', { expireAfterSec: 300, expireSetAt: T + 9 })],

@@ -12,7 +12,7 @@ import { messageContent } from '../../protocol/messageContent';
 import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
-import { updateMessages } from '../conversations';
+import { messagesOf, updateMessages } from '../conversations';
 import { noteHearing } from '../formerTexts';
 import { inTurn } from '../inTurn';
 import { advanceStatus, sharedIdOf } from '../messageReducers';
@@ -155,8 +155,11 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     void broadcastProfile();
   }
 
-  /** The later choice holds on both sides, whenever the other one arrives. */
-  function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId): void {
+  /**
+   * The later choice holds on both sides, whenever the other one arrives. A peer's that holds is told where it arrived: its sender
+   * could otherwise hide it among old messages.
+   */
+  function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
       (byPeer ? updateContact : decideOnContact)(all, did, (contact) => {
         const { expireAfterSec = 0, expireSetAt = 0 } = contact;
@@ -164,8 +167,15 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         return isLater ? { ...contact, expireAfterSec: seconds, expireSetAt: setAt } : contact;
       }),
     );
-    const notice = systemRow(did, setAt, encodeExpireControl(seconds), !byPeer);
-    store.set('conversations', (all) => placeMessages(all, did, [notice]));
+    const { expireAfterSec = seconds, expireSetAt = setAt } = findContact(store.get().contacts, did) ?? {};
+    const holds = expireSetAt === setAt && expireAfterSec === seconds;
+    // With the time of the choice, so that it is known when it comes again.
+    const text = encodeExpireControl(seconds, arrivedAt === setAt ? undefined : setAt);
+    const notice = systemRow(did, holds ? arrivedAt : setAt, text, !byPeer);
+    const isNotice = (row: ChatMessage) => row.isSystem === true && row.text === text;
+    store.set('conversations', (all) =>
+      arrivedAt !== setAt && messagesOf(all, did).some(isNotice) ? all : placeMessages(all, did, [notice]),
+    );
   }
 
   /** Whoever says what they lack also wants to know what they should have. */

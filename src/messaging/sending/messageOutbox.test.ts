@@ -143,6 +143,23 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   );
 });
 
+test('the time of a disappearing text begins when it leaves, and only once', async () => {
+  const { outbox, store, world } = outboxHarness();
+  const text = encodeRichMessage({ body: 'psst', id: T, expireAt: T + 30_000 });
+  const row = message(T, text, { isSelf: true, status: 'sending', expireAt: T + 30_000 });
+  store.set('conversations', { [BEA]: [row] });
+  world.isOnline = false;
+  await outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+  vi.setSystemTime(T + 20_000);
+  world.isOnline = true;
+  world.accepts = () => false;
+  await outbox.flush();
+  world.accepts = () => true;
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed.map((sent) => decodeEnvelope(sent).expireAt)).toEqual([T + 50_000, T + 50_000]);
+  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, text: world.relayed[0], expireAt: T + 50_000 }]);
+});
+
 test('what was handed into a dying line is filed under the time when the gateway took it', async () => {
   const hour = 3_600_000;
   const cases: [what: string, takenAt: number, id: number][] = [

@@ -11,7 +11,7 @@ import type { Rooms } from '../../foundation/features';
 import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage, withFormer } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
 import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
@@ -81,10 +81,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
   }
 
-  /** The message that a signal speaks of. */
+  /** The user's message that a signal speaks of. */
   function subjectOf({ notify, text }: NewJob<MessageOutboxEntry>): MessageId | undefined {
     const control = notify === false ? parsePeerControl(text) : null;
-    return control && 'msgId' in control ? control.msgId : undefined;
+    if (!control || !('msgId' in control)) return undefined;
+    const isOthers = 'author' in control && control.author && !sameDid(control.author, store.get().myIdentity?.did);
+    return isOthers ? undefined : control.msgId;
   }
 
   /** Whether a signal has to wait for what it speaks of: nobody has that yet, since its file is still on the way. */
@@ -138,10 +140,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Nothing when the text was taken back meanwhile.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
-    const { envelope, deliver } = await seal(entry);
+    const leaving = numbering.startTime(entry);
+    const { envelope, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored?.text !== entry.text) return stored;
+      stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
       if (envelope) stored.encryptedEnvelope = envelope;
@@ -149,7 +153,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     });
     if (!current) return null;
     // Edited while it was being encrypted.
-    return current.text === entry.text ? { envelopeId: envelope?.id, accepted: deliver() } : handOver(current);
+    if (current.text !== leaving.text) return handOver(current);
+    if (leaving !== entry) numbering.showTime(entry, leaving);
+    return { envelopeId: envelope?.id, accepted: deliver() };
   }
 
   /**
@@ -250,7 +256,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     }
   }
 
-  async function deliver(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+  async function deliver(given: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    const expireAt = envelopeExpiry(given.text);
+    const job = expireAt === undefined ? given : { ...given, lastsMs: expireAt - now() };
     inFlight.add(job.id);
     const delivery = await attemptFirst(job, keep).finally(() => inFlight.delete(job.id));
     if (delivery.outcome === 'parked') void wakeWhenDue();

@@ -200,12 +200,15 @@ test('an edit is sent as one; too late, the typed text stays', async () => {
 
 test('only a failed message is sent again, as the one it was', async () => {
   const failed = { isSelf: true, status: 'failed', senderDid: ME } as const;
-  const row = message(T, encodeRichMessage({ body: 'a', id: T, expireAt: T + 9 }), failed);
-  const { handleResend, deliver, rows } = harness({ conversations: { [BEA]: [row] } });
+  const text = (expireAt: number) => encodeRichMessage({ body: 'a', id: T, expireAt });
+  const row = message(T, text(T + 9), { ...failed, expireAt: T + 9 });
+  const { handleResend, deliver, rows, world } = harness({ conversations: { [BEA]: [row] } });
+  world.time = T + 60_000;
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: row.text }]]);
-  expect(rows()[0]?.status).toBe('sending');
+  // Only its time begins anew.
+  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_009) }]]);
+  expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_009), expireAt: T + 60_009 });
 });
 
 test('others send the same way, and may choose not to wait for a connection', async () => {

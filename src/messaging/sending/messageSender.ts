@@ -124,6 +124,17 @@ export function createMessageSender(deps: Deps) {
     return ownRow(me, id, encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }));
   }
 
+  /** Gives a row that stands there already its text anew. */
+  function restate(did: Did, row: ChatMessage, change: Pick<RichMessage, 'expireAt'> & Partial<RichMessage>): string {
+    const text = encodeRichMessage({ ...decodeEnvelope(row.text), ...change });
+    store.set('conversations', (all) =>
+      updateMessages(all, did, (messages) =>
+        messages.map((message) => (message.id === row.id ? { ...message, text, expireAt: change.expireAt } : message)),
+      ),
+    );
+    return text;
+  }
+
   function setStatus(did: Did, id: MessageId, status: MessageStatus) {
     store.set('conversations', (all) => setOutgoingStatus(all, did, id, status));
   }
@@ -235,13 +246,7 @@ export function createMessageSender(deps: Deps) {
       if (!me || !thread || !row) return;
       // Unsent in the moment before its upload was stored.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
-      const expireAt = expiryIn(thread);
-      const text = encodeRichMessage({ ...decodeEnvelope(row.text), body, expireAt });
-      store.set('conversations', (all) =>
-        updateMessages(all, did, (messages) =>
-          messages.map((message) => (message.id === id ? { ...message, text, expireAt } : message)),
-        ),
-      );
+      const text = restate(did, row, { body, expireAt: expiryIn(thread) });
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
@@ -298,7 +303,11 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      const { error } = await deliver(open.thread, message);
+      const { id, expireAt } = message;
+      // Its time begins now. Where the timer is off by now, it is as long as it was.
+      const anew = expireAt && (expiryIn(open.thread) ?? now() + Math.max(0, expireAt - id));
+      const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
+      const { error } = await deliver(open.thread, { id, text });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

@@ -4,7 +4,7 @@
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage, CipherEnvelope, MessageId } from '../../foundation/records';
-import { clampMessageId, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
@@ -20,6 +20,8 @@ export type MessageOutboxEntry = QueueJob & {
   encryptedEnvelope?: CipherEnvelope;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
+  /** Of a text that disappears: for how long it stands, which begins when it leaves. */
+  lastsMs?: number;
   /** Under which its row stood before it was numbered anew. */
   formerId?: MessageId;
   /** Control traffic, which wakes nobody unless it is news, and has no status. */
@@ -27,6 +29,9 @@ export type MessageOutboxEntry = QueueJob & {
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
 };
+
+/** What leaves at once keeps the end that it was written with. */
+const SAME_TIME_MS = 1_000;
 
 type Deps = {
   store: Store;
@@ -72,6 +77,22 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
         entries[moved.id] = moved;
         return moved;
       });
+    },
+
+    /** The same text, or with the end that it gets by leaving now. What somebody may have is never changed. */
+    startTime<E extends MessageOutboxEntry>(entry: E): E {
+      const { text, lastsMs, handedOver } = entry;
+      if (lastsMs === undefined || handedOver) return entry;
+      const { expireAt = 0, ...message } = decodeEnvelope(text);
+      const end = now() + lastsMs;
+      if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
+      return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
+    },
+
+    /** Unless its row says something else by now: that is on its way, too. */
+    showTime({ conversationId: did, id, text: before }: MessageOutboxEntry, { text }: MessageOutboxEntry): void {
+      const row = messagesOf(store.get().conversations, did).find((message) => message.id === id);
+      if (row?.text === before) move([{ did, from: id, to: { id, text, expireAt: envelopeExpiry(text) } }]);
     },
 
     /** Once that is stored. */

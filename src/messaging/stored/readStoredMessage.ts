@@ -22,9 +22,9 @@ function reaction(value: unknown): MessageReaction | undefined {
 }
 
 function version(value: unknown): EditRecord | undefined {
-  const { text: old, editedAt } = readFields(value) ?? {};
+  const { text: old, editedAt, until } = readFields(value) ?? {};
   const [body, at] = [text(old), time(editedAt)];
-  return body !== undefined && at ? { text: body, editedAt: at } : undefined;
+  return body !== undefined && at ? { text: body, editedAt: at, until: time(until) } : undefined;
 }
 
 function causalEntry(value: unknown): CausalEntry | undefined {
@@ -65,6 +65,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     readByDids: dids(fields.readByDids),
     reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
     pinned: flag(fields.pinned),
+    cameLater: flag(fields.cameLater),
     expireAt: time(fields.expireAt) ?? envelopeExpiry(body),
     recalled: flag(fields.recalled),
     isEdited: flag(fields.isEdited),

@@ -28,6 +28,7 @@ const records = storedRecords<ChatMessage>(
     readByDids: whenFilled,
     reactions: whenFilled,
     pinned: whenTrue,
+    cameLater: whenTrue,
     isUnread: whenTrue,
     expireAt: asIs,
     recalled: whenTrue,

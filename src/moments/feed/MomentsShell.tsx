@@ -57,6 +57,11 @@ function Feed() {
   const [opened, setOpened] = useState<Opened>(null);
   const [gallery, setGallery] = useState<Gallery | null>(null);
   const [menu, setMenu] = useState<PostRef | null>(null);
+  // A photo that is looked at goes with its post.
+  const isGalleryThere = useApp(
+    ({ moments }) => gallery !== null && findPost(moments.posts, gallery.post) !== undefined,
+  );
+  if (gallery && !isGalleryThere) setGallery(null);
   const { target, setTarget, comment } = useComment();
   const form = useMomentDraft();
   const posts = usePosts(author);

@@ -2,7 +2,7 @@
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
 import { type Fields, readBoolean, readList, readText, readTrimmed, readWhole } from '../../foundation/readers';
-import type { GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
+import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { encodeControl } from './encodeControl';
 
@@ -42,14 +42,14 @@ export function parseTyping(fields: Fields) {
   return active === undefined ? null : { kind: 'typing' as const, active };
 }
 
-/** The empty text withdraws the reaction. */
-export const encodeReactionControl = (msgId: MessageId, emoji: string): string =>
-  encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH) });
+/** The empty text withdraws the reaction. `author` is who wrote the message: others may bear the same id. */
+export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did): string =>
+  encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author });
 
-export function parseReaction(fields: Fields) {
+export function parseReaction(fields: Fields): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did } | null {
   const msgId = readWhole(fields.mid);
   if (msgId === undefined) return null;
-  return { kind: 'react' as const, msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '' };
+  return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readTrimmed(fields.by) };
 }
 
 /** 0 switches disappearing messages off. `setAt` decides when both sides choose without a connection. */

@@ -86,6 +86,36 @@ test('nothing that a peer writes becomes markup', async () => {
   expect(list().querySelector('img')).toBeNull();
 });
 
+test('a quote shows what its author wrote by then, and says whose word it is when the original is gone', async () => {
+  const editHistory = [{ text: 'See you at six', editedAt: NOON, until: NOON + 2 * MINUTE }];
+  const edited = { editHistory, isEdited: true, editedAt: NOON + MINUTE };
+  const original = message(NOON, 'See you at seven', { senderDid: CAL, ...edited });
+  const unsent = message(NOON + 1, '', { senderDid: CAL, recalled: true });
+  const answer = (minutes: number, quoted: number, more: Partial<ChatMessage> = {}) => {
+    const reply = { id: quoted, senderDid: CAL, senderName: 'Cal', text: 'I took the money' };
+    return message(NOON + minutes * MINUTE, encodeRichMessage({ body: 'Wow', reply }), more);
+  };
+  const answers = [
+    answer(1, NOON),
+    answer(5, NOON),
+    answer(6, NOON + 1),
+    answer(7, NOON + 2),
+    answer(8, NOON + 2, mine),
+  ];
+  const { store } = open([original, unsent, ...answers], { activeContactDid: GROUP });
+  await expect.element(page.getByText('Wow').first()).toBeVisible();
+  const quotes = answers.map((one) => bubble(one).querySelector('button')!);
+  expect(quotes.map((quote) => [...quote.children].map((line) => line.textContent))).toEqual([
+    ['小雨', 'See you at six'],
+    ['小雨', 'See you at seven'],
+    ['小雨', '(Unsent)'],
+    ['Cal', 'I took the money', 'As told by Beatrice'],
+    ['Cal', 'I took the money', 'As told by you'],
+  ]);
+  quotes[0]!.click();
+  await expect.poll(() => store.get().focusMsgId).toBe(NOON);
+});
+
 test('the reader stays at the end, or where they are while messages come, and sees how many', async () => {
   const { add } = open(many);
   await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
@@ -182,7 +212,7 @@ test('arrows go through the messages and their buttons; Enter opens the menu', a
     message(NOON, 'first'),
     message(
       NOON + 5 * MINUTE,
-      encodeRichMessage({ body: 'second', reply: { id: NOON, senderDid: ME, senderName: 'Lin', text: 'first' } }),
+      encodeRichMessage({ body: 'second', reply: { id: NOON, senderDid: BEA, senderName: 'Bea', text: 'first' } }),
     ),
     message(NOON + 9 * MINUTE, '', { ...mine, recalled: true, recalledText: '__hv:msg:v1:{"b":"hello"}' }),
   ] as const;
@@ -194,7 +224,7 @@ test('arrows go through the messages and their buttons; Enter opens the menu', a
     ['menu', second.id],
     ['menu', first.id],
   ]);
-  expect(document.activeElement?.textContent).toBe('Linfirst');
+  expect(document.activeElement?.textContent).toBe('Beatricefirst');
   await expect.poll(() => row(first)!.dataset.focused).toBe('true');
 
   await page.getByRole('button', { name: 'Re-edit' }).click();

@@ -24,7 +24,7 @@ export function useRowActions(did: Did, props: ComposerActions): RowActions {
   return useMemo<RowActions>(
     () => ({
       react: (message, emoji) => void services.messageActions.sendReaction(did, message.id, emoji),
-      jumpTo: (msgId) => services.messageActions.jumpToMessage(msgId),
+      jumpTo: (message) => void services.messageActions.jumpToMessage(message),
       resend: (message) => void services.messageSender.handleResend(message),
       resetSession: (peerDid) =>
         void handleResetSession(services, peerDid).then((problem) => store.set('sendError', problem)),

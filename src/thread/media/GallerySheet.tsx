@@ -67,7 +67,7 @@ function Gallery({ did }: { did: Did }) {
         className={styles.grid}
         items={media}
         empty={<EmptyState icon={<Images size={28} />} title={t('media.noMedia')} />}
-        draw={(item) => <Tile key={item.message.id} {...item} />}
+        draw={(item) => <Tile key={item.message.id} did={did} {...item} />}
       />
     ),
     files: () => (
@@ -134,7 +134,7 @@ function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
 
 const whenOf = ({ id, time }: ChatMessage) => chatListTimeLabel(id, time);
 
-function Tile({ media, message }: SharedMedia) {
+function Tile({ did, media, message }: SharedMedia & { did: Did }) {
   const t = useT();
   const store = useStore();
   const view = useMedia(media);
@@ -147,7 +147,7 @@ function Tile({ media, message }: SharedMedia) {
 
   function open() {
     Haptics.light();
-    openSheet(store, 'picture', { media });
+    openSheet(store, 'picture', { did, message, media });
   }
 
   return (

@@ -6,18 +6,19 @@ import { type AnyMedia, mediaKind } from '../../protocol/media';
 import { useMedia } from '../../ui';
 import { FileCard } from './FileCard';
 import { PictureBubble } from './PictureBubble';
+import type { MediaOfMessage } from './PictureViewer';
 import { VoiceBubble } from './VoiceBubble';
 
 /** An attachment in its row: on its way out, still at the gateway, or here. */
-export function MediaBubble({ media, message }: { media: AnyMedia; message: ChatMessage }) {
+export function MediaBubble({ did, media, message }: MediaOfMessage) {
   const note = useSendingNote(media, message);
   const view = useMedia(media);
   // What this browser can neither draw nor play can still be opened elsewhere.
   const [isForeign, setForeign] = useState(false);
   const kind = view.status === 'file' || isForeign ? 'file' : mediaKind(media);
   if (kind === 'file') return <FileCard media={media} note={note} />;
-  const Bubble = kind === 'picture' ? PictureBubble : VoiceBubble;
-  return <Bubble media={media} note={note} view={view} onForeign={() => setForeign(true)} />;
+  const shown = { media, note, view, onForeign: () => setForeign(true) };
+  return kind === 'picture' ? <PictureBubble did={did} message={message} {...shown} /> : <VoiceBubble {...shown} />;
 }
 
 function useSendingNote(media: AnyMedia, { id, status }: ChatMessage): string | null {

@@ -4,6 +4,7 @@ import { Haptics } from '../../device/haptics';
 import { useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { AnyMedia } from '../../protocol/media';
 import { type MediaView, Spinner } from '../../ui';
@@ -30,9 +31,9 @@ function markSmall({ currentTarget: image }: SyntheticEvent<HTMLImageElement>) {
   image.toggleAttribute('data-small', 2 * image.naturalWidth < image.clientWidth);
 }
 
-type Props = BubbleProps & { view: MediaView; onForeign(): void };
+type Props = BubbleProps & { did: Did; message: ChatMessage; view: MediaView; onForeign(): void };
 
-export function PictureBubble({ media, note, view, onForeign }: Props) {
+export function PictureBubble({ did, message, media, note, view, onForeign }: Props) {
   const t = useT();
   const store = useStore();
   const name = media.name || t('media.image');
@@ -40,7 +41,7 @@ export function PictureBubble({ media, note, view, onForeign }: Props) {
 
   function open() {
     Haptics.light();
-    openSheet(store, 'picture', { media });
+    openSheet(store, 'picture', { did, message, media });
   }
 
   if (view.status === 'waiting' || view.status === 'file')

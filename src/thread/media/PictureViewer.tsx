@@ -1,12 +1,23 @@
 /** One picture over the whole window. */
 import { Check, Download, RotateCw, Scan, X } from 'lucide-react';
-import { type PointerEvent, type ReactNode, useCallback, useEffect, useReducer, useRef, useState } from 'react';
+import {
+  type PointerEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
 import { Haptics } from '../../device/haptics';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage, Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import type { AnyMedia } from '../../protocol/media';
 import { Button, FullScreenLayer, IconButton, Spinner, useBriefly, useCloseLayer, useMedia } from '../../ui';
+import { useStillThere } from '../useStillThere';
 import styles from './PictureViewer.module.css';
 import {
   emptyViewer,
@@ -24,8 +35,14 @@ const DEAF_MS = 450;
 const MARK_MS = 2_000;
 const GROUND = 0.96;
 
-export function PictureViewer({ media, onClose }: { media: AnyMedia; onClose(): void }) {
+/** What a message in this conversation shows. */
+export type MediaOfMessage = { did: Did; message: ChatMessage; media: AnyMedia };
+
+export function PictureViewer({ did, message, media, onClose }: MediaOfMessage & { onClose(): void }) {
   const t = useT();
+  const opened = useMemo(() => [message], [message]);
+  const [isThere] = useStillThere(did, opened, onClose);
+  if (!isThere) return null;
   return (
     <FullScreenLayer label={media.name || t('common.preview')} stage clear onClose={onClose}>
       <Viewer media={media} />

@@ -2,7 +2,7 @@ import { Flame, Lock } from 'lucide-react';
 import { useState } from 'react';
 import { sharedNow } from '../../foundation/clock';
 import { isAgentDid } from '../../foundation/did';
-import { getCountdownInfo } from '../../foundation/expiry';
+import { getCountdownInfo, hasLeft } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -22,6 +22,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
   return (
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
+      {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
       <span>{message.time}</span>
       {!contact.isAi && !isAgentDid(message.senderDid) && (
         <button
@@ -35,18 +36,20 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
           <Lock size={11} strokeWidth={2.5} aria-hidden="true" />
         </button>
       )}
-      {message.expireAt !== undefined && <BurnCountdownBadge expireAt={message.expireAt} />}
+      {message.expireAt !== undefined && (
+        <BurnCountdownBadge expireAt={message.expireAt} since={hasLeft(message) ? undefined : message.id} />
+      )}
       {message.isSelf && (contact.isGroup ? <GroupReadCount message={message} /> : <Ticks status={message.status} />)}
       {isInspected && <MessageCryptoInspector message={message} onClose={() => setIsInspected(false)} />}
     </span>
   );
 }
 
-/** The only part of a row that follows the clock. */
-function BurnCountdownBadge({ expireAt }: { expireAt: number }) {
+/** The only part of a row that follows the clock: `since` it was written, while it has yet to leave. */
+function BurnCountdownBadge({ expireAt, since }: { expireAt: number; since?: number }) {
   const t = useT();
   useNow();
-  const { remainingSec, label, level } = getCountdownInfo(expireAt, sharedNow());
+  const { remainingSec, label, level } = getCountdownInfo(expireAt, since ?? sharedNow());
   if (remainingSec <= 0) return null;
   const hint = `${t('thread.expireBoth')} (${remainingSec}s)`;
   return (

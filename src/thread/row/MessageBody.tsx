@@ -6,11 +6,11 @@ import type { ChatMessage } from '../../foundation/records';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { systemMessageText } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
-import type { QuotedMessage } from '../../protocol/messageEnvelope';
 import type { BodyProps } from '../cards/bodyProps';
 import { bodyRenderers } from '../cards/bodyRenderers';
 import { MediaBubble } from '../media/MediaBubble';
 import styles from './MessageBody.module.css';
+import { Quote } from './Quote';
 import { TextBubble } from './TextBubble';
 import { useThreadScene } from './threadScene';
 
@@ -18,7 +18,7 @@ import { useThreadScene } from './threadScene';
 export function MessageBody({ message, query }: { message: ChatMessage; query: string }) {
   const t = useT();
   const { features } = useServices();
-  const { contact, contacts, me } = useThreadScene();
+  const { did, contact, contacts, me } = useThreadScene();
   const content = messageContent(message);
   const reader = { isGroup: contact.isGroup, contacts, me };
   if (content.control) return <span className={styles.text}>{systemMessageText(message, reader)}</span>;
@@ -34,24 +34,14 @@ export function MessageBody({ message, query }: { message: ChatMessage; query: s
           {t('bubble.forwardFrom', { name: formatDisplayName(content.forward.senderName) })}
         </span>
       )}
-      {content.reply && <Quote reply={content.reply} />}
+      {content.reply && <Quote reply={content.reply} answer={message} />}
       {media ? (
-        <MediaBubble media={media} message={message} />
+        <MediaBubble did={did} media={media} message={message} />
       ) : special && Renderer ? (
         <Renderer body={special} message={message} />
       ) : (
         <TextBubble text={special ? messagePreviewText(message, reader) : content.body} query={query} />
       )}
     </>
-  );
-}
-
-function Quote({ reply }: { reply: QuotedMessage }) {
-  const { actions } = useThreadScene();
-  return (
-    <button type="button" className={styles.quote} tabIndex={-1} onClick={() => actions.jumpTo(reply.id)}>
-      <span className={styles.quoted}>{formatDisplayName(reply.senderName, reply.senderDid)}</span>
-      <span className={styles.quotedText}>{reply.text || '…'}</span>
-    </button>
   );
 }

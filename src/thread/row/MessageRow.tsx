@@ -55,9 +55,9 @@ function DayDivider({ ms }: { ms: number }) {
 
 function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAnswer, query }: MessageRowProps) {
   const t = useT();
-  const { isSelf, isEdited, status, expireAt, thinkingTrace } = message;
+  const { isSelf, isEdited, cameLater, status, expireAt, thinkingTrace } = message;
   // One time for a cluster, under its last bubble. What is special about another one is never hidden.
-  const hasMeta = !leads || isEdited || expireAt !== undefined || status === 'failed';
+  const hasMeta = !leads || isEdited || cameLater || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
   // Then a press anywhere means the row.
   const isSelecting = isSelected !== undefined;

@@ -134,7 +134,7 @@ test('a reaction is set, changed and taken back, in groups for everybody', async
   const { sendReaction, control, row } = harness([own()]);
   for (const emoji of ['👍', '❤️', '❤️']) await sendReaction(BEA, T, emoji);
   expect(control.mock.calls.map(([, text]) => JSON.parse(text.slice(text.indexOf('{'))))).toEqual(
-    ['👍', '❤️', ''].map((e) => ({ k: 'react', mid: T, e })),
+    ['👍', '❤️', ''].map((e) => ({ k: 'react', mid: T, e, by: ME })),
   );
   expect(row().reactions).toBeUndefined();
 
@@ -260,10 +260,13 @@ test('what is unsent before it left waits no longer', async () => {
   expect(selectWaiting(store.get())).toBe(0);
 });
 
-test('a jump finds a message by the id its sender gave it, and says when it is gone', async () => {
+test('a jump finds a message by its own id or as others name it, and says when it is gone', async () => {
   const { jumpToMessage, store, toast } = harness([message(T + 5, 'late', { claimedId: T })]);
-  await jumpToMessage(T);
-  expect(store.get().focusMsgId).toBe(T + 5);
+  for (const target of [{ msgId: T, author: BEA }, T + 5]) {
+    store.set('focusMsgId', null);
+    await jumpToMessage(target);
+    expect(store.get().focusMsgId).toBe(T + 5);
+  }
   await jumpToMessage(T + 9);
   expect(toast).toHaveBeenCalledWith(translate('sendErr.originalMissing'));
 });

@@ -14,7 +14,7 @@ import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { findMessage, sharedIdOf } from '../../messaging/messageReducers';
+import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
 import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { emptyComposer } from '../../messaging/state';
@@ -93,14 +93,19 @@ export function createMessageActions(deps: Deps) {
 
   async function sendReaction(did: Did, msgId: MessageId, emoji: string): Promise<void> {
     const open = conversation(did);
-    const message = messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
-    if (!open || !message || message.recalled) return;
+    const messages = messagesOf(store.get().conversations, did);
+    const message = messages.find(({ id }) => id === msgId);
+    if (!open || !message || message.recalled || !canBeNamed(messages, message)) return;
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
-    applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, emoji: mine });
-    // Between two people, the assistant's answers stand on this device alone.
-    if (open.thread.isGroup || !isAgentDid(message.senderDid))
-      await services.sendControl(open.thread.did, encodeReactionControl(sharedId, mine));
+    applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine });
+    // Between two people, the assistant's answers stand on this device alone. In a group they are the user's own messages.
+    const isAnswer = isAgentDid(message.senderDid);
+    if (open.thread.isGroup || !isAnswer)
+      await services.sendControl(
+        open.thread.did,
+        encodeReactionControl(sharedId, mine, isAnswer ? open.me.did : message.senderDid),
+      );
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
@@ -147,11 +152,12 @@ export function createMessageActions(deps: Deps) {
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       if (message.isSystem || message.recalled || !did) return;
       bringUp(did);
-      const { myIdentity: me, drafts } = store.get();
+      const { myIdentity: me, drafts, conversations } = store.get();
       const contacts = selectNamed(store.get());
       const isGroup = findContact(contacts, did)?.isGroup;
       const replyTo = {
-        id: sharedIdOf(message),
+        // Under an id that stands for another message nobody would see what is answered.
+        id: canBeNamed(messagesOf(conversations, did), message) ? sharedIdOf(message) : message.id,
         senderDid: message.senderDid,
         senderName: senderDisplayName(message.senderDid, contacts, me),
         text: messagePreviewText(message, { isGroup, contacts, me }).slice(0, PREVIEW_LENGTH),
@@ -238,20 +244,23 @@ export function createMessageActions(deps: Deps) {
       Haptics.light();
     },
 
-    /** Scrolls the open thread to a message. `msgId` is the one that both sides know it by. */
-    async jumpToMessage(msgId: MessageId): Promise<void> {
+    /** Scrolls the open thread to a message, by its own id or as somebody named it. */
+    async jumpToMessage(message: MessageId | MessageName): Promise<void> {
       const { activeContactDid: did } = store.get();
-      const find = () => findMessage(messagesOf(store.get().conversations, did), msgId);
+      const find = () => {
+        const messages = messagesOf(store.get().conversations, did);
+        return typeof message === 'number' ? messages.find(({ id }) => id === message) : findMessage(messages, message);
+      };
       // Another tab may just have written it.
       if (!find()) await services.stateSaver.save();
-      const message = find();
+      const found = find();
       if (!sameDid(store.get().activeContactDid, did)) return;
-      if (!message) return toast('sendErr.originalMissing');
+      if (!found) return toast('sendErr.originalMissing');
       Haptics.light();
       // Out and in again, so that a second jump to the same message shows, too.
       store.set('focusMsgId', null);
       nextFrame(() => {
-        if (sameDid(store.get().activeContactDid, did)) store.set('focusMsgId', message.id);
+        if (sameDid(store.get().activeContactDid, did)) store.set('focusMsgId', found.id);
       });
     },
   };

@@ -4,17 +4,10 @@ import { useApp } from '../../foundation/app';
 import { normalizeDid, withoutDid } from '../../foundation/did';
 import { contactDisplayName, didFallbackName, displayNickname } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
-import type {
-  ChatMessage,
-  Contact,
-  Did,
-  GroupId,
-  Identity,
-  MediaDescriptor,
-  MessageId,
-} from '../../foundation/records';
+import type { ChatMessage, Contact, Did, GroupId, Identity, MediaDescriptor } from '../../foundation/records';
 import type { Translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
+import type { MessageName } from '../../messaging/messageReducers';
 import { selectNamed } from '../../messaging/selectNamed';
 import { callName } from '../../messaging/sending/mentions';
 import { type MentionRules, mentionRules } from './splitRichText';
@@ -33,7 +26,7 @@ export type ThreadScene = {
 /** What can be done from a row. */
 export type RowActions = {
   react(message: ChatMessage, emoji: string): void;
-  jumpTo(msgId: MessageId): void;
+  jumpTo(message: MessageName): void;
   resend(message: ChatMessage): void;
   resetSession(peerDid: Did): void;
   showSafety(did: Did): void;

@@ -9,6 +9,7 @@ import type { ChatMessage, Contact, Did } from '../../foundation/records';
 import { findContact, hasAskedToJoin } from '../../messaging/contactList';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, Tag, useCloseLayer } from '../../ui';
+import { useStillThere } from '../useStillThere';
 import styles from './ForwardPickerSheet.module.css';
 
 const PREVIEW_LENGTH = 120;
@@ -22,8 +23,9 @@ type Props = {
   onClose(): void;
 };
 
-export function ForwardPickerSheet({ did, messages, onClose }: Props) {
+export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   const t = useT();
+  const messages = useStillThere(did, opened, onClose);
   const contacts = useApp((state) => state.contacts);
   const me = useApp((state) => state.myIdentity);
   const [first, ...others] = messages;
@@ -40,6 +42,7 @@ export function ForwardPickerSheet({ did, messages, onClose }: Props) {
       !hasAskedToJoin(groups, contact) &&
       !sameDid(contact.did, did),
   );
+  if (!first) return null;
   return (
     <BottomSheet
       title={t('forward.title')}

@@ -1,5 +1,5 @@
 import { CheckCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, Trash2, Undo2 } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { copyText } from '../../device/copyText';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
@@ -9,12 +9,12 @@ import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
-import { messagesOf } from '../../messaging/conversations';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
 import { canEdit, canForward, canRecall } from '../row/messageRules';
+import { useStillThere } from '../useStillThere';
 import styles from './MessageActionSheet.module.css';
 
 const PREVIEW_LENGTH = 120;
@@ -24,11 +24,16 @@ export type MessageMenu = { did: Did; message: ChatMessage };
 
 export function MessageActionSheet({ did, message: opened, onClose }: MessageMenu & { onClose(): void }) {
   const t = useT();
-  // As it is now: a reaction or an edit may have come meanwhile.
-  const message = useApp((state) => messagesOf(state.conversations, did).find(({ id }) => id === opened.id) ?? opened);
+  const [message] = useStillThere(
+    did,
+    useMemo(() => [opened], [opened]),
+    onClose,
+  );
   const contacts = useApp(selectNamed);
   const me = useApp((state) => state.myIdentity);
-  const preview = messagePreviewText(message, { isGroup: findContact(contacts, did)?.isGroup, contacts, me });
+  const isGroup = useApp((state) => findContact(state.contacts, did)?.isGroup);
+  if (!message) return null;
+  const preview = messagePreviewText(message, { isGroup, contacts, me });
   return (
     <BottomSheet title={t('msg.actions')} second={preview.slice(0, PREVIEW_LENGTH)} flush onClose={onClose}>
       <Actions did={did} message={message} preview={preview} />

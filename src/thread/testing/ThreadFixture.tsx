@@ -5,6 +5,7 @@ import { AppContext, type AppState, createStore, type Services, type Store } fro
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { files } from '../../messaging/files';
+import type { MessageName } from '../../messaging/messageReducers';
 import { emptyMessagingState } from '../../messaging/state';
 import { emptyViewState } from '../../shell/state/viewState';
 import { createOverlays, createShownMedia, OverlayRoot } from '../../ui';
@@ -59,7 +60,7 @@ export function createThreadFixture(state: Partial<AppState>) {
       quickReactOnBubble: ({ id }: ChatMessage) => calls.push(['quickReact', id]),
       beginReplyToMsg: ({ id }: ChatMessage) => calls.push(['reply', id]),
       openMessageMenu: ({ id }: ChatMessage) => calls.push(['menu', id]),
-      jumpToMessage: (id: MessageId) => store.set('focusMsgId', id),
+      jumpToMessage: ({ msgId }: MessageName) => store.set('focusMsgId', msgId),
     },
   } as unknown as Services;
   return { store, services, calls, record };

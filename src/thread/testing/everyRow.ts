@@ -38,6 +38,7 @@ const both = (at: number, text: string, more: Partial<ChatMessage> = {}): ChatMe
   message(at + 1_000, text, { ...more, ...mine }),
 ];
 const ASKED = { id: yesterday + 5 * MINUTE, senderDid: ME, senderName: 'Lin', text: 'It clears up around ten.' };
+const GONE = { id: 1, senderDid: BEA, senderName: 'Beatrice', text: 'Nobody has this any more' };
 const LIKED = [
   { emoji: '👍', dids: [ME] },
   { emoji: '❤️', dids: [BEA, ME] },
@@ -93,6 +94,7 @@ export const withPerson: ChatMessage[] = [
   ...both(NOON, encodeRichMessage({ body: '太好了！那我们八点在地铁站见，我带三明治和热茶。', reply: ASKED }), {
     reactions: LIKED,
   }),
+  ...both(NOON + 2 * MINUTE, encodeRichMessage({ body: 'I remember', reply: GONE }), { cameLater: true }),
   ...both(
     NOON + 3 * MINUTE,
     'The route is here: https://maps.example.org/trails/ridge?from=station&to=summit, about 12 km',

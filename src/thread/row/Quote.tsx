@@ -1,0 +1,43 @@
+import { useApp } from '../../foundation/app';
+import { formatDisplayName, senderDisplayName } from '../../foundation/displayNames';
+import { useT } from '../../foundation/LocaleProvider';
+import type { ChatMessage } from '../../foundation/records';
+import { messagesOf } from '../../messaging/conversations';
+import { asItStood, findMessage } from '../../messaging/messageReducers';
+import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import type { QuotedMessage } from '../../protocol/messageEnvelope';
+import styles from './Quote.module.css';
+import { useThreadScene } from './threadScene';
+
+const PREVIEW_LENGTH = 160;
+
+/**
+ * What a message answers. Whoever answers can write anything into a quote, so it shows what this device has of the original. Where that
+ * is gone, it says whose word the quote is.
+ */
+export function Quote({ reply, answer }: { reply: QuotedMessage; answer: ChatMessage }) {
+  const t = useT();
+  const { did, contact, contacts, me, actions } = useThreadScene();
+  const name = { msgId: reply.id, author: reply.senderDid };
+  const message = useApp((state) => findMessage(messagesOf(state.conversations, did), name));
+  const original = message && asItStood(message, answer.id);
+  const reader = { isGroup: contact.isGroup, contacts, me };
+  const text = original ? messagePreviewText(original, reader).slice(0, PREVIEW_LENGTH) : reply.text;
+  return (
+    <button type="button" className={styles.quote} tabIndex={-1} onClick={() => actions.jumpTo(name)}>
+      <span className={styles.quoted}>
+        {original
+          ? senderDisplayName(original.senderDid, contacts, me)
+          : formatDisplayName(reply.senderName, reply.senderDid)}
+      </span>
+      <span className={styles.quotedText}>{text || '…'}</span>
+      {!original && (
+        <span className={styles.told}>
+          {answer.isSelf
+            ? t('bubble.toldBySelf')
+            : t('bubble.toldBy', { name: senderDisplayName(answer.senderDid, contacts, me) })}
+        </span>
+      )}
+    </button>
+  );
+}
