@@ -1,5 +1,5 @@
 import { connect } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, inject, onTestFinished, test } from 'vitest';
 import { createAddressReader } from './addresses';
 import { createChores } from './chores';
 import { createIntake } from './intake';
@@ -119,7 +119,7 @@ test('whoever keeps changing a long list of friends is slowed down', async () =>
 });
 
 test('who has to send a long queue again is not slowed down by what is here already', async () => {
-  const gateway = await runGateway({ framesPerSecond: 10 });
+  const gateway = await runGateway({ framesPerSecond: 10, recordFrames: true });
   const ann = await connectTestClient(gateway.origin);
   const { did } = createTestIdentity();
   const queue = Array.from({ length: 180 }, () => testEnvelope(ann.did, did));
@@ -128,8 +128,18 @@ test('who has to send a long queue again is not slowed down by what is here alre
   gateway.cut(ann.did);
   const again = await connectTestClient(gateway.origin, { identity: ann.identity });
   const startedAt = performance.now();
-  for (const envelope of queue) again.relay(envelope);
-  await again.receipt();
+  const sendAll = async () => {
+    for (const envelope of queue) again.relay(envelope);
+    await expect.poll(() => gateway.frames.length).toBeGreaterThan(95 + queue.length);
+  };
+  // Other gateways keep the mailbox busy, so that all has been read before the first is known to be here already.
+  if (inject('postgresUrl'))
+    await gateway.store.alone('a busy mailbox', async (query) => {
+      await query('SELECT 1 FROM people WHERE did = ? FOR UPDATE', did);
+      await sendAll();
+    });
+  else await sendAll();
+  await slowed(again);
   expect(performance.now() - startedAt).toBeLessThan(3_000);
 });
 

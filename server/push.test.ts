@@ -15,8 +15,8 @@ const subscribe = async (client: TestClient, subscription: unknown, did = client
   (await client.post('/push/subscribe', { did, subscription })).status;
 
 /** Ann writes to Bob, whose phone is subscribed. */
-async function start({ bobAnswers = true } = {}) {
-  const gateway = await runGateway({ pushToLoopback: true });
+async function start({ bobAnswers = true, clock = Date.now } = {}) {
+  const gateway = await runGateway({ pushToLoopback: true, clock });
   const service = await startPushService();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
@@ -158,7 +158,9 @@ test('a page that is closed or frozen before it saved a message counts as away, 
 });
 
 test('a call rings until it is answered, given up or too old', async () => {
-  const { gateway, ann, bob, pushedTo } = await start();
+  // Time passes only as the test says: the seconds of a busy machine would end a call sooner.
+  const time = Date.now();
+  const { gateway, ann, bob, pushedTo } = await start({ clock: () => time });
   await bob.close();
   const signal = (call_id: string, call_action: string) => {
     const notify = call_action === 'invite';

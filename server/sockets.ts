@@ -252,7 +252,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sendText,
         spend,
         next: (piece) => line.next(guard(piece)),
-        giveBack: pace.giveBack,
+        giveBack() {
+          pace.giveBack();
+          if (pause && !pace.take(0)) readOn();
+        },
         whenDone(then) {
           if (undone) waiting.push({ upTo: lastFrame, frames: undone, run: guard(then) });
           else then();
@@ -281,10 +284,12 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function spend(frames: number) {
       const wait = pace.take(frames);
       if (!wait || pause) return;
-      pause = setTimeout(() => {
-        pause = undefined;
-        read();
-      }, wait);
+      pause = setTimeout(readOn, wait);
+      read();
+    }
+    function readOn() {
+      clearTimeout(pause);
+      pause = undefined;
       read();
     }
 
