@@ -10,6 +10,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { getIceServers } from '../../gateway/iceServers';
 import { createCertificate } from '../../gateway/peerConnection';
+import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
 import { whileLeaving } from './leaving';
 import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
@@ -33,8 +34,6 @@ import {
 } from './QuorSyncSession';
 import { idleTransfer, type QuorSyncState } from './quorSyncState';
 import { gatewaySignals, tabSignals } from './signals';
-
-export const MIN_PASSWORD_LENGTH = 6;
 
 /** Everything that belongs to one transfer, and goes with it. */
 type Run = {
@@ -287,7 +286,7 @@ function createQuorSyncTransfer(app: App) {
     const current = begin('receiver', 'handshaking', { password });
     const pairingInfo = parsePairingUri(text);
     if (!pairingInfo) return fail(current, say('quorSync.invalidCode'));
-    if (password.length < MIN_PASSWORD_LENGTH) return fail(current, say('quorSync.needPassword'));
+    if (isTooShort(password)) return fail(current, say('quorSync.needPassword'));
     show({ pairingInfo });
     try {
       await connect(current, { pairingInfo, isInitiator: false }, async ({ type, payload }) => {
