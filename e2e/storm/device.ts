@@ -86,6 +86,9 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         seen.add(what + key);
         // The two pages' words reach this process in any order, and their clocks are set at will.
         const at = performance.timeOrigin + performance.now();
+        // A tab that is closed at this moment may not get its word out.
+        const kept = `storm-${what}-${key}`;
+        if (!localStorage.getItem(kept)) localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, key, at);
       };
       const look = () => {
@@ -170,6 +173,15 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     async close(page: Page) {
       forget(page);
       await page.close();
+    },
+
+    /** What tabs had no time to say. */
+    async noteKept() {
+      const kept = await tabs[0]!.evaluate(() => Object.entries({ ...localStorage }) as [string, string][]);
+      for (const [name, at] of kept) {
+        const [, what, key] = /^storm-(has|read)-(.+)$/.exec(name) ?? [];
+        if (key) note(what as 'has' | 'read', key, Number(at));
+      }
     },
 
     async setClock(aheadMs: number) {

@@ -51,6 +51,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     log('the line is good');
     await run.calm();
     problems.push(...(await compare([ada, ben], run.written, log)));
+    for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read)
       if (readAt < (firstAt.has.get(key) ?? Infinity)) problems.push(`${key} was called read before it stood there`);
     if (!problems.length) problems.push(...(await newPhone({ random, gateway, writer: ada, reader: ben, log })));
