@@ -132,8 +132,8 @@ export const controlKinds: Kinds = {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ nickname, avatar }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, avatar);
+    changes({ nickname, avatar, hearsGaps }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, { avatar, hearsGaps });
     },
   },
   recall: {

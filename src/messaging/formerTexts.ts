@@ -47,7 +47,7 @@ export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined 
 /** Nothing that left before is missed in the next session. */
 export const beginTexts = (did: Did): void => void writeLocalJson(leftKey(did), { canHear: readLeft(did).canHear });
 
-/** Their receipts say what is missing. */
+/** Their device says what is missing. */
 export function noteHearing(did: Did): void {
   const left = readLeft(did);
   if (!left.canHear) writeLocalJson(leftKey(did), { ...left, canHear: true });
@@ -57,8 +57,9 @@ export function noteHearing(did: Did): void {
 export function noteArrived(did: Did, id: MessageId, former: MessageId | undefined): boolean {
   const { known, missing } = readCame(did);
   const isLate = missing.includes(id);
-  // What is older than all that is known may have come before anybody counted.
-  const isGap = former !== undefined && former > Math.min(...known) && !known.includes(former);
+  // What is older than all that is known may have come long ago.
+  const isOld = known.length > 0 && former !== undefined && former < Math.min(...known);
+  const isGap = former !== undefined && !isOld && !known.includes(former);
   const others = missing.filter((one) => one !== id && one !== former);
   writeLocalJson(cameKey(did), {
     known: [...known.filter((one) => one !== id), id].slice(-MOST_KNOWN),

@@ -237,9 +237,14 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /** Only people whom the user knows may name themselves. */
-    applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
+    applyPeerProfile(
+      peerDid: Did,
+      nickname: string,
+      { avatar, hearsGaps }: { avatar?: MediaDescriptor; hearsGaps?: true } = {},
+    ): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
+      if (hearsGaps) noteHearing(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
           const isNews = contact.name !== name || (avatar && avatar.cid !== contact.avatarRef?.cid);

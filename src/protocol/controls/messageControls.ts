@@ -64,13 +64,22 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {
     n: readNickname(nickname) ?? 'QuorUser',
+    // This device notices which texts are missing.
+    h: true,
     av: avatar?.type === 'media_v1' && avatar.cid && avatar.key && avatar.iv ? avatar : undefined,
   });
 
-export function parseProfile(fields: Fields): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor } | null {
+export function parseProfile(
+  fields: Fields,
+): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor; hearsGaps?: true } | null {
   const nickname = readNickname(fields.n);
   if (!nickname) return null;
-  return { kind: 'profile', nickname, avatar: readMediaDescriptor(fields.av) ?? undefined };
+  return {
+    kind: 'profile',
+    nickname,
+    avatar: readMediaDescriptor(fields.av) ?? undefined,
+    hearsGaps: fields.h === true || undefined,
+  };
 }
 
 export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });
