@@ -87,8 +87,8 @@ export const controlKinds: Kinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId, missing }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, missing);
+    changes({ upTo, groupId, missing, unseen }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen });
     },
   },
   delivered: {

@@ -22,6 +22,8 @@ type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
 const leftKey = (did: Did) => `${KEY}:left:${normalizeDid(did)}` as const;
 const cameKey = (did: Did) => `${KEY}:came:${normalizeDid(did)}` as const;
 
+const unseenKey = (did: Did) => `${KEY}:unseen:${normalizeDid(did)}` as const;
+
 function readLeft(did: Did): Left {
   const { canHear, last, before } = readFields(readLocalJson(leftKey(did))) ?? {};
   return { canHear: canHear === true, last: readWhole(last), before: readWhole(before) };
@@ -66,6 +68,19 @@ export function noteArrived(did: Did, id: MessageId, former: MessageId | undefin
     missing: (isGap ? [...others, former] : others).slice(-MOST_MISSING),
   });
   return isLate;
+}
+
+/** Texts that came after later ones had been read: those have been, and these have not. */
+export const unseenFrom = (did: Did): readonly MessageId[] =>
+  readList(readLocalJson(unseenKey(did)), MOST_KNOWN, readWhole) ?? [];
+export const noteUnseen = (did: Did, id: MessageId): void =>
+  void writeLocalJson(unseenKey(did), [...unseenFrom(did), id].slice(-MOST_KNOWN));
+/** The user has read up to there. True when that is news of some of them. */
+export function forgetUnseen(did: Did, upTo: MessageId): boolean {
+  const unseen = unseenFrom(did);
+  const left = unseen.filter((id) => id > upTo);
+  if (left.length < unseen.length) writeLocalJson(unseenKey(did), left);
+  return left.length < unseen.length;
 }
 
 export const missingFrom = (did: Did, upTo: MessageId): readonly MessageId[] =>

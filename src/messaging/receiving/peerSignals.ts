@@ -8,6 +8,7 @@ import { includesDid, normalizeDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
+import type { Uncovered } from '../../protocol/controls/messageControls';
 import { messageContent } from '../../protocol/messageContent';
 import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
@@ -192,9 +193,13 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     applyExpireSetting,
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
-    applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, missing?: readonly MessageId[]): void {
+    applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, { missing, unseen }: Uncovered = {}): void {
       const markRead = (message: ChatMessage): ChatMessage => {
-        const read = withReport(message, { upTo, missing }, 'read');
+        const read = withReport(
+          message,
+          { upTo, missing },
+          unseen?.includes(sharedIdOf(message)) ? 'delivered' : 'read',
+        );
         if (!groupId || read.status !== 'read' || sharedIdOf(read) > upTo) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };

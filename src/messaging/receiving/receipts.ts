@@ -6,8 +6,9 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
+import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
-import { missingFrom, noteArrived } from '../formerTexts';
+import { forgetUnseen, missingFrom, noteArrived, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { OtherDevice } from './otherDevice';
@@ -56,15 +57,19 @@ export function createReceipts({ store, services, now }: Deps) {
 
   const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
 
-  /** What was missing may come just while that is said. Then it does not count as said, and is said anew. */
+  /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
   function covering(
     { did, upTo }: { did: Did; upTo: MessageId },
-    encode: (missing: readonly MessageId[]) => string,
+    encode: (but: Required<Uncovered>) => string,
     sent: () => void,
   ): Receipt {
-    const missing = missingFrom(did, upTo);
-    const isStillSo = () => missing.every((id) => missingFrom(did, upTo).includes(id));
-    return { did, text: encode(missing), sent: () => void (isStillSo() && sent()) };
+    const look = () => ({ missing: missingFrom(did, upTo), unseen: unseenFrom(did) });
+    const before = look();
+    const isStillSo = () => {
+      const now = look();
+      return (['missing', 'unseen'] as const).every((name) => before[name].every((id) => now[name].includes(id)));
+    };
+    return { did, text: encode(before), sent: () => void (isStillSo() && sent()) };
   }
 
   function* due(): Generator<Receipt> {
@@ -77,7 +82,7 @@ export function createReceipts({ store, services, now }: Deps) {
       if (upTo > (told[key] ?? 0))
         yield covering(
           { did, upTo },
-          (missing) => encodeReceiptControl(upTo, groupId, missing),
+          (but) => encodeReceiptControl(upTo, groupId, groupId ? {} : but),
           () => stored.raise('told', key, upTo),
         );
     }
@@ -88,7 +93,7 @@ export function createReceipts({ store, services, now }: Deps) {
         reported.set(did, upTo);
         stored.settle('arrived', did, upTo);
       };
-      if (upTo > known) yield covering({ did, upTo }, (missing) => encodeDeliveredControl(upTo, missing), sent);
+      if (upTo > known) yield covering({ did, upTo }, ({ missing }) => encodeDeliveredControl(upTo, missing), sent);
       else stored.settle('arrived', did, known);
     }
   }
@@ -137,6 +142,9 @@ export function createReceipts({ store, services, now }: Deps) {
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
+    if (!groupId)
+      for (const [did, upTo] of read)
+        if (forgetUnseen(did, upTo)) stored.settle('told', normalizeDid(did), Number.POSITIVE_INFINITY);
     stored.raiseAll('read', Object.fromEntries(read.map(([did, upTo]) => [receiptKey(did, groupId), upTo])));
     sendIn(pause(READ_PAUSE_MS));
   }
@@ -147,14 +155,14 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
-    wasRead: (did: Did, id: MessageId): boolean => !missing.has(did) && id <= (stored.load('read')[did] ?? 0),
+    wasRead: (did: Did, id: MessageId): boolean =>
+      !missing.has(did) && id <= (stored.load('read')[did] ?? 0) && !unseenFrom(did).includes(id),
 
     /** A person's text has come, which names the one that left before it. */
     follow(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
       const did = normalizeDid(peerDid);
       if (!noteArrived(did, id, former)) return;
-      // Its reader has not seen it with those that came before it.
-      for (const name of ['read', 'seen'] as const) stored.lower(name, did, id - 1);
+      if (id <= (stored.load('read')[did] ?? 0)) noteUnseen(did, id);
     },
 
     /** A person's message stands in the conversation. */

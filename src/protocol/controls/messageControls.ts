@@ -15,16 +15,29 @@ const MOST_MISSING = 100;
 /** Older versions of the app don't say which texts they lack. */
 const readMissing = (fields: Fields) => readList(fields.m, MOST_MISSING, readWhole);
 
-/** Everything up to and including `upTo` was read, but what is missing. */
-export const encodeReceiptControl = (upTo: MessageId, groupId?: GroupId, missing: readonly MessageId[] = []): string =>
-  encodeControl('receipt', { upTo, gid: groupId || undefined, m: groupId ? undefined : missing });
+/** What a receipt does not cover: texts that never came, and those that came only after later ones had been read. */
+export type Uncovered = { missing?: readonly MessageId[]; unseen?: readonly MessageId[] };
+
+/** Everything else up to and including `upTo` was read. */
+export const encodeReceiptControl = (
+  upTo: MessageId,
+  groupId?: GroupId,
+  { missing = [], unseen = [] }: Uncovered = {},
+): string =>
+  encodeControl('receipt', {
+    upTo,
+    gid: groupId || undefined,
+    m: groupId ? undefined : missing,
+    u: unseen.length ? unseen : undefined,
+  });
 
 export function parseReceipt(
   fields: Fields,
-): { kind: 'receipt'; upTo: MessageId; groupId?: GroupId; missing?: MessageId[] } | null {
+): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & Uncovered) | null {
   const upTo = readWhole(fields.upTo);
   if (upTo === undefined) return null;
-  return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields) };
+  const unseen = readList(fields.u, MOST_MISSING, readWhole);
+  return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields), unseen };
 }
 
 export const encodeDeliveredControl = (upTo: MessageId, missing: readonly MessageId[] = []): string =>
