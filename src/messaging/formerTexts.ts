@@ -21,7 +21,6 @@ type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
 
 const leftKey = (did: Did) => `${KEY}:left:${normalizeDid(did)}` as const;
 const cameKey = (did: Did) => `${KEY}:came:${normalizeDid(did)}` as const;
-
 const unseenKey = (did: Did) => `${KEY}:unseen:${normalizeDid(did)}` as const;
 
 function readLeft(did: Did): Left {

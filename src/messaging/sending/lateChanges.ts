@@ -30,7 +30,9 @@ export function createLateChanges({ store, services }: Deps) {
       if (!former) return false;
       const rows = messagesOf(store.get().conversations, conversationId);
       const { id } = rows.find((message) => isSame(message, former)) ?? former;
-      return !(parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow)(id, takenAt);
+      // As readers count: the id may be a little ahead of the gateway's clock.
+      const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
+      return !isOpen(id, Math.max(takenAt, id));
     },
 
     /** Whatever was changed on top of it goes back to the same words. */

@@ -373,6 +373,19 @@ test.each<[how: string, world: Partial<World>]>([
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('an unsend holds whose message is ahead of the gateway’s clock', async () => {
+  const { outbox, store, services, world } = outboxHarness();
+  world.accepts = () => T - 5_000;
+  const [former] = store.get().conversations[BEA]!;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl({ kind: 'recall', msgId: T }, source, { store, services });
+  await outbox.deliver({
+    ...{ id: T + 9, conversationId: BEA, isGroup: false, notify: false },
+    ...{ text: encodeRecallControl(T), former },
+  });
+  expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
+});
+
 test('a timer is never given up, and holds up no texts for ever', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   const timer = encodeExpireControl(60, T);
