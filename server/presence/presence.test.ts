@@ -71,7 +71,7 @@ test('whoever leaves while their list is still being written is not there', asyn
   ];
   show(bob, 'mutual', [ann.did]);
   await bob.receipt();
-  const strangers = Array.from({ length: 1_200 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
+  const strangers = Array.from({ length: 4_000 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
   show(ann, 'mutual', [bob.did, ...strangers]);
   await ann.close();
   await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
