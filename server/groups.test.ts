@@ -107,3 +107,25 @@ test('a long log comes in pieces, and who takes none of them is cut off', async 
   deaf.socket.resume();
   await deaf.closed;
 });
+
+test('a log in which hundreds came and went is read on from where it was last written', async () => {
+  const dataDir = temporaryFolder();
+  let gateway = await runGateway({ dataDir });
+  const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([bob.did]));
+  for (let seq = 2; seq <= 426; seq++) await commit(ann, ferns, rename(`Ferns ${seq}`));
+  await commit(ann, ferns, { kind: 'kick', did: bob.did, name: '', link });
+  await commit(ann, ferns, { kind: 'add', dids: [eve.did], names: [''] });
+  await eve.next('GROUP_COMMIT', ({ data }) => data.seq === 428);
+
+  gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  const [owner, gone, member] = await Promise.all(
+    [ann, bob, eve].map(({ identity }) => connectTestClient(gateway.origin, { identity })),
+  );
+  expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
+  await commit(owner!, ferns, { kind: 'add', dids: [bob.did], names: [''] });
+  await commit(owner!, ferns, rename('Mosses'));
+  await member!.next('GROUP_COMMIT', ({ data }) => data.seq >= 429);
+  expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
+});

@@ -7,7 +7,7 @@ import { readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
-import { claimOf } from '../src/protocol/groups/groupCommit';
+import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
 import { isCommitOf } from './credentials';
 import type { Disk } from './disk';
@@ -52,6 +52,22 @@ const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?
 const lastFor = (log: LoggedGroup, did: Did): number =>
   membersOf(log).includes(did) ? log.seq : (log.went[did]?.seq ?? 0);
 
+/**
+ * A log in which thousands came and went is large: it is written now and then, and read on from there. At first after each commit, which is
+ * what gateways of the version before expect.
+ */
+const isWritten = ({ seq }: LoggedGroup): boolean => seq % Math.min(1_000, 1 + Math.floor((seq / 300) ** 2)) === 0;
+
+function judge(
+  groupId: GroupId,
+  log: LoggedGroup,
+  claim: Claim | null,
+  { seq, sender, taken_at }: Omit<CommitRow, 'payload_hex'>,
+) {
+  const said = claim && { change: claim.change, number: claim.proof.number };
+  return applyCommit(groupId, log, { seq, by: { did: sender, name: claim?.byName }, at: taken_at, ...said }).log;
+}
+
 /** The newest entries of a map; older ones are found again in the database. */
 function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
   if (map.size >= IN_MEMORY && !map.has(groupId)) map.delete(map.keys().next().value!);
@@ -73,15 +89,29 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
   /** Another gateway may have changed it since it was last read here. */
   async function logOf(groupId: GroupId, query = store.query): Promise<LoggedGroup> {
     const known = logs.get(groupId) ?? emptyLog;
-    const newer = await one(
-      query<{ log: string }>(
-        'SELECT log FROM group_logs WHERE group_id = ? AND (SELECT max(seq) FROM commits WHERE group_id = ?) <> ?',
-        groupId,
-        groupId,
-        known.seq,
-      ),
+    const last = await one(
+      query<{ seq: number | null }>('SELECT max(seq) AS seq FROM commits WHERE group_id = ?', groupId),
     );
-    return newer ? remember(groupId, JSON.parse(newer.log)) : known;
+    const seq = last?.seq ?? 0;
+    if (seq === known.seq) return known;
+    // A database that has lost the last ones numbers them anew.
+    let log = known.seq && known.seq < seq ? known : await writtenLog(groupId, query);
+    while (log.seq < seq) {
+      const rows = await query<CommitRow>(
+        `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${COMMITS_PER_ANSWER}`,
+        groupId,
+        log.seq,
+        seq,
+      );
+      if (!rows.length) break;
+      for (const row of rows) log = judge(groupId, log, claimOf(groupId, row.payload_hex), row);
+    }
+    return remember(groupId, log);
+  }
+
+  async function writtenLog(groupId: GroupId, query: Query): Promise<LoggedGroup> {
+    const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
+    return row ? JSON.parse(row.log) : emptyLog;
   }
 
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
@@ -102,20 +132,20 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       if (before.seq && !membersOf(before).includes(did)) return;
       const claim = claimOf(groupId, payload);
       if (!claim || !isCommitOf(did, claim.signed, claim.proof.identityKey, claim.proof.signature)) return;
-      const { change, proof, byName } = claim;
-      const next = { seq: before.seq + 1, by: { did, name: byName }, at: now(), change, number: proof.number };
-      const { log } = applyCommit(groupId, before, next);
+      const next = { seq: before.seq + 1, sender: did, taken_at: now() };
+      const log = judge(groupId, before, claim, next);
       // A log begins with whoever founds its group.
       if (!log.record) return;
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
-      await query(
-        'INSERT INTO group_logs VALUES (?, ?) ON CONFLICT (group_id) DO UPDATE SET log = excluded.log',
-        groupId,
-        JSON.stringify(log),
-      );
-      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, did, next.at, payload);
+      if (isWritten(log))
+        await query(
+          'INSERT INTO group_logs VALUES (?, ?) ON CONFLICT (group_id) DO UPDATE SET log = excluded.log',
+          groupId,
+          JSON.stringify(log),
+        );
+      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, did, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
       return log;

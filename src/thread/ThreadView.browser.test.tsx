@@ -9,6 +9,7 @@ import { openSheet } from '../foundation/sheets';
 import { setLocale } from '../foundation/translate';
 import { sweepExpired } from '../messaging/overdue';
 import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
+import { serializeMediaDescriptor } from '../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
 import { inGroup, PHOTO, VOICE, withPerson } from './testing/everyRow';
@@ -279,6 +280,35 @@ test('every kind of row passes the rules of WCAG in both themes, also while mess
   await check('protection');
   delete document.documentElement.dataset.theme;
   await page.viewport(414, 896);
+});
+
+test('what is open over a conversation closes with its message, and not when that only changes', async () => {
+  const at = Date.now() - 5_000;
+  const photo = message(at, serializeMediaDescriptor(PHOTO));
+  const text = message(at + 1, 'the code is 4711');
+  const { store, services } = open({ [BEA]: [photo, text] });
+  const change = (id: number, more: Partial<ChatMessage>) =>
+    store.set('conversations', ({ [BEA]: rows = [] }) => ({
+      [BEA]: rows.map((row) => (row.id === id ? { ...row, ...more } : row)),
+    }));
+  const gone = { recalled: true, text: '' };
+
+  openSheet(store, 'picture', { did: BEA, message: photo, media: PHOTO });
+  const viewer = page.getByRole('dialog', { name: PHOTO.name });
+  await expect.element(viewer).toBeVisible();
+  change(photo.id, { reactions: [{ emoji: '👍', dids: [BEA] }] });
+  await expect.element(viewer).toBeVisible();
+  change(photo.id, gone);
+  await expect.element(viewer).not.toBeInTheDocument();
+
+  await openMenu('the code is 4711');
+  change(text.id, { text: 'the code is 4712' });
+  await expect.element(page.getByRole('dialog').getByText('the code is 4712')).toBeVisible();
+  await userEvent.click(page.getByRole('dialog').getByText('Forward', { exact: true }));
+  await expect.element(page.getByRole('dialog').getByText('Cal')).toBeVisible();
+  await services.stateSaver.deleteMessages(BEA, [text.id]);
+  await noSheet();
+  expect(store.get().openSheets).toEqual([]);
 });
 
 test('search goes from hit to hit and round again', async () => {

@@ -1,13 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import type { App, Store } from '../foundation/app';
+import type { App } from '../foundation/app';
 import type { ChatMessage } from '../foundation/records';
 import { applyControl } from '../messaging/controlKinds';
-import { updateMessages } from '../messaging/conversations';
 import { createMediaFiles } from '../messaging/media/mediaFiles';
-import { applyMessageEdit, applyRecall } from '../messaging/messageReducers';
 import { moveRows } from '../messaging/moveRows';
 import { sweepExpired } from '../messaging/overdue';
-import { emptyComposer } from '../messaging/state';
 import { BEA, CAL, ME, message, messagingStore, T } from '../messaging/testing/fixtures';
 import { emptyMoments } from '../moments/momentsState';
 import { parseMediaDescriptor, serializeMediaDescriptor } from '../protocol/media';
@@ -74,28 +71,6 @@ test('a photo leaves the device with the last message that speaks of it, in whic
   store.set('conversations', {});
   expect(news()).toEqual(['forwarded']);
   stop();
-});
-
-test('an answer that was begun ends with its message, and not when that only changes', () => {
-  const replyTo = { id: T, senderDid: BEA, senderName: 'Bea', text: 'helo' };
-  const thread = [message(T, 'helo', { expireAt: T + 9 }), message(T + 1, 'helo', { claimedId: T, senderDid: CAL })];
-  const composer = { ...emptyComposer, did: BEA, replyTo };
-  const gone: [what: string, act: (store: Store) => void, ends: boolean][] = [
-    ['edited', (store) => store.set('conversations', (all) => updateMessages(all, BEA, edited)), false],
-    ['somebody else’s', (store) => store.set('conversations', { [BEA]: thread.slice(0, 1) }), false],
-    ['expired', (store) => sweepExpired(store, T + 10, true), true],
-    ['unsent', (store) => store.set('conversations', (all) => updateMessages(all, BEA, recalled)), true],
-  ];
-  const edited = (all: readonly ChatMessage[]) => applyMessageEdit(all, T, 'hello', T + 5, BEA);
-  const recalled = (all: readonly ChatMessage[]) => applyRecall(all, T, BEA);
-  for (const [what, act, ends] of gone) {
-    const store = messagingStore({ moments: emptyMoments, conversations: { [BEA]: thread }, composer });
-    const services = { mediaFiles: { forget: async () => 0 }, fileTransfers: { forget: () => {} } };
-    const stop = clearUpGone({ store, services } as unknown as App);
-    act(store);
-    expect(store.get().composer.replyTo, what).toBe(ends ? null : replyTo);
-    stop();
-  }
 });
 
 test('others are told of what has expired, and not of what was deleted', async () => {

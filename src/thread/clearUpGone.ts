@@ -1,16 +1,12 @@
 /**
- * Whatever leaves a conversation takes its file with it, and the answer that was begun: be it expired, unsent, deleted, cleared or
- * blocked, in this tab or another.
+ * Whatever leaves a conversation takes its file with it, be it expired, unsent, deleted, cleared or blocked, in this tab or another.
  * The account that leaves as a whole is no such case: this has ended by then.
  */
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
-import { sameDid } from '../foundation/did';
 import { hasExpired } from '../foundation/expiry';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
-import { messagesOf } from '../messaging/conversations';
 import { goneMessages } from '../messaging/goneMessages';
-import { findMessage } from '../messaging/messageReducers';
 import { withOverdue } from '../messaging/overdue';
 
 export function clearUpGone({ store, services }: App): () => void {
@@ -27,15 +23,6 @@ export function clearUpGone({ store, services }: App): () => void {
       .map(([did, messages]) => ({ did, gone: goneMessages(messages, after![did]) }))
       .filter(({ gone }) => gone.length);
     if (!threads.length) return;
-    // Nobody answers what is gone: the answer would quote it.
-    store.set('composer', (composer) => {
-      const { did, replyTo } = composer;
-      if (!replyTo) return composer;
-      const name = { msgId: replyTo.id, author: replyTo.senderDid };
-      const was = threads.some((thread) => sameDid(thread.did, did) && findMessage(thread.gone, name));
-      const answered = findMessage(messagesOf(after!, did), name);
-      return was && (!answered || answered.recalled) ? { ...composer, replyTo: null } : composer;
-    });
     const time = sharedNow();
     const expired = threads
       .map(({ did, gone }) => ({ did, count: gone.filter((message) => hasExpired(message, time)).length }))

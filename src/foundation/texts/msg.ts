@@ -23,7 +23,7 @@ export const msg = {
   selectMultiple: ['多选', 'Select Multiple'],
   viewEditHistory: ['查看编辑记录', 'View edit history'],
   edited: ['已编辑', 'Edited'],
-  cameLater: ['后到', 'Came later'],
+  cameLater: ['后来才到', 'Came later'],
   cameLaterHint: ['你写下面的内容时，这条还没有到', 'It was not here yet when you wrote what stands below'],
   editHistoryTitle: ['编辑记录', 'Edit history'],
   editing: ['正在编辑', 'Editing'],

@@ -42,8 +42,17 @@ export function applyCommit(
   if (typeof verdict === 'string') return { log: { ...log, seq, numbers }, verdict };
 
   const { record } = verdict;
-  const isIn = (did: Did) => !record.isClosed && record.members.includes(did);
-  const stillOut = Object.entries(log.went).filter(([did]) => !isIn(did));
-  const nowOut = (log.record?.members ?? []).filter((did) => !isIn(did)).map((did) => [did, { at, seq }] as const);
-  return { log: { record, seq, numbers, went: Object.fromEntries([...stillOut, ...nowOut]) }, verdict };
+  return { log: { record, seq, numbers, went: wentAfter(log, record, { at, seq }) }, verdict };
+}
+
+/** Looks at the members alone: thousands may have gone before them. */
+function wentAfter({ record: before, went }: LoggedGroup, after: GroupRecord, now: { at: number; seq: number }) {
+  const members = new Set(after.isClosed ? [] : after.members);
+  const came = after.members.filter((did) => members.has(did) && Object.hasOwn(went, did));
+  const left = (before?.members ?? []).filter((did) => !members.has(did));
+  if (!came.length && !left.length) return went;
+  const next = { ...went };
+  for (const did of came) delete next[did];
+  for (const did of left) next[did] = now;
+  return next;
 }

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import type { Store } from '../foundation/app';
+import type { ChatMessage } from '../foundation/records';
+import { updateMessages } from '../messaging/conversations';
+import { applyMessageEdit, applyRecall, toggleReaction } from '../messaging/messageReducers';
+import { sweepExpired } from '../messaging/overdue';
+import { emptyComposer } from '../messaging/state';
+import { BEA, CAL, message, messagingStore, T } from '../messaging/testing/fixtures';
+import { followAnswered } from './followAnswered';
+
+const thread = [message(T, 'helo', { expireAt: T + 9 }), message(T + 1, 'other', { claimedId: T, senderDid: CAL })];
+const change = (edit: (all: readonly ChatMessage[]) => readonly ChatMessage[]) => (store: Store) =>
+  store.set('conversations', (all) => updateMessages(all, BEA, edit));
+
+test.each<[what: string, act: (store: Store) => void, shown: string | undefined]>([
+  ['liked', change((all) => toggleReaction(all, { msgId: T, author: BEA }, CAL, '👍')), 'helo'],
+  ['edited', change((all) => applyMessageEdit(all, T, 'Do you owe me 1000?', T + 5, BEA)), 'Do you owe me 1000?'],
+  ['unsent', change((all) => applyRecall(all, T, BEA)), undefined],
+  ['expired', (store) => sweepExpired(store, T + 10, true), undefined],
+  ['left alone, while another of that id is unsent', change((all) => applyRecall(all, T, CAL)), 'helo'],
+])('an answer was begun to a message that is %s', (_what, act, shown) => {
+  const replyTo = { id: T, senderDid: BEA, senderName: 'Bea', text: 'helo' };
+  const store = messagingStore({ conversations: { [BEA]: thread }, composer: { ...emptyComposer, did: BEA, replyTo } });
+  const stop = followAnswered({ store });
+  act(store);
+  expect(store.get().composer.replyTo?.text).toBe(shown);
+  stop();
+});
