@@ -79,6 +79,16 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
     entry.deletedBy.push(person.name);
   }
 
+  /** Whoever wrote it. */
+  const reactToNewest = async (person: Device, page: Page, emoji: string) =>
+    (await appIn(page)).evaluate(
+      ({ store, services }, [did, emoji]) => {
+        const newest = store.get().conversations[did]?.findLast(({ isSystem }) => !isSystem);
+        return newest && services.messageActions.sendReaction(did, newest.id, emoji);
+      },
+      [other(person).did, emoji] as const,
+    );
+
   const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
 
   /** Both devices sleep: their lines die, and in the morning the page's own count of time has missed the night. */
@@ -187,6 +197,14 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
           if (!person.tabs.length) await person.open();
         },
       ],
+    ],
+    [
+      5,
+      'reacts to the newest text',
+      () => {
+        const emoji = oneOf(['👍', '❤️', '😂']);
+        return [emoji, (person, page) => reactToNewest(person, page, emoji)];
+      },
     ],
     [4, 'has a full disk', () => ['', (person) => person.refuseWrites(1_500)]],
     [
