@@ -60,6 +60,20 @@ const oldBrowserNotice: Plugin = {
   }),
 };
 
+/**
+ * In few files, since each one costs every device a request and a place in its store: what people meet first has its own, in this
+ * order, then whatever several screens need, and at last each room.
+ */
+const files = [
+  { name: 'index', tags: ['$initial' as const] },
+  { name: 'gate', test: /VaultGate\.tsx$/ },
+  { name: 'home', test: /home\/Home\.tsx$/ },
+  { name: 'session', test: /startSession\.ts$/ },
+  { name: 'thread', test: /ThreadView\.tsx$/ },
+  { name: 'shared', minShareCount: 2 },
+  { name: (id: string) => /\/src\/([^/]+)\//.exec(id)?.[1] ?? null, debugName: 'rooms' },
+].map((group, place, { length }) => ({ ...group, priority: length - place }));
+
 /** The page, its workers and the static files. */
 export default defineConfig({
   plugins: [react(), policyInPage, oldBrowserNotice, buildRecord(), serviceWorker()],
@@ -74,6 +88,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 700,
     // Nothing of ours runs when it is imported, but for the page's beginning and the styles. So a screen that is loaded late
     // keeps its components for itself, though they share an index with those of the first screen.
-    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] } },
+    rolldownOptions: {
+      treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] },
+      output: { codeSplitting: { groups: files } },
+    },
   },
 });

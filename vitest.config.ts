@@ -15,7 +15,7 @@ const cores = availableParallelism();
  */
 const inBrowsers = {
   sequence: { groupOrder: 1 },
-  maxWorkers: Math.max(1, loadavg()[0]! > 2 * cores ? Math.ceil(cores / 3) : cores - 1),
+  maxWorkers: Math.max(1, Math.ceil(cores / (loadavg()[0]! > 2 * cores ? 4 : 2))),
 };
 
 const inNode = {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSettings } from '../server/settings';
 import { nextBuild } from './nextBuild';
-import { openSettings, openThread } from './steps';
+import { comeBackLater, openSettings, openThread } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
 const appDir = mkdtempSync(join(tmpdir(), 'halvex-app-'));
@@ -61,39 +61,29 @@ test('a protected page prints nothing, after a reload too, and chats keep the si
   expect(await page.getByLabel('Message…').evaluate((field) => getComputedStyle(field).fontSize)).toBe('17px');
 });
 
-test('an update changes nothing where it cannot be fetched, and then brings the new build and the half sentence', async () => {
-  const { page, context } = await app.newUser('ada_l');
-  const buildHere = () => page.evaluate(() => document.querySelector('meta[name=halvex-build]')?.outerHTML);
+test('an update is offered once all of it is here, and then comes without a gateway, with the half sentence', async () => {
+  const { page } = await app.newUser('ada_l');
+  const buildHere = () =>
+    page.evaluate(() => JSON.parse(document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content).build);
+  const keptBuild = () => page.evaluate(async () => (await (await caches.match('/kept-build'))?.json())?.id);
   const former = await buildHere();
-  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
+  await expect.poll(keptBuild).toBe(former);
   await openThread(page, 'ben_k');
   const field = page.getByLabel('Message…');
   await field.fill('half a sen');
 
   nextBuild(appDir);
-  await page.evaluate(() => {
-    // Somebody comes back after a minute.
-    const now = performance.now.bind(performance);
-    performance.now = () => now() + 61_000;
-    dispatchEvent(new Event('focus'));
-  });
-  const card = page.getByRole('dialog', { name: 'App Update Available' });
-  const update = card.getByRole('button', { name: 'Update Now' });
+  await comeBackLater(page);
+  const update = page.getByRole('dialog', { name: 'App Update Available' }).getByRole('button', { name: 'Update Now' });
   await update.waitFor();
-  const { switches } = app.gateway;
-  switches.isAway = true;
+  const next = await keptBuild();
+  expect(next).not.toBe(former);
+
+  app.gateway.switches.isAway = true;
   app.gateway.cut();
   await update.click();
-  await card.getByText('The update did not work').waitFor();
-  expect(await field.inputValue()).toBe('half a sen');
-  const other = await context.newPage();
-  await other.goto(app.origin);
-  await other.getByRole('heading', { name: /^Chats/ }).waitFor();
-  await other.close();
-
-  switches.isAway = false;
-  await update.click();
-  await expect.poll(() => buildHere().catch(() => former)).not.toBe(former);
+  await expect.poll(() => buildHere().catch(() => former)).toBe(next);
   await openThread(page, 'ben_k');
   expect(await field.inputValue()).toBe('half a sen');
+  app.gateway.switches.isAway = false;
 });

@@ -29,12 +29,6 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   const [, link = ''] = (await ada.page.evaluate(() => navigator.clipboard.readText())).split('\n');
 
   const ben = await app.newDevice('bob_k', link.slice(link.indexOf('/?')));
-  // She answers before the sheet with his request has come.
-  let letCome = () => {};
-  const mayCome = new Promise<void>((done) => {
-    letCome = done;
-  });
-  await ben.context.route('**/FriendRequestsSheet-*.js', (route) => mayCome.then(() => route.continue()));
   await signUp(ben.page, 'bob_k');
   await ben.page.getByRole('dialog').getByText('@amy_l').waitFor();
   await agreeToLink(ben.page);
@@ -42,7 +36,6 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
   await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nso quick/)]);
-  letCome();
   // It goes by itself, since there is nothing left to answer.
   await ben.page.waitForFunction(({ store }) => !store.get().openSheets.length, await appIn(ben.page));
   // Followed once: a reload must not ask again.

@@ -61,6 +61,14 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await settleOffers(page);
 }
 
+/** Whoever was away for a minute is told of what is new. */
+export const comeBackLater = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 61_000;
+    dispatchEvent(new Event('focus'));
+  });
+
 /** A section of the Me tab, by how its row begins. Whatever was open there closes. */
 export async function openSettings(page: Page, section: string): Promise<void> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();

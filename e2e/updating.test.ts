@@ -13,7 +13,7 @@ import { sharedBrowser } from './browser';
 import { forgetName, nextBuild } from './nextBuild';
 import { PATIENCE_MS } from './patience';
 import { FRIENDS, peoplesGateway, storedDevice } from './people';
-import { message, openThread, write } from './steps';
+import { comeBackLater, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content);
@@ -36,11 +36,11 @@ test('people open, reload and write, and get the new build when both gateways ha
     nextBuild(appDirs[i]!);
     await start(i);
   }
-  for (const [i, appDir] of appDirs.entries()) {
+  for (const appDir of appDirs) {
     cpSync(defaultSettings().appDir, appDir, { recursive: true });
     forgetName(appDir);
-    await start(i);
   }
+  await Promise.all([0, 1].map(start));
   const balancer = await startBalancer(gateways.map(({ port }) => port));
   onTestFinished(async () => {
     await balancer.stop();
@@ -57,9 +57,9 @@ test('people open, reload and write, and get the new build when both gateways ha
     await page.goto(balancer.origin, { waitUntil: 'commit' });
     return page;
   }
-  /** Somebody new, whose browser has kept nothing. */
+  /** Somebody new, whose browser has kept nothing and need not. */
   async function visit(): Promise<string> {
-    const page = await open();
+    const page = await open({ serviceWorkers: 'block' });
     await page.getByRole('button', { name: 'Create your identity' }).or(page.getByLabel('QuorID Username')).waitFor();
     const build = await buildOf(page);
     await page.context().close();
@@ -78,22 +78,18 @@ test('people open, reload and write, and get the new build when both gateways ha
     await message(ben, when).waitFor();
   }
 
-  const former = await visit();
+  const former = await buildOf(ada);
   await Promise.all([update(0), live('while the first one is updated'), visit()]);
-  await live('between the two');
-  expect(await visit()).toBe(former);
+  const [between] = await Promise.all([visit(), live('between the two')]);
+  expect(between).toBe(former);
   await Promise.all([update(1), live('while the other one is updated'), visit()]);
-  await expect.poll(visit).not.toBe(former);
-  // Ben's browser fetches it beside the open page. Chromium under test may lose a reload in the moment when the worker changes.
-  const isSettled = () =>
-    ben.evaluate(async () => {
-      const { installing, waiting } = (await navigator.serviceWorker.getRegistration())!;
-      return !installing && !waiting;
-    });
-  const kept = () => ben.evaluate(async () => (await (await caches.match('/kept-build'))!.json()).id as string);
-  const next = JSON.parse(await visit()).build;
-  await expect.poll(kept).toBe(next);
-  await expect.poll(isSettled).toBe(true);
-  await live('afterwards');
-  expect(await buildOf(ben)).toContain(next);
+  let next = former;
+  while (next === former) next = await visit();
+
+  await comeBackLater(ada);
+  await ada.getByRole('button', { name: 'Update Now' }).click();
+  await expect.poll(() => buildOf(ada).catch(() => former)).toBe(next);
+  await openThread(ada, FRIENDS[1]);
+  await write(ada, 'afterwards');
+  await message(ben, 'afterwards').waitFor();
 });

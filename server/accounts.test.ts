@@ -37,7 +37,7 @@ test('a handle belongs to the one who registered it', async () => {
   expect((await fetch(`${restarted.origin}/quorid/fern_1`)).status).toBe(200);
 });
 
-test('a person keeps five handles, and one with an account copy in any case', async () => {
+test('a person keeps five handles, and the account copy under an older one for thirty days', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const copy = { quor_id: 'fern_0', did: ann.did, nickname: 'Fern', auth_token: 'a', encrypted_blob: 'b' };
@@ -49,7 +49,12 @@ test('a person keeps five handles, and one with an account copy in any case', as
   const statuses = await Promise.all(
     Array.from({ length: 8 }, async (_, i) => (await fetch(`${gateway.origin}/quorid/fern_${i}`)).status),
   );
-  expect(statuses).toEqual([200, 404, 404, 200, 200, 200, 200, 200]);
+  expect(statuses).toEqual([404, 404, 404, 200, 200, 200, 200, 200]);
+  const open = async () =>
+    (await ann.post('/quorid/vault/fetch', { quor_id: copy.quor_id, auth_token: copy.auth_token })).status;
+  expect(await open()).toBe(200);
+  await gateway.advance(31 * 86_400_000);
+  expect(await open()).toBe(404);
   expect(await answerOf(await fetch(`${gateway.origin}/quorid/by-did/${ann.did}`))).toMatchObject({
     quor_id: 'fern_7',
   });

@@ -28,7 +28,7 @@ export const plainText = (value: unknown, length: number): string =>
 export const findHandle = (query: Query, handle: unknown): Promise<Entry | undefined> =>
   one(query('SELECT * FROM handles WHERE quor_id = ?', handleOf(handle) ?? ''));
 
-type Deps = { store: Store; clock: Pick<Clock, 'laterThan'> };
+type Deps = { store: Store; clock: Pick<Clock, 'now' | 'laterThan'> };
 
 export function createDirectory({ store: { query }, clock }: Deps) {
   const find = (handle: unknown) => findHandle(query, handle);
@@ -66,16 +66,21 @@ export function createDirectory({ store: { query }, clock }: Deps) {
         clock.laterThan(newest?.at),
       );
       if (!registered.length) return 'taken';
-      // The handle of a vault copy is kept: with it and the password its owner comes back.
-      await query(
+      // The account copy under an old handle still opens for a while, like one that was replaced.
+      const gone = await query<{ quor_id: string }>(
         `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (
           SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MOST_PER_PERSON}
-        ) AND NOT EXISTS (
-          SELECT 1 FROM vault_copies WHERE vault_copies.quor_id = handles.quor_id AND replaced_at IS NULL
-        )`,
+        ) RETURNING quor_id`,
         did,
         did,
       );
+      for (const { quor_id } of gone)
+        await query(
+          'UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND did = ? AND replaced_at IS NULL',
+          clock.now(),
+          quor_id,
+          did,
+        );
       return 'registered';
     },
   };

@@ -7,6 +7,7 @@ import type { Did } from '../src/foundation/records';
 import { plainAddress } from './addresses';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
+import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
 export type Ask<Body = Fields> = {
@@ -46,6 +47,8 @@ const noBody = { ok: true, value: {} } as const;
 const USUAL_BODY_BYTES = 64 * 1024;
 /** Answers that one address has asked for and not taken yet. Files and the page are not copied into memory for each. */
 const MOST_UNSENT = 64 * 1024 * 1024;
+/** Files on their way to one address: each takes some of the memory, also where nobody reads it. */
+const MOST_DOWNLOADS = 200;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;
@@ -89,14 +92,16 @@ type Deps = {
   /** For paths without a route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
+  sources: Pick<Sources, 'crowdOf'>;
   bearerOf(header: string | undefined): Did | undefined;
   addressOf(request: IncomingMessage): string;
   now(): number;
   report(event: string, error: unknown): void;
 };
 
-export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now, report }: Deps) {
+export function createHttp({ routes, otherwise, intake, sources, bearerOf, addressOf, now, report }: Deps) {
   const unsent = createTally();
+  const downloads = createTally();
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
   const connections = new Map<string, Set<Socket>>();
@@ -139,12 +144,21 @@ export function createHttp({ routes, otherwise, intake, bearerOf, addressOf, now
     return true;
   }
 
+  function beginDownload(address: string, response: ServerResponse): boolean {
+    if (downloads.over(address, 1, (network) => MOST_DOWNLOADS * network.times * sources.crowdOf(network)))
+      return false;
+    downloads.add(address, 1);
+    response.on('close', () => downloads.add(address, -1));
+    return true;
+  }
+
   async function send(request: IncomingMessage, response: ServerResponse, answer: Answer) {
     const { status = 200, json, file } = answer;
     const body = answer.body ?? (file || json === undefined ? undefined : JSON.stringify(json));
     const length = file?.size ?? (body === undefined ? 0 : Buffer.byteLength(body));
     if (response.destroyed) return;
     if (typeof body === 'string' && !hold(addressOf(request), length, response)) return void response.destroy();
+    if (file && !beginDownload(addressOf(request), response)) return void response.destroy();
     response.writeHead(status, {
       ...openToAll,
       ...(json === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }),

@@ -1,7 +1,7 @@
 /** One person's browser: its tabs, its clock, its line to the gateway and its disk, all of which can fail. */
 import type { Browser, BrowserContext, Page } from 'playwright';
 import { appIn } from '../appInPage';
-import { acceptFriend, askToBeFriend, signUp } from '../steps';
+import { acceptFriend, askToBeFriend, openRestore, restoreByHandle, signUp } from '../steps';
 import type { Line } from './line';
 
 /** What stands in a thread. */
@@ -71,10 +71,14 @@ type Options = {
 };
 
 export async function createDevice({ browser, name, line, note, log }: Options) {
-  const context: BrowserContext = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
-  context.setDefaultTimeout(60_000);
-  await context.addInitScript(lendClock);
-  await context.exposeFunction('stormNote', note);
+  async function openContext(): Promise<BrowserContext> {
+    const opened = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
+    opened.setDefaultTimeout(60_000);
+    await opened.addInitScript(lendClock);
+    await opened.exposeFunction('stormNote', note);
+    return opened;
+  }
+  let context = await openContext();
   /** Those that have started. */
   const tabs: Page[] = [];
   let did = '';
@@ -117,7 +121,6 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     name,
     line,
     tabs,
-    context,
     get did() {
       return did;
     },
@@ -129,6 +132,20 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await signUp(page, name);
       await started(page);
       did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+    },
+    /** The old phone is gone, with all that was on it. */
+    async lose() {
+      tabs.length = 0;
+      await context.close();
+    },
+    async comeBack() {
+      context = await openContext();
+      const page = await context.newPage();
+      watch(page);
+      await page.goto(line.origin);
+      await openRestore(page);
+      await restoreByHandle(page, name);
+      await started(page);
     },
     ask: (other: string) => askToBeFriend(tabs[0]!, other),
     accept: (other: string) => acceptFriend(tabs[0]!, other),

@@ -2,14 +2,15 @@ import { ArrowLeft, CircleCheck } from 'lucide-react';
 import { useT } from '../foundation/LocaleProvider';
 import { MAX_NICKNAME_LENGTH } from '../foundation/nickname';
 import { Button, Tag, TextField } from '../ui';
+import { isTooShort } from '../vault/passwordBox';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
-import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePassword';
+import { ConfirmPassword, GatePassword } from './GatePassword';
 
 export function CreatePasswordForm({ gate }: GateFormProps) {
   const t = useT();
   const { quorIdInput, nickname, password, isLoading, change } = gate;
-  const isReady = password.trim().length >= MIN_PASSWORD_LETTERS && password === gate.confirmPassword;
+  const isReady = !isTooShort(password) && password === gate.confirmPassword;
   return (
     <GateForm onSubmit={gate.handleCompleteCreate}>
       <GateCard

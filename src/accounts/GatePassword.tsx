@@ -1,9 +1,8 @@
 import { useT } from '../foundation/LocaleProvider';
 import { PasswordField, type PasswordFieldProps } from '../ui';
-import { GuessTime } from './GuessTime';
+import { isTooShort } from '../vault/passwordBox';
+import { guessHint } from './GuessTime';
 import type { VaultGateState } from './useVaultGate';
-
-export const MIN_PASSWORD_LETTERS = 6;
 
 type Props = { gate: VaultGateState } & Omit<PasswordFieldProps, 'value' | 'onChange'>;
 
@@ -11,11 +10,10 @@ type Props = { gate: VaultGateState } & Omit<PasswordFieldProps, 'value' | 'onCh
 export function GatePassword({ gate, ...rest }: Props) {
   const t = useT();
   const isNew = rest.autoComplete === 'new-password';
-  const isLongEnough = gate.password.trim().length >= MIN_PASSWORD_LETTERS;
   const hint = isNew && (
     <>
       {t('vault.passwordHint')}
-      {isLongEnough && <GuessTime password={gate.password} />}
+      {guessHint(gate.password)}
     </>
   );
   return (
@@ -33,7 +31,7 @@ export function GatePassword({ gate, ...rest }: Props) {
 /** Says what is wrong as soon as that is certain. */
 export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {
   const t = useT();
-  const isShort = confirmPassword !== '' && password.trim().length < MIN_PASSWORD_LETTERS;
+  const isShort = confirmPassword !== '' && isTooShort(password);
   const isOther = confirmPassword.length >= password.length && confirmPassword !== password;
   return (
     <PasswordField

@@ -1,6 +1,7 @@
 import { useT } from '../foundation/LocaleProvider';
 import { getLocale } from '../foundation/translate';
 import { GUESSING_CARDS, guessTime } from '../vault/guessTime';
+import { isTooShort } from '../vault/passwordBox';
 import styles from './entrance.module.css';
 
 const UNITS = [
@@ -21,8 +22,7 @@ function timeText(seconds: number): string {
   );
 }
 
-/** How soon a new password falls. Nobody is kept from taking it. */
-export function GuessTime({ password }: { password: string }) {
+function GuessTime({ password }: { password: string }) {
   const t = useT();
   const seconds = guessTime(password);
   const key = seconds < 1 ? 'guessedAtOnce' : seconds > 1_000 * YEAR ? 'guessedNever' : 'guessedIn';
@@ -33,3 +33,6 @@ export function GuessTime({ password }: { password: string }) {
     </span>
   );
 }
+
+/** Stands below the field for a new password: how soon it falls. Nobody is kept from taking it. */
+export const guessHint = (password: string) => !isTooShort(password) && <GuessTime password={password} />;

@@ -2,9 +2,10 @@ import { ChevronDown, ClipboardPaste, LogIn, ScanLine } from 'lucide-react';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, TextArea } from '../ui';
 import { isEncryptedPayload } from '../vault/migrationLink';
+import { isTooShort } from '../vault/passwordBox';
 import { GateCard } from './GateCard';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
-import { ConfirmPassword, GatePassword, MIN_PASSWORD_LETTERS } from './GatePassword';
+import { ConfirmPassword, GatePassword } from './GatePassword';
 import { QuorIdField } from './QuorIdField';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
@@ -16,7 +17,7 @@ function wayOf({ restoreMnemonic }: VaultGateState): 'pass' | 'secret' | 'cloud'
 }
 
 function canRestore(gate: VaultGateState): boolean {
-  if (gate.password.length < MIN_PASSWORD_LETTERS || gate.isResolvingId) return false;
+  if (isTooShort(gate.password) || gate.isResolvingId) return false;
   const typed = gate.manualRestoreQuorId.trim();
   return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: typed.length >= 3 }[wayOf(gate)];
 }

@@ -11,13 +11,19 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 const READY_MS = 3_000;
 /** Meanwhile the app starts, and needs line and processor for itself. */
 const START_MS = 2_000;
-/** All files of a build, over a slow line. */
+/** All files of a build, over a slow line, by an older worker: it says nothing before the end. */
 const STORE_MS = 120_000;
-/** Somebody waits for a new worker. One that has still not taken over can store its build all the same. */
+/** Others speak several times a second. */
+const SILENCE_MS = 20_000;
+/** A worker that has still not taken over can store its build all the same. */
 const TAKE_OVER_MS = 3_000;
 /** Until a build that was announced can be found. */
-const FIND_MS = 8_000;
-const PAUSE_MS = 200;
+const FIND_MS = 30_000;
+/** Until a page that was asked for is there. */
+const LOAD_MS = 4_000;
+/** Before the second try, and longer before each further one: many people may be waiting for the same gateway. */
+const FIRST_PAUSE_MS = 500;
+const ASK_EVERY_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -88,7 +94,7 @@ export function setupServiceWorker(): void {
   else addEventListener('load', install, { once: true });
 }
 
-const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
  * Resolves once it has become active, has been given up, or has had its time. A browser leaves it waiting for minutes while the page
@@ -98,47 +104,66 @@ export async function workerSettled(worker: ServiceWorker, limitMs: number): Pro
   const until = performance.now() + limitMs;
   while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
     if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
-    await pause();
+    await pause(ASK_EVERY_MS);
   }
 }
 
-/** An answer on a port of its own; undefined when none comes in time. */
-function ask<T>(worker: ServiceWorker, message: ToWorker, limitMs: number): Promise<T | undefined> {
+/** Undefined when the worker falls silent. */
+function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
   const { port1, port2 } = new MessageChannel();
-  return new Promise((resolve) => {
-    const finish = (answer?: T) => {
+  return new Promise<{ ok: boolean; build?: string } | undefined>((resolve) => {
+    const finish = (answer?: { ok: boolean }) => {
       clearTimeout(timer);
       port1.close();
       resolve(answer);
     };
-    const timer = setTimeout(finish, limitMs);
-    port1.onmessage = ({ data }) => finish(data);
-    worker.postMessage(message, [port2]);
+    let timer = setTimeout(finish, STORE_MS);
+    port1.onmessage = ({ data }) => {
+      if (data.share === undefined) return finish(data);
+      onShare(data.share);
+      clearTimeout(timer);
+      timer = setTimeout(finish, SILENCE_MS);
+    };
+    worker.postMessage({ type: 'STORE_BUILD', isWatched: true } satisfies ToWorker, [port2]);
   });
 }
 
 /**
  * Brings the newest build onto the device, whole, so that loading the page again shows it. False when that did not work:
  * nothing has changed then, and the app starts as before, also without a network. `build` names the one that was offered: of several
- * gateways behind one address, one may still have the former.
+ * gateways behind one address, one may still have the former. `onShare` hears how much is here, from 0 to 1.
  */
-export async function fetchNewBuild(build: string): Promise<boolean> {
+export async function fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean> {
   const until = performance.now() + FIND_MS;
   const tooLate = new Promise<never>((_, reject) => setTimeout(reject, FIND_MS));
   tooLate.catch(() => undefined);
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    while (performance.now() < until) {
+    for (let pauseMs = FIRST_PAUSE_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
       await workerSettled(newest, TAKE_OVER_MS);
-      const stored = await ask<{ ok: boolean; build?: string }>(newest, { type: 'STORE_BUILD' }, STORE_MS);
+      // Another one has taken its place.
+      if (newest.state === 'redundant') continue;
+      const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;
-      await pause();
+      await pause(pauseMs);
     }
   } catch {}
   return false;
+}
+
+/**
+ * Shows the build that is here, under an address that no cache knows. A browser may lose a page that it asks a worker for in the moment
+ * when the next one takes over: what has not come is asked for again.
+ */
+export function loadAnew(patienceMs = LOAD_MS): void {
+  const url = new URL(location.href);
+  url.searchParams.set('_hv_upd', String(Date.now()));
+  location.replace(url);
+  // Longer each time, for a slow line.
+  setTimeout(loadAnew, patienceMs, 2 * patienceMs);
 }

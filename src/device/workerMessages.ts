@@ -19,8 +19,11 @@ export type PushPayload = {
 export type ToWorker =
   | { type: 'SKIP_WAITING' }
   | { type: 'CLEAR_CACHE' }
-  /** Answers `{ ok, build }` on the port that comes with it: whether loading the page again shows the worker's own build, and its name. */
-  | { type: 'STORE_BUILD' }
+  /**
+   * Answers `{ ok, build }` on the port that comes with it: whether loading the page again shows the worker's own build, and its name.
+   * Whoever watches hears before how far it is: `{ share }`, from 0 to 1.
+   */
+  | { type: 'STORE_BUILD'; isWatched?: true }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
   | { type: 'CLEAR_CHAT_NOTIFICATIONS'; peerDid: string }
   | { type: 'DRAIN_INBOX' }

@@ -58,15 +58,18 @@ function InBrowser({ record, step }: Props) {
   const { t } = useLocale();
   const store = useStore();
   const { drafts, stateSaver, overlays } = useServices();
-  async function update() {
+  async function mayLeave() {
     const { callUi, meetingUi } = store.get();
     const question = { title: t('update.duringCall'), confirmLabel: t('update.action') };
-    if ((callUi || meetingUi) && !(await overlays.confirm(question))) return;
+    return !(callUi || meetingUi) || overlays.confirm(question);
+  }
+  function save() {
+    drafts.settle();
+    return stateSaver.save();
+  }
+  function update() {
     Haptics.trigger('success');
-    void updateSteps.applyUpdate(record, () => {
-      drafts.settle();
-      return stateSaver.save();
-    });
+    void updateSteps.applyUpdate(record, mayLeave, save);
   }
   return (
     <>
@@ -76,10 +79,13 @@ function InBrowser({ record, step }: Props) {
         wide
         icon={<RefreshCw size={18} />}
         busy={step.phase === 'updating' && t('update.updating')}
-        onClick={() => void update()}
+        onClick={update}
       >
         {t('update.action')}
       </Button>
+      {step.phase === 'updating' && step.share !== undefined && (
+        <ProgressBar value={step.share} label={t('update.updating')} />
+      )}
     </>
   );
 }

@@ -69,3 +69,54 @@ test('the browser gets only secure addresses, also where the shell cannot hand t
   expect(native.calls).toEqual([['ApkUpdater.openBrowserDownload', { url: release.apkUrl }]]);
   expect(opened).toEqual([release.apkUrl]);
 });
+
+test('a build is fetched once, also for whoever presses early, who sees how far it is; and a call is ended by its user alone', async () => {
+  const asked: string[] = [];
+  let arrive = (_isHere: boolean) => {};
+  let tell = (_share: number) => {};
+  let reloads = 0;
+  const steps = createUpdateSteps({
+    apk: createApkUpdater(createFakeNativeBridge({}), () => {}),
+    fetchNewBuild: (build, onShare) => {
+      asked.push(build);
+      tell = onShare;
+      return new Promise((resolve) => {
+        arrive = resolve;
+      });
+    },
+    reload: () => void reloads++,
+  });
+  const record = readVersionRecord({ version: '3', build: 'fern' })!;
+  void steps.fetchBuild(record);
+  tell(0.2);
+  expect(steps.stepOf(record)).toEqual({ phase: 'idle' });
+  const refused = steps.applyUpdate(
+    record,
+    async () => false,
+    async () => {},
+  );
+  tell(0.4);
+  expect(steps.stepOf(record)).toEqual({ phase: 'updating', share: 0.4 });
+  arrive(true);
+  await refused;
+  expect([steps.stepOf(record), reloads]).toEqual([{ phase: 'idle' }, 0]);
+  // What cannot be saved holds nobody up.
+  await steps.applyUpdate(
+    record,
+    async () => true,
+    () => Promise.reject(new Error('full')),
+  );
+  expect([asked, reloads]).toEqual([['fern'], 1]);
+
+  const other = { ...record, build: 'moss' };
+  const failing = steps.applyUpdate(
+    other,
+    async () => true,
+    async () => {},
+  );
+  arrive(false);
+  await failing;
+  expect([steps.stepOf(other).phase, reloads]).toEqual(['error', 1]);
+  void steps.fetchBuild(other);
+  expect(asked).toEqual(['fern', 'moss', 'moss']);
+});

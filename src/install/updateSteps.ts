@@ -1,23 +1,27 @@
 /** What becomes of an update that was offered, step by step. It goes on while the card is somewhere else or nowhere. */
-import { fetchNewBuild } from '../device/serviceWorker';
+import { fetchNewBuild, loadAnew } from '../device/serviceWorker';
 import { createStore } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import { type ApkDownloadProgress, ApkUpdaterBridge, type createApkUpdater } from './apkUpdater';
-import type { VersionRecord } from './versionRecord';
+import { buildName, type VersionRecord } from './versionRecord';
 
 export type UpdateStep =
-  | { phase: 'idle' | 'updating' | 'perm_nudge' | 'completed' }
+  | { phase: 'idle' | 'perm_nudge' | 'completed' }
+  /** `share` of the build is here, from 0 to 1, where somebody has to wait for it. */
+  | { phase: 'updating'; share?: number }
   | { phase: 'downloading'; progress: ApkDownloadProgress }
   | { phase: 'error'; text: string };
 
 type Deps = {
   apk: ReturnType<typeof createApkUpdater>;
   /** False when it could not, and changed nothing. */
-  fetchNewBuild(build: string): Promise<boolean>;
+  fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean>;
   reload(): void;
 };
 
 const IDLE: UpdateStep = { phase: 'idle' };
+/** What is written is stored long before. */
+const SAVE_MS = 2_000;
 
 export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   const now = createStore<{ step: UpdateStep; record: VersionRecord | null }>({ step: IDLE, record: null });
@@ -40,16 +44,38 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
     });
   }
 
+  /** The builds that are here, or on their way. */
+  const builds = new Map<string, Promise<boolean>>();
+  /** For a browser, which shows it when the page is loaded again. False when it could not be fetched. */
+  function fetchBuild(record: VersionRecord): Promise<boolean> {
+    const name = buildName(record);
+    const known = builds.get(name);
+    if (known) return known;
+    const fetching = fetchNewBuild(record.build, (share) => {
+      const { record, step } = now.get();
+      if (record && buildName(record) === name && step.phase === 'updating') goOn({ phase: 'updating', share });
+    });
+    builds.set(name, fetching);
+    void fetching.then((isHere) => isHere || builds.delete(name));
+    return fetching;
+  }
+
   return {
     subscribe: now.subscribe,
+    fetchBuild,
     /** A newer build than the one that was begun with begins anew. */
     stepOf: (record: VersionRecord): UpdateStep => (now.get().record === record ? now.get().step : IDLE),
 
-    /** In a browser. `save` stores what is not stored yet. */
-    async applyUpdate(record: VersionRecord, save: () => Promise<void>): Promise<void> {
+    /** In a browser. `mayLeave` asks the user where there is a reason to, and `save` stores what is not stored yet. */
+    async applyUpdate(
+      record: VersionRecord,
+      mayLeave: () => Promise<boolean>,
+      save: () => Promise<void>,
+    ): Promise<void> {
       start(record, { phase: 'updating' });
-      if (!(await fetchNewBuild(record.build))) return goOn({ phase: 'error', text: translate('update.failed') });
-      await save().catch(() => undefined);
+      if (!(await fetchBuild(record))) return goOn({ phase: 'error', text: translate('update.failed') });
+      if (!(await mayLeave())) return goOn(IDLE);
+      await Promise.race([save().catch(() => undefined), new Promise((resolve) => setTimeout(resolve, SAVE_MS))]);
       reload();
     },
 
@@ -73,11 +99,4 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   };
 }
 
-/** Under an address that no cache knows. */
-function reloadAnew(): void {
-  const url = new URL(location.href);
-  url.searchParams.set('_hv_upd', String(Date.now()));
-  location.replace(url);
-}
-
-export const updateSteps = createUpdateSteps({ apk: ApkUpdaterBridge, fetchNewBuild, reload: reloadAnew });
+export const updateSteps = createUpdateSteps({ apk: ApkUpdaterBridge, fetchNewBuild, reload: loadAnew });

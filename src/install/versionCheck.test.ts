@@ -33,8 +33,11 @@ function checker() {
   let now = 0;
   let answer: () => Response = () => Response.json(own);
   const asked: string[] = [];
+  /** The builds on their way to the device, and what lets each arrive or fail. */
+  const coming = new Map<VersionRecord, (isHere: boolean) => void>();
   const check = createVersionCheck({
     build: own,
+    fetchBuild: (record) => new Promise((resolve) => coming.set(record, resolve)),
     now: () => now,
     fetch: async (url) => {
       asked.push(url);
@@ -44,6 +47,14 @@ function checker() {
   return {
     ...check,
     asked,
+    coming,
+    async arrive(isHere = true) {
+      for (const [record, then] of coming) {
+        coming.delete(record);
+        then(isHere);
+      }
+      await Promise.resolve();
+    },
     after(ms: number) {
       now += ms;
     },
@@ -54,10 +65,11 @@ function checker() {
 }
 
 test('asks once a minute at most, and offers what it found until it is gone', async () => {
-  const { checkUpdate, getUpdate, getLastCheckError, asked, after, tells } = checker();
+  const { checkUpdate, getUpdate, getLastCheckError, asked, after, tells, arrive } = checker();
   const newer = build('2.1.50');
   tells(() => Response.json(newer));
   expect(await checkUpdate()).toEqual(newer);
+  await arrive();
   after(MINUTE / 2);
   expect(await checkUpdate()).toEqual(newer);
   expect(asked).toHaveLength(1);
@@ -80,11 +92,34 @@ test('asks once a minute at most, and offers what it found until it is gone', as
   }
   tells(() => Response.json(newer));
   await checkUpdate(true);
+  await arrive();
   expect(getUpdate()).toBe(offered);
   expect(getLastCheckError()).toBeNull();
 
   tells(() => Response.json(build('2.1.48')));
   await checkUpdate(true);
+  expect(getUpdate()).toBeNull();
+});
+
+test('a build is offered once all of it is here, and not when the gateway took it back meanwhile', async () => {
+  const { checkUpdate, getUpdate, tells, coming, arrive } = checker();
+  const newer = build('2.1.50');
+  tells(() => Response.json(newer));
+  await checkUpdate();
+  expect([getUpdate(), coming.size]).toEqual([null, 1]);
+  await arrive(false);
+  expect(getUpdate()).toBeNull();
+  await checkUpdate(true);
+  await arrive();
+  expect(getUpdate()).toEqual(newer);
+
+  const next = build('2.1.51');
+  tells(() => Response.json(next));
+  await checkUpdate(true);
+  expect(getUpdate()).toEqual(newer);
+  tells(() => Response.json(own));
+  await checkUpdate(true);
+  await arrive();
   expect(getUpdate()).toBeNull();
 });
 

@@ -5,10 +5,13 @@ import { isNativeShell } from '../device/nativeBridge';
 import type { LocalKey } from '../device/persistedNames';
 import { createStore } from '../foundation/app';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { BUILD_VERSION_INFO, isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
+import { updateSteps } from './updateSteps';
+import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
 
 const DISMISSED_KEY: LocalKey = 'hv_dismissed_update_version';
 const CHECK_EVERY_MS = 30 * 60_000;
+/** Where a build was found but did not arrive. */
+const AGAIN_EVERY_MS = 5 * 60_000;
 /** However often the user comes back to the page. */
 const LEAST_SPACING_MS = 60_000;
 const FIRST_AFTER_MS = 3_000;
@@ -18,16 +21,20 @@ type Deps = {
   fetch(url: string, options: RequestInit): Promise<Response>;
   /** Runs on while the device's clock is set. */
   now(): number;
+  /** Brings it onto the device. False when that did not work. */
+  fetchBuild(record: VersionRecord): Promise<boolean>;
 };
 
-export function createVersionCheck({ build, fetch, now }: Deps) {
+export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   const found = createStore<{ update: VersionRecord | null }>({ update: null });
   let lastCheckedTime = Number.NEGATIVE_INFINITY;
   let lastCheckError: string | null = null;
+  /** What the last answer said. */
+  let newest: VersionRecord | null = null;
+  /** It could not be fetched. */
+  let isMissing = false;
 
-  // A later build of the same version is another one.
-  const nameOf = ({ version, buildTime }: VersionRecord) => `${version} ${buildTime}`;
-  const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_KEY) === nameOf(record);
+  const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_KEY) === buildName(record);
 
   async function fetchNewest(): Promise<VersionRecord | null> {
     // The phone has its files from the last installation, not from a gateway.
@@ -38,9 +45,22 @@ export function createVersionCheck({ build, fetch, now }: Deps) {
     return readVersionRecord(await answer.json());
   }
 
+  /** The same one again changes nothing: it may be on its way already. */
+  function offer(update: VersionRecord | null) {
+    const known = found.get().update;
+    if (!update || !known || buildName(update) !== buildName(known)) found.set('update', update);
+  }
+
+  async function offerOnceHere(update: VersionRecord) {
+    isMissing = !(await fetchBuild(update));
+    if (isMissing || !newest || buildName(newest) !== buildName(update) || isDismissed(update)) return;
+    offer(update);
+  }
+
   /**
-   * The newer build, if there is one. It is offered then, unless the user has said no to it; `ignoreDismissed` is for somebody who
-   * asks. Without an answer all stays as it was, and `getLastCheckError` says why.
+   * The newer build, if there is one. It is offered once it is on the device, so that nobody waits for it, and not when the user has
+   * said no to it; `ignoreDismissed` is for somebody who asks, and sees it at once. Without an answer all stays as it was, and
+   * `getLastCheckError` says why.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
     if (!force && now() - lastCheckedTime < LEAST_SPACING_MS) return found.get().update;
@@ -48,12 +68,12 @@ export function createVersionCheck({ build, fetch, now }: Deps) {
     lastCheckError = null;
     lookForWorker();
     try {
-      const newest = await fetchNewest();
+      newest = await fetchNewest();
+      isMissing = false;
       const update = newest && isNewerVersion(newest, build) ? newest : null;
       if (update && !ignoreDismissed && isDismissed(update)) return null;
-      // The same one again changes nothing: it may be on its way already.
-      const known = found.get().update;
-      if (!update || !known || nameOf(update) !== nameOf(known)) found.set('update', update);
+      if (update && !ignoreDismissed) void offerOnceHere(update);
+      else offer(update);
       return update;
     } catch (error) {
       lastCheckError = (error as Error).message || 'Network error';
@@ -69,7 +89,7 @@ export function createVersionCheck({ build, fetch, now }: Deps) {
     subscribe: found.subscribe,
 
     dismissUpdate(record: VersionRecord): void {
-      writeLocal(DISMISSED_KEY, nameOf(record));
+      writeLocal(DISMISSED_KEY, buildName(record));
       found.set('update', null);
     },
     resetDismissed: () => removeLocal(DISMISSED_KEY),
@@ -80,7 +100,11 @@ export function createVersionCheck({ build, fetch, now }: Deps) {
       const checkWhenSeen = () => void (document.hidden || checkUpdate());
       // Another worker has taken over, which comes with another build.
       const checkNow = () => void checkUpdate(true);
-      const timers = [setTimeout(check, FIRST_AFTER_MS), setInterval(check, CHECK_EVERY_MS)];
+      const timers = [
+        setTimeout(check, FIRST_AFTER_MS),
+        setInterval(check, CHECK_EVERY_MS),
+        setInterval(() => isMissing && check(), AGAIN_EVERY_MS),
+      ];
       addEventListener('focus', check);
       document.addEventListener('visibilitychange', checkWhenSeen);
       navigator.serviceWorker?.addEventListener('controllerchange', checkNow);
@@ -104,4 +128,6 @@ export const versionCheck = createVersionCheck({
   build: BUILD_VERSION_INFO,
   fetch: fetchWithTimeout,
   now: () => performance.now(),
+  // A phone's shell asks before it loads a package.
+  fetchBuild: async (record) => isNativeShell() || updateSteps.fetchBuild(record),
 });

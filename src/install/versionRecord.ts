@@ -17,6 +17,9 @@ export type VersionRecord = {
   apkSha256: string;
 };
 
+/** A later build of the same version is another one. */
+export const buildName = ({ build, version, buildTime }: VersionRecord): string => build || `${version} ${buildTime}`;
+
 export function readVersionRecord(value: unknown): VersionRecord | null {
   const fields = readFields(value);
   const version = readFilledText(fields?.version, 60);

@@ -54,7 +54,11 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     '{"k":"receipt","upTo":12.7,"gid":"g"}',
     { kind: 'receipt', upTo: 12, groupId: 'g' },
   ],
-  [encodeDeliveredControl(12.7), '{"k":"delivered","upTo":12}', { kind: 'delivered', upTo: 12 }],
+  [
+    encodeDeliveredControl(12.7, [9]),
+    '{"k":"delivered","upTo":12,"m":[9]}',
+    { kind: 'delivered', upTo: 12, missing: [9] },
+  ],
   [encodeTypingControl(true), '{"k":"typing","active":true}', { kind: 'typing', active: true }],
   [
     encodeReactionControl(1.5, '12345678901234567890'),

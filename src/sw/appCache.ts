@@ -31,6 +31,8 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   /** The last page came from here: what belongs to it need not wait for the network either. */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
+  /** Of the build's files, as many are here. */
+  let filesHere = 0;
   let giveUp = new AbortController();
   let patience: ReturnType<typeof setTimeout> | undefined;
 
@@ -75,15 +77,20 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
         replacing.set(path, copy);
       });
     }
+    filesHere = 0;
     const waiting = build.files.values();
     const takeSome = async () => {
-      for (const path of waiting) await take(path);
+      for (const path of waiting) {
+        await take(path);
+        filesHere++;
+      }
     };
     try {
-      await Promise.all(Array.from({ length: AT_ONCE }, takeSome));
+      // First, since all others are in vain without it.
       const page = await fetchFile('/', 'no-cache');
       if (!isOwnPage(await page.clone().text())) return false;
       replacing.set(INDEX_PATH, page);
+      await Promise.all(Array.from({ length: AT_ONCE }, takeSome));
     } catch (error) {
       stopping.abort();
       throw error;
@@ -201,6 +208,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     },
 
     storeBuild,
+
+    /** How much of it is done, from 0 to 1. */
+    storedShare: () => filesHere / build.files.length,
 
     /** A newer worker waits for this one to be done. */
     stopStoring: () => giveUp.abort(),

@@ -10,6 +10,9 @@ declare const self: ServiceWorkerGlobalScope & { buildNotificationCopy?: Notific
 /** Put in by the build. */
 declare const __BUILD__: Build;
 
+/** From one word on how far the storing is to the next. */
+const TELL_MS = 250;
+
 try {
   self.importScripts('/sw-notify-copy.js');
 } catch (error) {
@@ -49,9 +52,11 @@ self.addEventListener('notificationclick', (event) => {
 const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unknown } = {
   SKIP_WAITING: () => self.skipWaiting(),
   CLEAR_CACHE: appCache.clear,
-  STORE_BUILD: async ({ ports }) => {
+  STORE_BUILD: async ({ data, ports: [asker] }) => {
+    const telling = data.isWatched && setInterval(() => asker?.postMessage({ share: appCache.storedShare() }), TELL_MS);
     const ok = await appCache.storeBuild();
-    ports[0]?.postMessage({ ok, build: build.id });
+    clearInterval(telling);
+    asker?.postMessage({ ok, build: build.id });
   },
   CANCEL_CALL_NOTIFICATIONS: notifications.closeCalls,
   CLEAR_CHAT_NOTIFICATIONS: ({ data }) => notifications.closeMessages(data.peerDid),

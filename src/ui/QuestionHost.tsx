@@ -51,6 +51,7 @@ function QuestionForm({ question: { options, hasField, answer } }: { question: Q
           onFocus={({ target }) => target.select()}
           value={text}
           onChange={setText}
+          hint={options.hint?.(text)}
         />
       )}
       <div className={styles.answers}>

@@ -1,4 +1,5 @@
 /** Questions that any service may ask the user and wait for, and the stack of everything that is open. */
+import type { ReactNode } from 'react';
 import { createStore } from '../foundation/app';
 import { createLayerStack } from './layers';
 
@@ -19,6 +20,8 @@ export type PromptOptions = ConfirmOptions & {
   initial?: string;
   /** For passwords and PINs. */
   masked?: boolean;
+  /** What to say below the field about what was typed. */
+  hint?(text: string): ReactNode;
 };
 
 export type Question = {

@@ -5,6 +5,20 @@ const [MINUTE, DAY, YEAR] = [60, 86_400, 31_557_600];
 
 test.each([
   ['at once', 0, 1, ['', '123456', '19870412', 'password1', 'Password2024', 'aaaaaaaa', 'woaini1314', 'qwerty!']],
+  [
+    'at once, however long',
+    0,
+    1,
+    [
+      'q1w2e3r4t5y6',
+      'qwertyuiopasdfghjkl',
+      '1qaz@WSX3edc',
+      '1234567890987654321',
+      'abcabcabcabc',
+      'P@ssw0rd123',
+      '!@#$%^&*()_+',
+    ],
+  ],
   ['within minutes', 0, 10 * MINUTE, ['correct horse', 'zhangwei88', 'sunflower7', 'liverpool1965', 'Dragon!Dragon']],
   ['within days', MINUTE, 30 * DAY, ['k7#mQ2x', 'kfjwqpzm', 'tulip window 41']],
   [

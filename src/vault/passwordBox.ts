@@ -16,6 +16,9 @@ export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 
 export const PASSWORD_ROUNDS = 100_000;
 
+/** Of the password that keeps an account. */
+export const isTooShort = (password: string): boolean => password.trim().length < 6;
+
 /**
  * Of every salt that was ever written. No other is taken: the gateway holds what a password gives with a longer one, and could seal
  * with that what the user then takes for their own.

@@ -1,10 +1,11 @@
 import { type FormEvent, useState } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, PasswordField, Spinner } from '../../ui';
+import { isTooShort } from '../../vault/passwordBox';
+import { guessHint } from '../GuessTime';
 import styles from './facetoface.module.css';
 import { ModeRow } from './ModeRow';
 import type { QuorSyncState } from './quorSyncState';
-import { MIN_PASSWORD_LENGTH } from './quorSyncTransfer';
 import { TransferProgress } from './TransferProgress';
 
 export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress' | 'code'> & {
@@ -52,12 +53,12 @@ type FormProps = Pick<
 
 function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner, hasCode }: FormProps) {
   const t = useT();
-  const [isTooShort, setTooShort] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   function submit(event: FormEvent) {
     event.preventDefault();
-    const isLongEnough = newVaultPassphrase.trim().length >= MIN_PASSWORD_LENGTH;
-    setTooShort(!isLongEnough);
-    if (isLongEnough) onOpenScanner();
+    const isRefused = isTooShort(newVaultPassphrase);
+    setFailed(isRefused);
+    if (!isRefused) onOpenScanner();
   }
   return (
     <form className={styles.form} onSubmit={submit}>
@@ -70,7 +71,8 @@ function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner
         autoComplete="new-password"
         value={newVaultPassphrase}
         onChange={setNewVaultPassphrase}
-        error={isTooShort ? t('quorSync.needPassword') : undefined}
+        hint={guessHint(newVaultPassphrase)}
+        error={hasFailed && t('quorSync.needPassword')}
       />
       <Button submit variant="primary" wide>
         {t(hasCode ? 'quorSync.connect' : 'quorSync.scan')}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, PasswordField, TextArea, TextField } from '../../ui';
+import { guessHint } from '../GuessTime';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
@@ -40,6 +41,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
           placeholder={t('account.vaultPasswordPlaceholder')}
           autoComplete="new-password"
           value={passphrase}
+          hint={guessHint(passphrase)}
           onChange={(text) => change({ passphrase: text })}
         />
       )}

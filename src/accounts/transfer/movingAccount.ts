@@ -3,9 +3,9 @@ import type { Services, Store } from '../../foundation/app';
 import type { MovingAccount } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
+import { isTooShort } from '../../vault/passwordBox';
 import { isPrivateKey } from '../../vault/secretText';
-
-const MIN_PASSWORD_LENGTH = 6;
+import { guessHint } from '../GuessTime';
 
 type OldDevice = {
   store: Store;
@@ -47,8 +47,8 @@ export async function passwordForThisDevice({
 }: Pick<Services, 'accountVault' | 'overlays' | 'toast'>): Promise<string | null> {
   const known = accountVault.openPassword();
   if (known !== null) return known;
-  const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true });
-  if (chosen === null || chosen.trim().length >= MIN_PASSWORD_LENGTH) return chosen;
+  const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true, hint: guessHint });
+  if (chosen === null || !isTooShort(chosen)) return chosen;
   toast(translate('account.passphraseMin6'));
   return null;
 }

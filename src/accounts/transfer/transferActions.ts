@@ -15,6 +15,7 @@ import { countMessages } from '../../messaging/stored/backupStore';
 import { parsePayload } from '../../vault/AccountMigration';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
+import { isTooShort } from '../../vault/passwordBox';
 import { noteFile, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
 import { readHistory } from '../backup/readHistory';
@@ -43,7 +44,6 @@ export type ScannedPayload = {
 export type Answer = { notice?: string; error?: string };
 
 export const MIN_FILE_PASSWORD = 8;
-export const isTooShort = (password: string): boolean => password.trim().length < 6;
 
 /** Time to read what has arrived, before the page begins anew. */
 const READING_MS = 1_200;
@@ -250,8 +250,3 @@ const FILE_PROBLEMS: readonly TextKey[] = [
 ];
 
 export type TransferActions = ReturnType<typeof createTransferActions>;
-/** The own secret while the vault is open; null while it is locked, and its password has to be asked for. */
-export const openSecret = ({ accountVault }: Pick<Services, 'accountVault'>): string | null => {
-  const data = accountVault.getUnlockedData();
-  return data && (data.mnemonic || data.quorSeedHex);
-};

@@ -8,16 +8,10 @@ import { openSheet } from '../../foundation/sheets';
 import { useBriefly } from '../../ui';
 import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
+import { isTooShort } from '../../vault/passwordBox';
 import { isPairingUri } from '../isPairingUri';
 import { drawCode } from './passCard';
-import {
-  type Answer,
-  createTransferActions,
-  isTooShort,
-  openSecret,
-  parseMigrationText,
-  type ScannedPayload,
-} from './transferActions';
+import { type Answer, createTransferActions, parseMigrationText, type ScannedPayload } from './transferActions';
 
 const SECRET_SHOWN_MS = 60_000;
 const COPIED_MS = 2_000;
@@ -216,9 +210,8 @@ export function useAccountTransfer() {
 
     /** The words go along, so whoever holds a phone that is merely unlocked has to know the password. */
     async handleExport() {
-      const secret = services.accountVault.hasVault() ? openSecret(services) : '';
-      if (secret === null) askFor({ mode: 'export_file' });
-      else await run(() => writeFile(secret));
+      if (services.accountVault.hasVault()) askFor({ mode: 'export_file' });
+      else await run(() => writeFile(''));
     },
 
     handleImportFile: (file: File) => run(async () => said(await actions.readFile(file, passphrase))),

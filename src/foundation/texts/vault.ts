@@ -43,7 +43,7 @@ export const vault = {
   passwordLabel: ['本地密码', 'Local Password'],
   passwordHint: [
     '密码不会离开本设备。它加密的助记词会在网关保留一份副本，密码被猜中就等于失去账号。',
-    'It never leaves this device. But the gateway keeps a copy of your recovery words that it opens, so whoever guesses it has your account.',
+    'It never leaves this device. But it opens the copy of your recovery words at the gateway, so whoever guesses it has your account.',
   ],
   guessedIn: [
     '用 {n} 块显卡，猜中这样的密码大约要{time}。',

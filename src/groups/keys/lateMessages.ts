@@ -8,6 +8,7 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
+import { findGroup } from '../../messaging/contactList';
 import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { freeMessageId } from '../../messaging/messageReducers';
@@ -20,8 +21,12 @@ import { loadTexts } from '../loadTexts';
 import { createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** A key that is just being handed over comes by itself. */
+/**
+ * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
+ * what everybody has to do.
+ */
 const ASK_AFTER_MS = 3_000;
+const ASK_AFTER_MS_PER_MEMBER = 200;
 
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
@@ -137,7 +142,8 @@ export function createLateMessages(
         services.otherTabs.post(groupId, row);
       }
       const entry = entryOf(sk, arrival, row?.id);
-      ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS : 0);
+      const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
+      ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
       return waiting.enqueue(groupId, entry).then(() => void kept.add(String(sk.id)));
     },
 

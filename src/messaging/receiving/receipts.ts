@@ -7,6 +7,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import { takesSignals } from '../contactList';
+import { missingFrom, noteArrived } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { OtherDevice } from './otherDevice';
@@ -55,6 +56,17 @@ export function createReceipts({ store, services, now }: Deps) {
 
   const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
 
+  /** What was missing may come just while that is said. Then it does not count as said, and is said anew. */
+  function covering(
+    { did, upTo }: { did: Did; upTo: MessageId },
+    encode: (missing: readonly MessageId[]) => string,
+    sent: () => void,
+  ): Receipt {
+    const missing = missingFrom(did, upTo);
+    const isStillSo = () => missing.every((id) => missingFrom(did, upTo).includes(id));
+    return { did, text: encode(missing), sent: () => void (isStillSo() && sent()) };
+  }
+
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
     const mayName = (did: Did, upTo: MessageId) =>
@@ -63,7 +75,11 @@ export function createReceipts({ store, services, now }: Deps) {
       const { peerDid: did, groupId } = readReceiptKey(key);
       const upTo = groupId ? read : mayName(did, read);
       if (upTo > (told[key] ?? 0))
-        yield { did, text: encodeReceiptControl(upTo, groupId), sent: () => stored.raise('told', key, upTo) };
+        yield covering(
+          { did, upTo },
+          (missing) => encodeReceiptControl(upTo, groupId, missing),
+          () => stored.raise('told', key, upTo),
+        );
     }
     for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
       const upTo = mayName(did, arrived);
@@ -72,7 +88,7 @@ export function createReceipts({ store, services, now }: Deps) {
         reported.set(did, upTo);
         stored.settle('arrived', did, upTo);
       };
-      if (upTo > known) yield { did, text: encodeDeliveredControl(upTo), sent };
+      if (upTo > known) yield covering({ did, upTo }, (missing) => encodeDeliveredControl(upTo, missing), sent);
       else stored.settle('arrived', did, known);
     }
   }
@@ -132,6 +148,14 @@ export function createReceipts({ store, services, now }: Deps) {
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
     wasRead: (did: Did, id: MessageId): boolean => !missing.has(did) && id <= (stored.load('read')[did] ?? 0),
+
+    /** A person's text has come, which names the one that left before it. */
+    follow(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
+      const did = normalizeDid(peerDid);
+      if (!noteArrived(did, id, former)) return;
+      // Its reader has not seen it with those that came before it.
+      for (const name of ['read', 'seen'] as const) stored.lower(name, did, id - 1);
+    },
 
     /** A person's message stands in the conversation. */
     arrived(peerDid: Did, id: MessageId): void {

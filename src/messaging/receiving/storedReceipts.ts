@@ -61,6 +61,12 @@ export function createStoredReceipts() {
     raiseAll,
     raise: (name: keyof typeof NAMES, key: string, upTo: MessageId): void => raiseAll(name, { [key]: upTo }),
 
+    /** Something older has come since. */
+    lower(name: keyof typeof NAMES, key: string, upTo: MessageId): void {
+      const map = load(name);
+      if ((map[key] ?? 0) > upTo) save(name, { ...map, [key]: upTo });
+    },
+
     /** Unless it has been raised meanwhile. */
     settle(name: keyof typeof NAMES, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);

@@ -1,11 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import type { MessageId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
+import {
+  encodeEditControl,
+  encodeExpireControl,
+  encodeRecallControl,
+  type PeerControl,
+  parsePeerControl,
+} from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
-import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
 keepQuiet();
@@ -330,4 +339,50 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(['delivered', 'sent', 'sent', 'delivered']);
   reported(T + 3);
   expect(statuses()).toEqual(Array(4).fill('delivered'));
+});
+
+type World = ReturnType<typeof outboxHarness>['world'];
+test.each<[how: string, world: Partial<World>]>([
+  ['waits for a connection', { isOnline: false }],
+  ['finds no room', { accepts: () => false }],
+  ['is taken later than that', { accepts: () => T + 121_000 }],
+])('an unsend or edit that %s until readers refuse it is undone, and its writer told', async (_how, hindrance) => {
+  const { outbox, services, store, world } = outboxHarness();
+  const rows = () => store.get().conversations[BEA]!;
+  const former = rows();
+  Object.assign(world, hindrance);
+  const changes: [MessageId, string][] = [
+    [T, encodeEditControl(T, 'better', T + 10)],
+    [T, encodeEditControl(T, 'best', T + 11)],
+    [T, encodeRecallControl(T)],
+    [T + 1, encodeRecallControl(T + 1)],
+  ];
+  for (const [i, [id, text]] of changes.entries()) {
+    const message = rows().find((one) => one.id === id)!;
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+    const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
+    await outbox.deliver({ ...job, former: message });
+  }
+  await vi.advanceTimersByTimeAsync(130_000);
+  world.isOnline = true;
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(rows()).toEqual(former);
+  expect(world.toasts).toContain(translate('toast.recallTooLate'));
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('a timer is never given up, and holds up no texts for ever', async () => {
+  const { outbox, world, text, statuses } = outboxHarness();
+  const timer = encodeExpireControl(60, T);
+  world.accepts = (sent) => sent !== timer;
+  await outbox.deliver({ ...text(T + 9), text: timer, notify: false });
+  expect(await outbox.deliver(text(T))).toMatchObject({ outcome: 'parked' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(statuses()?.[0]).toBe('sent');
+  world.accepts = () => true;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(world.envelopes.at(-1)).toMatchObject({ text: timer, notify: false, service: true });
+  expect(await outbox.getPendingCount()).toBe(0);
 });

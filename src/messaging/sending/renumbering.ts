@@ -3,7 +3,7 @@
  * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
  */
 import type { Store } from '../../foundation/app';
-import type { CipherEnvelope, MessageId } from '../../foundation/records';
+import type { ChatMessage, CipherEnvelope, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
@@ -26,6 +26,8 @@ export type MessageOutboxEntry = QueueJob & {
   formerId?: MessageId;
   /** Control traffic, which wakes nobody unless it is news, and has no status. */
   notify?: false;
+  /** What it unsends or edits, as it was before. */
+  former?: ChatMessage;
 };
 
 /** What leaves at once keeps the end that it was written with. */

@@ -1,7 +1,7 @@
 /** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
-import { type Fields, readBoolean, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import { type Fields, readBoolean, readList, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { encodeControl } from './encodeControl';
@@ -10,21 +10,29 @@ import { encodeControl } from './encodeControl';
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
 
-/** Everything up to and including `upTo` was read. */
-export const encodeReceiptControl = (upTo: MessageId, groupId?: GroupId): string =>
-  encodeControl('receipt', { upTo, gid: groupId || undefined });
+/** More than anybody names. */
+const MOST_MISSING = 100;
+/** Older versions of the app don't say which texts they lack. */
+const readMissing = (fields: Fields) => readList(fields.m, MOST_MISSING, readWhole);
 
-export function parseReceipt(fields: Fields): { kind: 'receipt'; upTo: MessageId; groupId?: GroupId } | null {
+/** Everything up to and including `upTo` was read, but what is missing. */
+export const encodeReceiptControl = (upTo: MessageId, groupId?: GroupId, missing: readonly MessageId[] = []): string =>
+  encodeControl('receipt', { upTo, gid: groupId || undefined, m: groupId ? undefined : missing });
+
+export function parseReceipt(
+  fields: Fields,
+): { kind: 'receipt'; upTo: MessageId; groupId?: GroupId; missing?: MessageId[] } | null {
   const upTo = readWhole(fields.upTo);
-  return upTo === undefined ? null : { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid) };
+  if (upTo === undefined) return null;
+  return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields) };
 }
 
-export const encodeDeliveredControl = (upTo: MessageId): string =>
-  encodeControl('delivered', { upTo: Math.floor(upTo) });
+export const encodeDeliveredControl = (upTo: MessageId, missing: readonly MessageId[] = []): string =>
+  encodeControl('delivered', { upTo: Math.floor(upTo), m: missing });
 
-export function parseDelivered(fields: Fields) {
+export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: MessageId[] } | null {
   const upTo = readWhole(fields.upTo);
-  return upTo === undefined ? null : { kind: 'delivered' as const, upTo };
+  return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
 }
 
 export const encodeTypingControl = (active: boolean): string => encodeControl('typing', { active });

@@ -1,4 +1,5 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
+import { guessHint } from '../../accounts/GuessTime';
 import { isPairingUri } from '../../accounts/isPairingUri';
 import { quorIdOfArriving } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
@@ -9,8 +10,9 @@ import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
+import type { PromptOptions } from '../../ui';
+import { isTooShort } from '../../vault/passwordBox';
 
-const MIN_PASSWORD_LENGTH = 6;
 const RELOAD_AFTER_MS = 600;
 
 type Deps = {
@@ -27,9 +29,9 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   const say = (key: TextKey) => services.toast(translate(key));
 
   /** Null, and a word to the user, without a usable one. */
-  async function askPassword(key: TextKey): Promise<string | null> {
-    const password = (await services.overlays.prompt({ title: translate(key), masked: true }))?.trim() ?? '';
-    if (password.length >= MIN_PASSWORD_LENGTH) return password;
+  async function askPassword(key: TextKey, hint?: PromptOptions['hint']): Promise<string | null> {
+    const password = (await services.overlays.prompt({ title: translate(key), masked: true, hint }))?.trim() ?? '';
+    if (!isTooShort(password)) return password;
     say('account.passphraseMin6');
     return null;
   }
@@ -52,7 +54,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
 
     const name = payload.nickname || payload.quorId;
     const isWanted = await overlays.confirm({ title: translate('account.confirmMigrateScan'), text: name });
-    const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword'));
+    const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword', guessHint));
     if (!vaultPassphrase) return true;
     if (!payload.quorId) {
       const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';

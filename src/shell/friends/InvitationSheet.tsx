@@ -17,6 +17,8 @@ export function InvitationSheet({ did, toGroup, onClose }: Invitation & { onClos
   const t = useT();
   function end() {
     settleOpeningLink();
+    // This sheet was an entry of the page's history. The one below bears the link, too, and the way back there takes a while.
+    addEventListener('popstate', settleOpeningLink, { once: true });
     onClose();
   }
   return (

@@ -1,5 +1,6 @@
 /** What the page lends the account's services: its stores, its directory, its questions, and the say over what runs. */
 import type { App } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { dayDividerLabel } from '../../messaging/wording/timeLabels';
@@ -44,7 +45,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.isOurs(),
 
     tellOldPeople(madeAt) {
-      const date = madeAt ? dayDividerLabel(madeAt) : translate('gate.longAgo');
+      // By the clock that makes them old: one of them may be wrong.
+      const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void services.overlays
         .confirm({
           title: translate('gate.oldPeople', { date }),
