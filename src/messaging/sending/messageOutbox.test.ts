@@ -174,6 +174,23 @@ test('what speaks of a text that is numbered anew goes on speaking of it', async
   ]);
 });
 
+test('nothing overtakes a text that was about to leave when the clock was set right', async () => {
+  const { outbox, world } = outboxHarness();
+  const later = T + 48 * 3_600_000;
+  vi.setSystemTime(later);
+  const job = { conversationId: BEA, isGroup: false };
+  const leaving = [
+    outbox.deliver({ ...job, id: later, text: encodeRichMessage({ body: 'one', id: later }) }),
+    outbox.deliver({ ...job, id: later + 1, text: encodeReactionControl(later, '👍', ME), notify: false }),
+  ];
+  vi.setSystemTime(T);
+  await Promise.all(leaving);
+  await outbox.flush();
+  const { id } = decodeEnvelope(world.relayed[0]!);
+  expect(id).toBeLessThan(later);
+  expect(world.relayed.slice(1)).toEqual([encodeReactionControl(id!, '👍', ME)]);
+});
+
 test('the time of a disappearing text begins when it leaves, and only once', async () => {
   const { outbox, store, world } = outboxHarness();
   const text = encodeRichMessage({ body: 'psst', id: T, expireAt: T + 30_000 });
