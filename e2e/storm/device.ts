@@ -5,7 +5,15 @@ import { acceptFriend, askToBeFriend, openRestore, restoreByHandle, signUp } fro
 import type { Line } from './line';
 
 /** What stands in a thread. */
-export type Row = { id: number; text: string; isMine: boolean; status?: string; isUnread?: boolean };
+export type Row = {
+  id: number;
+  text: string;
+  isMine: boolean;
+  status?: string;
+  isUnread?: boolean;
+  /** Each with who reacted. */
+  reactions: string[];
+};
 export type View = { rows: Row[]; unread: number; timer: number };
 export type Device = Awaited<ReturnType<typeof createDevice>>;
 
@@ -205,12 +213,13 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         return {
           rows: thread
             .filter(({ isSystem }) => !isSystem)
-            .map(({ id, text, isSelf, status, isUnread }) => ({
+            .map(({ id, text, isSelf, status, isUnread, reactions = [] }) => ({
               id,
               text: bodyOf(text),
               isMine: isSelf,
               status,
               isUnread,
+              reactions: reactions.flatMap(({ emoji, dids }) => dids.map((by) => `${emoji} ${by}`)).sort(),
             })),
           unread: unreadByDid[did] ?? 0,
           timer: contacts.find((contact) => contact.did === did)?.expireAfterSec ?? 0,

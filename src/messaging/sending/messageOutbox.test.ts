@@ -6,6 +6,7 @@ import { keepQuiet } from '../../gateway/testing/quiet';
 import {
   encodeEditControl,
   encodeExpireControl,
+  encodeReactionControl,
   encodeRecallControl,
   type PeerControl,
   parsePeerControl,
@@ -141,6 +142,53 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
     sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
   );
+});
+
+test('what speaks of a text that is numbered anew goes on speaking of it', async () => {
+  const { outbox, world } = outboxHarness();
+  const [days, seconds] = [48 * 3_600_000, 2_000];
+  world.isOnline = false;
+  vi.setSystemTime(T + days);
+  const answer = (id: number, senderDid: string) =>
+    encodeRichMessage({ body: 'that one', reply: { id, senderDid, senderName: '', text: '' } });
+  const texts = [
+    encodeRichMessage({ body: 'one', id: T + days }),
+    answer(T + days, ME),
+    answer(T + days, BEA),
+    encodeReactionControl(T + days, '👍', ME),
+    encodeReactionControl(T + days, '👍', BEA),
+  ];
+  for (const [i, text] of texts.entries()) {
+    const isControl = i > 2 && ({ notify: false } as const);
+    await outbox.deliver({ id: T + days + i, conversationId: BEA, isGroup: false, text, ...isControl });
+  }
+  vi.setSystemTime(T + seconds);
+  world.isOnline = true;
+  await outbox.flush();
+  const [first, ...answers] = world.relayed.slice(0, 3).map(decodeEnvelope);
+  expect(first!.id).toBeLessThan(T + days);
+  expect(answers.map(({ reply }) => reply?.id)).toEqual([first!.id, T + days]);
+  expect(world.relayed.slice(3)).toEqual([
+    encodeReactionControl(first!.id!, '👍', ME),
+    encodeReactionControl(T + days, '👍', BEA),
+  ]);
+});
+
+test('nothing overtakes a text that was about to leave when the clock was set right', async () => {
+  const { outbox, world } = outboxHarness();
+  const later = T + 48 * 3_600_000;
+  vi.setSystemTime(later);
+  const job = { conversationId: BEA, isGroup: false };
+  const leaving = [
+    outbox.deliver({ ...job, id: later, text: encodeRichMessage({ body: 'one', id: later }) }),
+    outbox.deliver({ ...job, id: later + 1, text: encodeReactionControl(later, '👍', ME), notify: false }),
+  ];
+  vi.setSystemTime(T);
+  await Promise.all(leaving);
+  await outbox.flush();
+  const { id } = decodeEnvelope(world.relayed[0]!);
+  expect(id).toBeLessThan(later);
+  expect(world.relayed.slice(1)).toEqual([encodeReactionControl(id!, '👍', ME)]);
 });
 
 test('the time of a disappearing text begins when it leaves, and only once', async () => {

@@ -238,7 +238,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       );
       if (!isReady() || earlier || isEarly(entry)) return { outcome: 'parked' };
       await clock.whenKnown();
-      if (numbering.isStale(entry)) return { outcome: 'parked' };
+      // Nor does it overtake a text that is about to get another id, and that it may speak of.
+      if (waiting.some((other) => other.conversationId === entry.conversationId && numbering.isStale(other)))
+        return { outcome: 'parked' };
       const handed = await handOver(entry);
       if (!handed) return { outcome: 'sent' };
       const accepted = await handed.accepted;
