@@ -64,8 +64,6 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   expect(await ada.page.getByText('The new device has stored everything.').count()).toBe(0);
   await cal.page.getByRole('button', { name: `Open @${ada.name}` }).click();
   await ada.page.getByText('The new device has stored everything.').waitFor();
-  // Still signed in, it would take the new one's mail.
-  await ada.context.close();
 
   const figures = cal.page.getByRole('dialog').locator('dl > div');
   await figures.first().waitFor();
@@ -120,4 +118,68 @@ test.concurrent('a transfer that breaks off, or finds no gateway, says so, chang
   await answerCode(old.page, 'Yes, send everything');
   await fresh.page.getByRole('button', { name: `Open @${old.name}` }).click();
   await old.page.getByText('The new device has stored everything.').waitFor();
+});
+
+/** Writes four texts a second until it is told to stop, and says then what it has written. */
+async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
+  const writing = await (await appIn(page)).evaluateHandle(({ store, services }) => {
+    const written: string[] = [];
+    const did = store.get().contacts[0]!.did;
+    const timer = setInterval(() => {
+      const body = `text ${written.length + 1}`;
+      written.push(body);
+      void services.messageSender.send(did, { body });
+    }, 250);
+    return { written, stop: () => clearInterval(timer) };
+  });
+  return () =>
+    writing.evaluate(({ written, stop }) => {
+      stop();
+      return written;
+    });
+}
+
+const textsOn = async ({ page }: Pick<Person, 'page'>) =>
+  (await appIn(page)).evaluate(({ store }) =>
+    Object.values(store.get().conversations)
+      .flat()
+      .flatMap(({ text, isSelf }) => (isSelf ? [] : (/text \d+/.exec(text) ?? [])).map(String)),
+  );
+
+test.concurrent('what a friend writes during a move is on the device that goes on, once and in order', async (context) => {
+  const app = await startApp(context);
+  const [ada, ben] = await app.twoUsers();
+  const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
+  // The other tab has the connection.
+  const tab = { ...ada, page: await ada.context.newPage() };
+  await tab.page.goto(app.origin);
+  await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+
+  const stopWriting = await keepWriting(ben);
+  await scanTransferCode(gone.page, await showTransferCode(tab.page));
+  await answerCode(tab.page, 'Yes, send everything');
+  await tab.page.getByText('It is done once the new device confirms').waitFor();
+  const before = (await textsOn(ada)).length;
+  await gone.page.close();
+  // It may have had everything.
+  const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
+  await question.waitFor();
+  expect((await textsOn(ada)).length).toBe(before);
+  await question.getByRole('button', { name: 'No, go on here' }).click();
+  await eventually(async () => expect((await textsOn(ada)).length).toBeGreaterThan(before + 4));
+
+  await tab.page.getByRole('button', { name: 'Make a new code' }).click();
+  await scanTransferCode(fresh.page, await confirmTransfer(tab.page));
+  await answerCode(tab.page, 'Yes, send everything');
+  await fresh.page.getByRole('button', { name: `Open @${ada.name}` }).click();
+  await tab.page.getByText('The new device has stored everything.').waitFor();
+  await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
+  const left = await textsOn(ada);
+  // Whoever opens the old one again reads nothing there that the new one lacks.
+  await tab.page.close();
+  await ada.page.reload();
+  await ada.page.getByText('This account has moved to another device').waitFor();
+  const written = await stopWriting();
+  await eventually(async () => expect(await textsOn(fresh)).toEqual(written));
+  expect(await textsOn(ada)).toEqual(left);
 });

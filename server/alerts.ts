@@ -30,6 +30,8 @@ const RING_MS = 45_000;
 const MOST_TOLD = 100_000;
 /** What a wake id takes on the disk, for weeks. */
 const WAKE_BYTES = 200;
+/** Letters of one person to another: those behind them would say the same to the phone. */
+const MOST_UNDER_WAY = 10;
 
 type Deps = {
   store: Store;
@@ -126,7 +128,9 @@ export function createAlerts(deps: Deps) {
     };
   }
 
-  let lastPush: Promise<void> = Promise.resolve();
+  const underWay = new Map<string, number>();
+  /** No call waits behind the letters of a flood. */
+  const last: Record<'call' | 'letter', Promise<void>> = { call: Promise.resolve(), letter: Promise.resolve() };
   /** What has to be done in turn. `woken` runs when the push services have it, or nobody can be woken. */
   async function prepare(
     recipient: Did,
@@ -186,15 +190,28 @@ export function createAlerts(deps: Deps) {
      * this one is on its way; `woken` runs when nobody has to see to it any more.
      */
     absent(recipient: Did, wake: Wake, woken: () => void, isConnected = false): Promise<void> {
-      const earlier = lastPush;
+      const pair = `${wake.sender} ${recipient} ${wake.group ?? ''}`;
+      const before = underWay.get(pair) ?? 0;
+      if (before >= MOST_UNDER_WAY && !wake.call) {
+        woken();
+        return Promise.resolve();
+      }
+      underWay.set(pair, before + 1);
+      const kind = wake.call ? 'call' : 'letter';
+      const earlier = last[kind];
       const prepared = prepare(recipient, wake, woken, isConnected);
       // It may fail before its turn, which is when somebody looks.
       prepared.catch(() => {});
-      lastPush = earlier
+      last[kind] = earlier
         .then(() => prepared)
         .then((send) => send())
-        .catch((error) => report('somebody away could not be woken', error));
-      return lastPush;
+        .catch((error) => report('somebody away could not be woken', error))
+        .then(() => {
+          const rest = underWay.get(pair)! - 1;
+          if (rest) underWay.set(pair, rest);
+          else underWay.delete(pair);
+        });
+      return last[kind];
     },
 
     /** The recipient is there again. Resolves when nothing rings any more. */

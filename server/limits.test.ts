@@ -1,7 +1,11 @@
-import { connect } from 'node:net';
+import { once } from 'node:events';
+import { createServer, get } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { Readable } from 'node:stream';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { createAddressReader } from './addresses';
 import { createChores } from './chores';
+import { createHttp } from './http';
 import { createIntake } from './intake';
 import { createAddressQuota, createPace, createQuota } from './rates';
 import { defaultSettings, settingsFromEnvironment } from './settings';
@@ -259,6 +263,39 @@ test('a request beyond the limit is refused before its body comes', async () => 
   expect(await ask(health)).toBe('closed');
   gateway.advance(10_000);
   expect(await ask(health)).toBe('200');
+});
+
+test('an address has so many downloads open, and others go on', async () => {
+  const stuck = () => {
+    const file = new Readable({ read() {} });
+    file.push('x');
+    return { file: { size: 2, read: () => file } };
+  };
+  const { handle } = createHttp({
+    routes: [{ method: 'GET', path: '/file', answer: stuck }],
+    otherwise: async () => undefined,
+    intake: createIntake(),
+    sources: { crowdOf: () => 1 },
+    bearerOf: () => undefined,
+    addressOf: ({ headers }) => String(headers.from),
+    now: () => 0,
+    report: (_event, error) => expect.unreachable(String(error)),
+  });
+  const server = createServer((request, response) => void handle(request, response)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => server.closeAllConnections());
+  const { port } = server.address() as AddressInfo;
+  const download = async (from: string) => {
+    const request = get({ port, host: '127.0.0.1', path: '/file', headers: { from }, agent: false });
+    request.on('error', () => {});
+    const [response] = await once(request, 'response').catch(() => []);
+    return response ? request : undefined;
+  };
+  const open = await Promise.all(Array.from({ length: 210 }, () => download('192.0.2.1')));
+  expect(open.filter(Boolean)).toHaveLength(200);
+  expect(await download('192.0.2.2')).toBeDefined();
+  open.find(Boolean)!.destroy();
+  await expect.poll(() => download('192.0.2.1')).toBeDefined();
 });
 
 test('pings are answered, and a flood of them ends the connection', async () => {

@@ -222,18 +222,30 @@ test('only friends ring a closed phone and hear that its owner is away, who may 
       caller.relay(testEnvelope(caller.did, bob.did));
       await caller.receipt();
     }
-    const pushes = await pushedTo(what.replaceAll(' ', '-'));
+    const woken = async () => {
+      const pushes = await pushedTo(what.replaceAll(' ', '-'));
+      return [pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length];
+    };
     // Letters wake them, whoever writes.
-    expect([pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length], what).toEqual([
-      ringing.length,
-      2,
-    ]);
+    await expect.poll(woken, { message: what }).toEqual([ringing.length, 2]);
     expect([ann, eve].filter(hears), what).toEqual(hearing);
     eve.relay({ ...testEnvelope(eve.did, bob.did), type: 'FRIEND_REQUEST' } as never);
     await eve.receipt();
     expect(hears(eve), what).toBe(asking);
     expect(await pushedTo(what.replaceAll(' ', '-')), what).toHaveLength(ringing.length + 3);
   }
+});
+
+test('a flood from one person wakes a phone, and holds up no call', async () => {
+  const { gateway, ann, bob, service, pushedTo } = await start();
+  const eve = await connectTestClient(gateway.origin);
+  await bob.close();
+  for (let i = 0; i < 1_500; i++) eve.relay(testEnvelope(eve.did, bob.did));
+  await eve.receipt();
+  ann.relay(testEnvelope(ann.did, bob.did, { kind: 'call', call_id: 'c', call_action: 'invite', mode: 'audio' }));
+  await expect.poll(() => service.pushes.some(({ body }) => body.c)).toBe(true);
+  const woken = (await pushedTo('bob')).length;
+  expect([woken > 2, woken < 1_500]).toEqual([true, true]);
 });
 
 test('the gateway posts to no address of its own surroundings', async () => {

@@ -39,6 +39,12 @@ function problemsIn(
   const deleted = new Set(written.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
   const kept = (view: View) => keys(view).filter((key) => !deleted.has(key));
   check('both sides hold other texts', kept(ada), kept(ben));
+  const isKnown = new Set(written.filter(({ reactionsUnderWay }) => !reactionsUnderWay).map(({ key }) => key));
+  const reactions = ({ rows }: View, others: View) =>
+    rows
+      .filter(({ text }) => isKnown.has(text) && keys(others).includes(text))
+      .map(({ text, reactions }) => `${text} ${reactions}`);
+  check('both sides see other reactions', reactions(ada, ben), reactions(ben, ada));
   if (ada.timer !== ben.timer) problems.push(`the timers are ${ada.timer} and ${ben.timer} s`);
 
   for (const [me, them, name] of [

@@ -1,11 +1,19 @@
 /** One person's browser: its tabs, its clock, its line to the gateway and its disk, all of which can fail. */
 import type { Browser, BrowserContext, Page } from 'playwright';
 import { appIn } from '../appInPage';
-import { acceptFriend, askToBeFriend, signUp } from '../steps';
+import { acceptFriend, askToBeFriend, openRestore, restoreByHandle, signUp } from '../steps';
 import type { Line } from './line';
 
 /** What stands in a thread. */
-export type Row = { id: number; text: string; isMine: boolean; status?: string; isUnread?: boolean };
+export type Row = {
+  id: number;
+  text: string;
+  isMine: boolean;
+  status?: string;
+  isUnread?: boolean;
+  /** Each with who reacted. */
+  reactions: string[];
+};
 export type View = { rows: Row[]; unread: number; timer: number };
 export type Device = Awaited<ReturnType<typeof createDevice>>;
 
@@ -63,10 +71,14 @@ type Options = {
 };
 
 export async function createDevice({ browser, name, line, note, log }: Options) {
-  const context: BrowserContext = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
-  context.setDefaultTimeout(60_000);
-  await context.addInitScript(lendClock);
-  await context.exposeFunction('stormNote', note);
+  async function openContext(): Promise<BrowserContext> {
+    const opened = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
+    opened.setDefaultTimeout(60_000);
+    await opened.addInitScript(lendClock);
+    await opened.exposeFunction('stormNote', note);
+    return opened;
+  }
+  let context = await openContext();
   /** Those that have started. */
   const tabs: Page[] = [];
   let did = '';
@@ -82,6 +94,9 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         seen.add(what + key);
         // The two pages' words reach this process in any order, and their clocks are set at will.
         const at = performance.timeOrigin + performance.now();
+        // A tab that is closed at this moment may not get its word out.
+        const kept = `storm-${what}-${key}`;
+        if (!localStorage.getItem(kept)) localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, key, at);
       };
       const look = () => {
@@ -109,7 +124,6 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     name,
     line,
     tabs,
-    context,
     get did() {
       return did;
     },
@@ -121,6 +135,20 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await signUp(page, name);
       await started(page);
       did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+    },
+    /** The old phone is gone, with all that was on it. */
+    async lose() {
+      tabs.length = 0;
+      await context.close();
+    },
+    async comeBack() {
+      context = await openContext();
+      const page = await context.newPage();
+      watch(page);
+      await page.goto(line.origin);
+      await openRestore(page);
+      await restoreByHandle(page, name);
+      await started(page);
     },
     ask: (other: string) => askToBeFriend(tabs[0]!, other),
     accept: (other: string) => acceptFriend(tabs[0]!, other),
@@ -155,6 +183,15 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await page.close();
     },
 
+    /** What tabs had no time to say. */
+    async noteKept() {
+      const kept = await tabs[0]!.evaluate(() => Object.entries({ ...localStorage }) as [string, string][]);
+      for (const [name, at] of kept) {
+        const [, what, key] = /^storm-(has|read)-(.+)$/.exec(name) ?? [];
+        if (key) note(what as 'has' | 'read', key, Number(at));
+      }
+    },
+
     async setClock(aheadMs: number) {
       await Promise.all(
         context.pages().map((page) => page.evaluate((ms) => storm.setClock(ms), aheadMs).catch(() => {})),
@@ -176,12 +213,13 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         return {
           rows: thread
             .filter(({ isSystem }) => !isSystem)
-            .map(({ id, text, isSelf, status, isUnread }) => ({
+            .map(({ id, text, isSelf, status, isUnread, reactions = [] }) => ({
               id,
               text: bodyOf(text),
               isMine: isSelf,
               status,
               isUnread,
+              reactions: reactions.flatMap(({ emoji, dids }) => dids.map((by) => `${emoji} ${by}`)).sort(),
             })),
           unread: unreadByDid[did] ?? 0,
           timer: contacts.find((contact) => contact.did === did)?.expireAfterSec ?? 0,

@@ -23,6 +23,8 @@ export type Written = {
   /** Perhaps, by somebody on their own device; and by whom for sure. */
   isDeleted: boolean;
   deletedBy: string[];
+  /** Those whose page died meanwhile stay so: nobody knows whether they were made. */
+  reactionsUnderWay: number;
 };
 
 type Deps = { random(): number; gateway: StormGateway; people: [Device, Device]; log(line: string): void };
@@ -47,6 +49,7 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
       isSure: false,
       isDeleted: false,
       deletedBy: [] as string[],
+      reactionsUnderWay: 0,
     };
     written.push(entry);
     const outcome = await (await appIn(page)).evaluate(
@@ -77,6 +80,25 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
       newest.id,
     ] as const);
     entry.deletedBy.push(person.name);
+  }
+
+  /** Whoever wrote it. */
+  async function reactToNewest(person: Device, page: Page, emoji: string) {
+    const app = await appIn(page);
+    const newest = await app.evaluate(({ store }, did) => {
+      const message = store.get().conversations[did]?.findLast(({ isSystem }) => !isSystem);
+      return message && { id: message.id, key: message.text.match(/(ada|ben)\d+/)?.[0] };
+    }, other(person).did);
+    const entry = written.find(({ key }) => key === newest?.key);
+    if (!newest || !entry) return;
+    // Its page may die at that moment.
+    entry.reactionsUnderWay++;
+    await app.evaluate(({ services }, [did, id, emoji]) => services.messageActions.sendReaction(did, id, emoji), [
+      other(person).did,
+      newest.id,
+      emoji,
+    ] as const);
+    entry.reactionsUnderWay--;
   }
 
   const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
@@ -187,6 +209,14 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
           if (!person.tabs.length) await person.open();
         },
       ],
+    ],
+    [
+      5,
+      'reacts to the newest text',
+      () => {
+        const emoji = oneOf(['👍', '❤️', '😂']);
+        return [emoji, (person, page) => reactToNewest(person, page, emoji)];
+      },
     ],
     [4, 'has a full disk', () => ['', (person) => person.refuseWrites(1_500)]],
     [

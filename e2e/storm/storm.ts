@@ -7,6 +7,7 @@ import { compare } from './compare';
 import { createDevice, type Device } from './device';
 import { openGateway } from './gateway';
 import { openLine } from './line';
+import { newPhone } from './newPhone';
 import { createSchedule, leaveThreads } from './schedule';
 
 /** A small generator of numbers from 0 to 1 (mulberry32). */
@@ -44,13 +45,16 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     await ben.accept(ada.name);
     await Promise.all(people.map((person) => leaveThreads(person)));
 
-    const run = createSchedule({ random: chance(seed), gateway, people: [ada, ben], log });
+    const random = chance(seed);
+    const run = createSchedule({ random, gateway, people: [ada, ben], log });
     await run.forMs(forMs);
     log('the line is good');
     await run.calm();
     problems.push(...(await compare([ada, ben], run.written, log)));
+    for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read)
       if (readAt < (firstAt.has.get(key) ?? Infinity)) problems.push(`${key} was called read before it stood there`);
+    if (!problems.length) problems.push(...(await newPhone({ random, gateway, writer: ada, reader: ben, log })));
     return problems;
   } finally {
     for (const person of people) {

@@ -184,11 +184,36 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   await gateway.advance(61_000);
   await send([testEnvelope(ann.did, bob.did, { text: 'too late' })]);
   expect(await ann.next('MAILBOX_FULL')).toMatchObject({ stored: false });
+  const services = numbered(ann.did, bob.did, 4, { text: 'unsend that', notify: false, service: true });
+  for (const envelope of services) ann.relay(envelope);
+  expect(await ann.receipt()).toEqual(services.slice(2).map(({ id }) => id));
 
   const client = await connectTestClient(gateway.origin, { identity: bob });
-  await client.next('INCOMING_MESSAGE', () => client.mail().length === 40);
+  await client.next('INCOMING_MESSAGE', () => client.mail().length === 42);
   expect(texts(client).slice(0, 20)).toEqual(Array.from({ length: 20 }, (_, i) => String(i)));
-  expect(texts(client).slice(20)).toEqual(['key of a group', ...Array.from({ length: 19 }, () => 'late')]);
+  expect(texts(client).slice(20)).toEqual([
+    'key of a group',
+    ...Array.from({ length: 19 }, () => 'late'),
+    ...Array.from({ length: 2 }, () => 'unsend that'),
+  ]);
+});
+
+test('that somebody types reaches whoever is there, and waits for nobody', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const bob = await connectTestClient(gateway.origin);
+  const typing = { text: 'typing', notify: false, fleeting: true };
+  ann.relay(testEnvelope(ann.did, bob.did, typing));
+  await bob.next('INCOMING_MESSAGE');
+  await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
+  await bob.close();
+  await ann.receipt();
+  for (const envelope of numbered(ann.did, bob.did, 5, typing)) ann.relay(envelope);
+  ann.relay(testEnvelope(ann.did, bob.did, { text: 'hello' }));
+  expect(await ann.receipt()).toBeUndefined();
+  const client = await connectTestClient(gateway.origin, { identity: bob.identity });
+  await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'hello');
+  expect(texts(client)).toEqual(['hello']);
 });
 
 test.each([

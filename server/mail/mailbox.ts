@@ -11,7 +11,7 @@ import type { Disk } from '../disk';
 import type { Settings } from '../settings';
 import type { Sockets } from '../sockets';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
-import { createMailboxRoom, factsFrom } from './mailboxRoom';
+import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
@@ -37,6 +37,8 @@ export type Letter = {
   envelope: string;
   /** Unless it wakes nobody, or nobody any more. */
   wake?: Wake;
+  /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
+  isService?: boolean;
 };
 /** A letter that is not written yet. */
 type Held = {
@@ -261,8 +263,9 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         const place = isOnline ? 'here' : 'away';
         if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isOnline))
           return [recipient, { stored: false, dropped: 0, place, n }];
-        const dropped = room.hasRoom(recipient, size) ? 0 : room.makeRoom(sender, recipient, size, quiet);
-        const stored = room.hasRoom(recipient, size);
+        const share = shareFor(letter);
+        const dropped = room.hasRoom(recipient, size, share) ? 0 : room.makeRoom(sender, recipient, size, quiet);
+        const stored = room.hasRoom(recipient, size, share);
         if (stored) {
           readers.set(recipient, letter.wake !== undefined);
           ids.push(id);

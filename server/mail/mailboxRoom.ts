@@ -37,6 +37,9 @@ export const FILE_PIECE_BYTES = 32_768;
 export const MOST_FOR_UNKNOWN = 200;
 /** Until so much of a box is taken, nobody asks whose letters these are. */
 export const STRANGE_SHARE = 0.05;
+/** What is held for letters without which others are read wrongly, when a mailbox is full of those. */
+const SERVICE_SHARE = 1.05;
+export const shareFor = ({ isService }: { isService?: boolean }): number => (isService ? SERVICE_SHARE : 1);
 const SEARCH_PAUSE_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {

@@ -7,7 +7,7 @@ import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
-import { type Call, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
+import { type Call, deliveryId, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
 
 const KINDS: Record<RelayEnvelope['type'], true> = {
   MESSAGE: true,
@@ -23,6 +23,8 @@ const RECIPIENTS_AS_A_FRAME = 10;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
+/** For whoever loses their line at that moment. For people who are away it is not kept at all. */
+const FLEETING_KEPT_MS = 10_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_NAMED = 10_000;
 const RETRY_MS = 3_600_000;
@@ -98,11 +100,13 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     if (!single) recipients.delete(from.did);
 
     const quiet = envelope.notify === false || data.notify === false;
-    // Keys of groups and invitations: without them the texts behind them are of no use.
+    // Keys, invitations, and what changes former texts: without them others are of no use, or say what nobody says any more.
     const isService = envelope.service === true;
     // Each member of a group is called by a letter of their own.
     const call = single ? callOf(envelope) : undefined;
-    const keptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
+    const isFleeting = quiet && !call && envelope.fleeting === true;
+    const callKeptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
+    const keptMs = isFleeting ? FLEETING_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
     const wake: Wake | undefined = quiet
       ? undefined
@@ -116,6 +120,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,
         };
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
+    letter.isService = isService;
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
@@ -131,7 +136,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
       // Its sender shows it where its readers do.
       const [, first] = results[0] ?? [];
-      if (!quiet && first && typeof id === 'string') {
+      if ((!quiet || isService) && first && typeof id === 'string') {
         named.taken ??= [];
         if (named.taken.length < MOST_NAMED)
           named.taken.push([id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
@@ -146,6 +151,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         const isNews = !stored || (dropped && place === 'away');
         if (isNews && fullNotices.take(`${from.did} ${recipient}`))
           from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, stored, dropped });
+        if (isFleeting && stored && place === 'away') mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerts.noteCall(from.did, recipient, call);
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);

@@ -63,6 +63,20 @@ test('only those see a person whom that person allows, in the way the mode says'
   }
 });
 
+test('whoever leaves while their list is still being written is not there', async () => {
+  const gateway = await runGateway();
+  const [ann, bob] = (await Promise.all([1, 2].map(() => connectTestClient(gateway.origin)))) as [
+    TestClient,
+    TestClient,
+  ];
+  show(bob, 'mutual', [ann.did]);
+  await bob.receipt();
+  const strangers = Array.from({ length: 4_000 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
+  show(ann, 'mutual', [bob.did, ...strangers]);
+  await ann.close();
+  await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
+});
+
 test('what everybody sees and hears stays right whatever the others do', async () => {
   // On several gateways, where there can be several.
   const gateways = inject('postgresUrl') ? await runSiblings(3) : [await runGateway()];

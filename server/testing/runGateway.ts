@@ -55,6 +55,12 @@ export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
   const database = databases.get(dataDir);
   if (database) databases.set(copy, database);
-  cpSync(dataDir, copy, { recursive: true });
-  return copy;
+  for (;;)
+    try {
+      cpSync(dataDir, copy, { recursive: true });
+      return copy;
+    } catch (error) {
+      // A file that was still being written has just got its name: once more.
+      if ((error as { code?: string }).code !== 'ENOENT') throw error;
+    }
 }

@@ -229,6 +229,8 @@ export type CipherEnvelope = {
   notify?: boolean;
   /** No message of its own, but others cannot be read without it: it outlasts other quiet mail, and waits without a word. */
   service?: true;
+  /** Worth nothing in ten seconds: gateways keep it for nobody who is away. */
+  fleeting?: true;
   /** Of an invitation that wakes its reader: what they are woken for. */
   group_id?: GroupId;
   [field: string]: unknown;

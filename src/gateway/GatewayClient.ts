@@ -142,6 +142,11 @@ export class GatewayClient {
     this.proxy.clearPending();
   }
 
+  /** Opens no connection until it is told so again, whatever happens meanwhile. To be said in every tab. */
+  rest(isResting: boolean): void {
+    if (this.connection.rest(isResting) && !isResting && !this.isFollowerProxy) this.connection.connect();
+  }
+
   /** For good: nothing revives this client. */
   dispose(): void {
     this.isDisposed = true;

@@ -36,6 +36,7 @@ export function createGatewayConnection(
   let authenticatedDid = '';
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
+  let isResting = false;
   /** The heartbeat whose answer tells the time. */
   let timeAsked: { stamp: number; hear(gatewayTime: number): void } | null = null;
 
@@ -198,7 +199,7 @@ export function createGatewayConnection(
     pool.hasOthers() ? Math.min(LOGIN_LIMIT_MS, SHORT_LIMIT_MS * (1 + pool.failuresOf(url))) : LOGIN_LIMIT_MS;
 
   function connect() {
-    if (isDisposed) return;
+    if (isDisposed || isResting) return;
     reconnect.setShouldReconnect(true);
     if (socket && socket.readyState <= OPEN) return;
     dropSocket();
@@ -283,6 +284,17 @@ export function createGatewayConnection(
     dropSocket();
   }
 
+  /** False when it was so before. */
+  function rest(isWanted: boolean): boolean {
+    if (isResting === isWanted) return false;
+    isResting = isWanted;
+    if (!isResting) return true;
+    disconnect();
+    uploads.onConnectionClosed();
+    callbacks.onDisconnected?.();
+    return true;
+  }
+
   return {
     pool,
     reconnect,
@@ -296,6 +308,7 @@ export function createGatewayConnection(
     forceReconnect,
     roamToGateway,
     disconnect,
+    rest,
     hand,
     sendWhenReady,
     requestOnlinePeers,

@@ -41,9 +41,9 @@ type Rights<C> = {
 type Effect<C> = {
   /**
    * Without a connection: does it wait for the next one, or is it only true at the moment? "in memory": for as long as the page
-   * lives, and ahead of texts.
+   * lives, and ahead of texts. "for good": both sides would differ without it, so it is never given up, and gateways hold room for it.
    */
-  waits: boolean | 'in memory';
+  waits: boolean | 'in memory' | 'for good';
   /** What it changes in a conversation, in every tab of the receiver. "feature": the tab that receives it hands it to its feature. */
   changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
 };
@@ -87,16 +87,16 @@ export const controlKinds: Kinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId);
+    changes({ upTo, groupId, missing, unseen }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen });
     },
   },
   delivered: {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ upTo }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo);
+    changes({ upTo, missing }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, missing);
     },
   },
   typing: {
@@ -121,7 +121,7 @@ export const controlKinds: Kinds = {
       return !group || canEditGroupInfo(groupRoleOf(senderDid, group.createdBy, group.admins));
     },
     inGroups: true,
-    waits: true,
+    waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
       // Nobody can have chosen it after the gateway took it.
       const chosenAt = Math.min(setAt ?? rowId, rowId);
@@ -132,14 +132,14 @@ export const controlKinds: Kinds = {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ nickname, avatar }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, avatar);
+    changes({ nickname, avatar, hearsGaps }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, { avatar, hearsGaps });
     },
   },
   recall: {
     from: whileOpen(withinRecallWindow),
     inGroups: true,
-    waits: true,
+    waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
       change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
     },
@@ -147,7 +147,7 @@ export const controlKinds: Kinds = {
   edit: {
     from: whileOpen(withinEditWindow),
     inGroups: true,
-    waits: true,
+    waits: 'for good',
     changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {
       const takenAt = isSelf ? editedAt : rowId;
       change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid, takenAt));

@@ -71,10 +71,14 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     // Photos, files and voice.
     mediaCache: createMediaCache({ kv, now, files: privateFiles('media-cache'), estimate: StorageQuota.estimate }),
     mediaFiles: createMediaFiles(common),
-    mediaOutbox: createMediaOutbox({ ...common, kv, locks }),
+    mediaOutbox: createMediaOutbox({
+      ...common,
+      kv,
+      locks,
+      prepare: async (file) => (await drawing()).prepareFile(file),
+    }),
     attachments: createAttachments({
       ...common,
-      prepare: async (file) => (await drawing()).prepareFile(file),
       offerLarge: (did, files) => openSheet(store, 'offerFiles', { did, files }),
     }),
     profilePhoto: createProfilePhoto({ ...common, kv, prepare: async (file) => (await drawing()).prepareAvatar(file) }),

@@ -13,7 +13,9 @@ export type Session = { crypto: CryptoWorkerClient; gateway: GatewayClient; iden
 export const isConnected = (
   { isCryptoLeader, gatewayStatus }: Pick<AppState, 'isCryptoLeader' | 'gatewayStatus'>,
   session: { gateway: Pick<GatewayClient, 'isReady'> } | null,
-): boolean => session?.gateway.isReady() === true && (isCryptoLeader || gatewayStatus !== 'reconnect');
+): boolean =>
+  session?.gateway.isReady() === true &&
+  (isCryptoLeader || (gatewayStatus !== 'reconnect' && gatewayStatus !== 'rest'));
 
 declare module '../foundation/app' {
   interface Services {

@@ -16,7 +16,8 @@ import type {
 } from '../foundation/records';
 import type { QuotedMessage } from '../protocol/messageEnvelope';
 
-export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'key_fail' | 'load_fail';
+/** "rest": nothing is wanted from the gateway, since the account goes on elsewhere. */
+export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'rest' | 'key_fail' | 'load_fail';
 
 export type Composer = {
   did: Did;

@@ -200,3 +200,25 @@ test('one row decides whether a signal is news: it wakes its reader, and stands 
   await eventually(() => expect(lines(bob, ann)).toMatchObject([{ isSelf: false, isSystem: true, isUnread: true }]));
   expect(alerted).toHaveBeenCalledTimes(1);
 });
+
+test('what a gateway drops keeps its one tick while the rest is read, and comes after all', async () => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  const send = (body: string) => ann.services.messageSender.send(bob.did, { body });
+  const shown = () => ann.thread(bob.did).flatMap(({ isSystem, status }) => (isSystem ? [] : [status]));
+  const seen: unknown[] = [];
+  ann.store.subscribe(() => void seen.push(shown()));
+  const { gateway } = bob.services.session!;
+  const dropped = new Promise<void>((drop) =>
+    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.notify === false || drop())),
+  );
+  await send('one');
+  await dropped;
+  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+  bob.store.set('activeContactDid', ann.did);
+  bob.store.set('inThread', true);
+  await send('two');
+  await eventually(() => expect(shown()).toEqual(['read', 'read']));
+  expect(seen).toContainEqual(['sent', 'read']);
+  expect(bodies(bob, ann)).toEqual(['one', 'two']);
+});

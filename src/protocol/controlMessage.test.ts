@@ -54,7 +54,11 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     '{"k":"receipt","upTo":12.7,"gid":"g"}',
     { kind: 'receipt', upTo: 12, groupId: 'g' },
   ],
-  [encodeDeliveredControl(12.7), '{"k":"delivered","upTo":12}', { kind: 'delivered', upTo: 12 }],
+  [
+    encodeDeliveredControl(12.7, [9]),
+    '{"k":"delivered","upTo":12,"m":[9]}',
+    { kind: 'delivered', upTo: 12, missing: [9] },
+  ],
   [encodeTypingControl(true), '{"k":"typing","active":true}', { kind: 'typing', active: true }],
   [
     encodeReactionControl(1.5, '12345678901234567890'),
@@ -62,11 +66,15 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'react', msgId: 1, emoji: '1234567890123456' },
   ],
   [encodeExpireControl(1e6), '{"k":"expire","ttl":604800}', { kind: 'expire', ttlSec: 604_800 }],
-  [encodeProfileControl('  '), '{"k":"profile","n":"QuorUser"}', { kind: 'profile', nickname: 'QuorUser' }],
+  [
+    encodeProfileControl('  '),
+    '{"k":"profile","n":"QuorUser","h":true}',
+    { kind: 'profile', nickname: 'QuorUser', hearsGaps: true },
+  ],
   [
     encodeProfileControl(' Al ', photo),
-    `{"k":"profile","n":"Al","av":${photoJson}}`,
-    { kind: 'profile', nickname: 'Al', avatar: photo },
+    `{"k":"profile","n":"Al","h":true,"av":${photoJson}}`,
+    { kind: 'profile', nickname: 'Al', avatar: photo, hearsGaps: true },
   ],
   [encodeRecallControl(7), '{"k":"recall","mid":7}', { kind: 'recall', msgId: 7 }],
   [

@@ -57,6 +57,15 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
   return ENVELOPE_PREFIX + JSON.stringify(fields);
 }
 
+/** Put behind the rest, and taken off again by its reader: two copies of one text stay the same. */
+export const withFormer = (text: string, former: MessageId | undefined): string =>
+  former === undefined || !text.startsWith(ENVELOPE_PREFIX) ? text : `${text.slice(0, -1)},"p":${former}}`;
+
+export function splitFormer(sent: string): { text: string; former?: MessageId } {
+  const [end, digits] = (sent.startsWith(ENVELOPE_PREFIX) && /,"p":(\d{1,15})\}$/.exec(sent)) || [];
+  return end ? { text: `${sent.slice(0, -end.length)}}`, former: Number(digits) } : { text: sent };
+}
+
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 
 /** A sender's name as others may show it: never a DID. */

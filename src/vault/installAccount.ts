@@ -3,6 +3,7 @@
  * ran stops in every tab, and nothing of another account stays.
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
+import { departure } from '../foundation/departure';
 import { normalizeQuorId, sameDid } from '../foundation/did';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Did, RestoredHistory } from '../foundation/records';
@@ -81,6 +82,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const phrase = keys.mnemonic || found;
     const isNewPassword = !account.isKnownPassword;
     if (isSame) {
+      // The user wants it here, wherever it went before.
+      departure.reset();
       // It runs already: there is nothing to clear, and a vault that is locked may hold the phrase.
       if (!keepsVault && (phrase || !hasVault()))
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });

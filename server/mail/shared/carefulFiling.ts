@@ -12,7 +12,7 @@ import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
 import { type Filed, type Letter, ROOM_PER_READER } from '../mailbox';
-import { type Box, createMailboxRoom, FILE_PIECE_BYTES } from '../mailboxRoom';
+import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
 import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
 import { GIVE_BACK, type Gone, listOf, noteRoom } from './statements';
@@ -168,8 +168,9 @@ export function createCarefulFiling(deps: Deps) {
         const refused: Filed = { stored: false, dropped: 0, place, n: 0 };
         if (!disk.hasRoomFor(isThere ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isThere))
           return [recipient, refused];
-        const dropped = room.hasRoom(recipient, size) ? 0 : room.makeRoom(sender, recipient, size, quiet);
-        if (!room.hasRoom(recipient, size)) return [recipient, { ...refused, dropped }];
+        const share = shareFor(letter);
+        const dropped = room.hasRoom(recipient, size, share) ? 0 : room.makeRoom(sender, recipient, size, quiet);
+        if (!room.hasRoom(recipient, size, share)) return [recipient, { ...refused, dropped }];
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;

@@ -28,7 +28,11 @@ export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...trans
       <ModeRow badge="SENDER MODE" onBack={onBack} />
       {isSending ? (
         <>
-          {isStored && <Banner tone="success">{t('quorSync.stored')}</Banner>}
+          {isStored && (
+            <Banner tone="success" title={t('quorSync.stored')}>
+              {t('quorSync.goesOnThere')}
+            </Banner>
+          )}
           {phase !== 'error' && !isStored && (
             <TransferProgress progress={progress}>
               <span>{t('quorSync.speed', { n: progress.speedKbps })}</span>

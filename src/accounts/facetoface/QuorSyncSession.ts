@@ -305,8 +305,12 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       if (!isInitiator) repeatSignals();
     },
 
-    /** Resolves once everything has left this device. */
-    async streamChunks(metaOffer: QuorSyncMetaOffer, chunks: readonly QuorSyncChunk[]): Promise<void> {
+    /** Resolves once everything has left this device. After `onLastWord` the other one may have all of it. */
+    async streamChunks(
+      metaOffer: QuorSyncMetaOffer,
+      chunks: readonly QuorSyncChunk[],
+      onLastWord = () => {},
+    ): Promise<void> {
       const { totalContacts: c, totalMessages: m, checksum } = metaOffer;
       const n = chunks.length;
       totalBytes = metaOffer.totalBytes;
@@ -324,6 +328,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
         const params = { i: String(i), n: String(n), c: String(c), m: String(m) };
         notifyProgress('streaming', 'quorSync.streaming', { percent, currentChunk: i, totalChunks: n, params });
       }
+      onLastWord();
       await sendFinish(checksum);
       notifyProgress('done', 'quorSync.sent', { percent: 100, currentChunk: n, totalChunks: n });
     },

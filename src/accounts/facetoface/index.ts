@@ -18,5 +18,7 @@ declare module '../../foundation/texts/catalogs' {
 export const faceToFace = {
   state: () => ({ quorSync: idleTransfer }),
   texts: () => import('./texts').then(({ quorSyncTexts }) => ({ quorSync: quorSyncTexts })),
+  life: () => import('./leaving').then(({ createLeavingLife }) => createLeavingLife),
+  cards: () => import('./MovedAway').then(({ MovedAway }) => MovedAway),
   sheets: { faceToFace: () => import('./QuorSyncTransferModal').then((module) => module.QuorSyncTransferModal) },
 } satisfies Feature;

@@ -5,12 +5,14 @@
 import { Haptics } from '../../device/haptics';
 import type { App, Store } from '../../foundation/app';
 import { randomHex, sha256Hex } from '../../foundation/bytes';
+import { departure } from '../../foundation/departure';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { getIceServers } from '../../gateway/iceServers';
 import { createCertificate } from '../../gateway/peerConnection';
 import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
+import { whileLeaving } from './leaving';
 import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
 import {
   applyRestoration,
@@ -97,6 +99,26 @@ function createQuorSyncTransfer(app: App) {
     return say(key, { message: error instanceof Error ? error.message : String(error) });
   };
 
+  /** The other device is gone, and may have everything: only the user can see that. */
+  async function breakOff(broken: Run) {
+    if (run !== broken) return;
+    if (departure.get() !== 'left') return fail(broken, say('quorSync.brokenOff'));
+    fail(broken, say('quorSync.maybeStored'));
+    await askToStay();
+  }
+
+  /** Whether the account goes on here. */
+  async function askToStay(): Promise<boolean> {
+    const isStaying = await services.overlays.confirm({
+      title: translate('quorSync.askStay'),
+      text: translate('quorSync.askStayText'),
+      confirmLabel: translate('quorSync.stay'),
+      cancelLabel: translate('quorSync.stayNot'),
+    });
+    if (isStaying) departure.reset();
+    return isStaying;
+  }
+
   function begin(mode: QuorSyncState['mode'], phase: QuorSyncPhase, given: Partial<Run> = {}): Run {
     leave();
     const me = store.get().myIdentity?.did;
@@ -128,7 +150,7 @@ function createQuorSyncTransfer(app: App) {
         show({ code });
       },
       onEnvelope,
-      onClosed: () => current.isComplete || fail(current, say('quorSync.brokenOff')),
+      onClosed: () => void (current.isComplete || breakOff(current)),
       onExpired: () => run === current && resetToSelect(),
     });
     return current.session.setupConnection();
@@ -156,6 +178,10 @@ function createQuorSyncTransfer(app: App) {
   async function startSenderMode(): Promise<void> {
     if (isAsking) return;
     isAsking = true;
+    if (departure.get() === 'left' && !(await askToStay())) {
+      isAsking = false;
+      return;
+    }
     // For each code anew: somebody else may find the phone beside one that did not work.
     const secret = await askSecret();
     isAsking = false;
@@ -195,19 +221,18 @@ function createQuorSyncTransfer(app: App) {
     if (!isSame) return fail(current, say('quorSync.refused'));
     show({ isSending: true });
     try {
-      const { pairingInfo } = store.get().quorSync;
-      const { metaOffer, chunks } = await packFullMigrationBundle(
-        app,
-        pairingInfo?.senderNickname ?? '',
-        current.secret,
-      );
-      if (run === current) await current.session.streamChunks(metaOffer, chunks);
+      const { session, secret } = current;
+      const nickname = store.get().quorSync.pairingInfo?.senderNickname ?? '';
+      await whileLeaving(async () => {
+        const { metaOffer, chunks } = await packFullMigrationBundle(app, nickname, secret);
+        if (run === current) await session.streamChunks(metaOffer, chunks, () => departure.set('left'));
+      });
       Haptics.light();
     } catch (error) {
       // The new device may have answered before this one knew that its last word had left.
       if (current.isComplete) return;
-      const isGone = error instanceof Error && error.message === NOT_OPEN;
-      fail(current, isGone ? say('quorSync.brokenOff') : because('quorSync.sendingFailed', error));
+      if (error instanceof Error && error.message === NOT_OPEN) return breakOff(current);
+      fail(current, because('quorSync.sendingFailed', error));
     }
   }
 

@@ -46,6 +46,20 @@ export const quorSyncTexts = {
     '数据已完整发送给新设备，待新设备确认即可完成！',
     'Everything was sent. It is done once the new device confirms.',
   ],
+  goesOnThere: [
+    '新消息会在新设备上接收，这台设备可以收起来了。',
+    'New messages arrive there from now on. You can put this device away.',
+  ],
+  leftTitle: ['账号已转移到另一台设备', 'This account has moved to another device'],
+  leftText: ['新消息会在那台设备上接收，不再发到这里。', 'New messages arrive there, and no longer here.'],
+  askStay: ['新设备上有您的聊天记录吗？', 'Does the new device show your chats?'],
+  askStayText: [
+    '全部数据已经发给它了。新消息会留在网关，等您在其中一台设备上继续使用。',
+    'Everything has been sent there. New messages wait at the gateway for the device on which you go on.',
+  ],
+  stay: ['没有，继续用这台', 'No, go on here'],
+  stayNot: ['有', 'Yes'],
+  stayHere: ['继续在这里使用', 'Use it here again'],
   stored: ['新设备已保存全部数据。', 'The new device has stored everything.'],
   setPassword: ['设置新设备的解密密码', 'Set the password of this new device'],
   setPasswordText: ['它会加密新设备上的本地保险库。', 'It encrypts the account on this device.'],
@@ -87,6 +101,10 @@ export const quorSyncTexts = {
   brokenOff: [
     '连接在全部数据保存之前中断了。请重试。',
     'The connection ended before everything was stored. Please try again.',
+  ],
+  maybeStored: [
+    '连接在新设备确认之前中断了。它可能已经收到全部数据。',
+    'The connection ended before the new device confirmed. It may have everything.',
   ],
   invalidCode: [
     '无效的 QuorSync 配对码，请扫描旧设备生成的专用二维码',

@@ -16,6 +16,10 @@ export const toast = {
   recallTooOld: ['已超过 2 分钟，无法撤回', 'Over 2 minutes — cannot unsend'],
   recallGroupDenied: ['无法撤回这条群消息', 'Cannot unsend this group message'],
   recalled: ['已撤回', 'Unsent'],
+  recallTooLate: [
+    '撤回请求超过 2 分钟才发出，对方仍能看到这条消息',
+    'The request to unsend left after more than 2 minutes: they can still read the message',
+  ],
   recallFailed: ['撤回失败，对方可能仍能看到', 'Unsend failed — they may still see it'],
   sendingFiles: ['正在发送 {n} 个文件…', 'Sending {n} files…'],
   sendingDropImage: ['正在发送拖入的图片…', 'Sending dropped image…'],
@@ -38,6 +42,10 @@ export const toast = {
   editEmpty: ['内容不能为空', 'The message cannot be empty'],
   editTooOld: ['已超过可编辑时间', 'Edit time window expired'],
   edited: ['消息已修改', 'Message edited'],
+  editTooLate: [
+    '修改超过 2 分钟才发出，对方看到的仍是原文',
+    'The edit left after more than 2 minutes: they still see the old text',
+  ],
   editFailed: ['修改还没送达，对方可能仍看到原文', 'Edit not delivered — they may still see the old text'],
   batchDeleted: ['消息已删除', 'Messages deleted'],
   forwarded: ['已转发', 'Forwarded'],

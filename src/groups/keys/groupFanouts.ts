@@ -48,7 +48,7 @@ export function createGroupFanouts({ store, services, now }: GroupDeps, sharing:
   }
 
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
-    const { notify, mentionedDids = [] } = options;
+    const { notify, service, mentionedDids = [] } = options;
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
@@ -81,6 +81,7 @@ export function createGroupFanouts({ store, services, now }: GroupDeps, sharing:
         // Whoever has not read so far reads on before they judge it.
         seq: services.groupLogs.seqOf(groupId),
         ...(notify === false && { notify }),
+        ...(service && { service }),
         ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
       };
       return { recipients, fanout };

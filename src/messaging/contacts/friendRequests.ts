@@ -20,9 +20,10 @@ import {
 import type { Did, FriendRequest, PrekeyBundle } from '../../foundation/records';
 import { lastingList } from '../stored/lastingList';
 
-export const FRIEND_REQUESTS_KEY: LocalKey = 'halvex_friend_reqs_v1';
+export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
 export const FRIEND_REQUESTS_MAX_SAVED = 80;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
+const DECLINED_KEY = `${FRIEND_REQUESTS_KEY}:declined` as const;
 
 const ACTIONS = ['req', 'accept', 'decline'] as const;
 export type FriendRequestAction = (typeof ACTIONS)[number];
@@ -150,6 +151,14 @@ export const storedRequests = lastingList<FriendRequest>({
   most: FRIEND_REQUESTS_MAX_SAVED,
 });
 export const { load: loadFriendRequests, save: saveFriendRequests } = storedRequests;
+
+/** Who has yet to hear that the user declined their request, or withdrew the own one. */
+export const loadDeclined = (): readonly Did[] =>
+  readList(readLocalJson(DECLINED_KEY), FRIEND_REQUESTS_MAX_SAVED, (did) => readText(did)) ?? [];
+export function noteDeclined(did: Did, isDue: boolean): void {
+  const others = loadDeclined().filter((one) => one !== normalizeDid(did));
+  writeLocalJson(DECLINED_KEY, isDue ? [...others, normalizeDid(did)].slice(-FRIEND_REQUESTS_MAX_SAVED) : others);
+}
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 

@@ -4,9 +4,8 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
 import { serializePendingMedia } from '../../protocol/media';
 import type { MessageSender } from '../sending/messageSender';
-import { goesDirectly } from './fileTypes';
+import { checkFile, goesDirectly, isPicture } from './fileTypes';
 import type { MediaOutbox } from './mediaOutbox';
-import type { PreparedFile } from './prepareFile';
 
 type Deps = {
   services: {
@@ -14,20 +13,20 @@ type Deps = {
     mediaOutbox: Pick<MediaOutbox, 'add'>;
     toast(text: string): void;
   };
-  prepare(file: File): Promise<PreparedFile>;
   /** Asks the user whether they shall go from device to device, since the gateway does not take them. */
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
-export function createAttachments({ services, prepare, offerLarge }: Deps) {
-  async function sendOne(did: Did, file: File): Promise<boolean> {
-    const prepared = await prepare(file);
-    const { content, mime, name, w, h } = prepared;
+export function createAttachments({ services, offerLarge }: Deps) {
+  /** Its row is there at once, and what lies behind it follows. */
+  function sendOne(did: Did, file: File): Promise<void> | null {
+    checkFile(file);
+    const { size, type, name } = file;
+    const about = { mime: type || 'application/octet-stream', name: name || 'attachment' };
     const row = services.messageSender.begin(did, (id) =>
-      serializePendingMedia({ type: 'pending_media_v1', id, mime, size: content.size, name, w, h, state: 'queued' }),
+      serializePendingMedia({ type: 'pending_media_v1', id, size, ...about, state: 'queued' }),
     );
-    if (row) await services.mediaOutbox.add(row, did, prepared);
-    return row !== null;
+    return row && services.mediaOutbox.add(row, did, { ...about, content: file.slice(), isRaw: isPicture(file) });
   }
 
   return {
@@ -43,15 +42,17 @@ export function createAttachments({ services, prepare, offerLarge }: Deps) {
       if (large.length) offerLarge(did, large);
       if (others.length) Haptics.trigger('light');
       if (others.length && notice) services.toast(notice);
-      let areThere = !large.length;
-      for (const file of others) {
-        const isThere = await sendOne(did, file).catch((error) => {
+      const areThere = !large.length;
+      const adding = others.map((file) => {
+        try {
+          return sendOne(did, file);
+        } catch (error) {
           services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail'));
-          return false;
-        });
-        areThere &&= isThere;
-      }
-      return areThere;
+          return null;
+        }
+      });
+      await Promise.all(adding);
+      return areThere && !adding.includes(null);
     },
   };
 }

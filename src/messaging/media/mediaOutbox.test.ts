@@ -3,13 +3,16 @@ import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { Bytes } from '../../foundation/bytes';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { MEDIA_CHUNK_BYTES, parseMediaDescriptor } from '../../protocol/media';
+import { MEDIA_CHUNK_BYTES, parseMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { BEA, messagingStore, T } from '../testing/fixtures';
 import { createMediaCache } from './mediaCache';
 import { createMediaOutbox } from './mediaOutbox';
 import { openChunk } from './sealedChunks';
 
 keepQuiet();
+
+/** Photos need a page to be drawn on: here they only lose their first letter. */
+const prepare = async (file: File) => ({ content: file.slice(1), mime: 'image/jpeg', name: 'photo.jpg', w: 4, h: 3 });
 
 test('the row of a file that is deleted just as its turn comes does not return', async () => {
   const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
@@ -18,6 +21,7 @@ test('the row of a file that is deleted just as its turn comes does not return',
     store,
     kv: createMemoryKv(),
     now: () => T,
+    prepare,
     services: {
       session: { gateway: { isReady: () => world.isOnline, putBlob: async () => String(++world.uploads) } },
       stateSaver: { save: async () => void (await outbox.takeBack(T)) },
@@ -49,6 +53,7 @@ test('where the database takes no Blobs, as in a private window of Safari, a fil
     store: messagingStore({}),
     kv,
     now: () => T,
+    prepare,
     services: { session: null } as never,
   });
   const content = new Blob(['hello'], { type: 'text/plain' });
@@ -66,6 +71,7 @@ test('a file that is given up and sent again while a piece is on its way keeps i
     store: messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' }),
     kv: createMemoryKv(),
     now: () => T,
+    prepare,
     services: {
       session: {
         gateway: {
@@ -100,4 +106,54 @@ test('a file that is given up and sent again while a piece is on its way keeps i
   const { key, cids = [], ivs = [] } = parseMediaDescriptor(body)!;
   const opened = await Promise.all(cids.map((cid, i) => openChunk(pieces.get(cid)!, key, ivs[i]!)));
   expect(opened.map(([first]) => String.fromCharCode(first!))).toEqual(['a', 'b', 'c']);
+});
+
+test('a photo waits as it was chosen until it is made smaller, also by the next page, and never leaves like that', async () => {
+  const kv = createMemoryKv();
+  const sent: string[] = [];
+  const bodies: string[] = [];
+  const open = (prepares: typeof prepare, isOnline: boolean) =>
+    createMediaOutbox({
+      store: messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' }),
+      kv,
+      now: () => T,
+      prepare: prepares,
+      services: {
+        session: {
+          gateway: { isReady: () => isOnline, putBlob: async (dataB64: string) => String(sent.push(dataB64)) },
+        },
+        stateSaver: { save: async () => {} },
+        mediaCache: { put: async (_media: unknown, content: Blob) => void bodies.push(await content.text()) },
+        shownMedia: { hasArrived() {} },
+        messageSender: { complete: async (_did: string, _id: number, body: string) => bodies.push(body) },
+        peerSignals: { maybeExchangeProfile() {} },
+      } as never,
+    });
+  const text = serializePendingMedia({
+    type: 'pending_media_v1',
+    id: T,
+    size: 4,
+    mime: 'image/png',
+    name: 'a.png',
+    state: 'queued',
+  });
+  const chosen = { content: new Blob(['!abc']), mime: 'image/png', name: 'a.png', isRaw: true };
+  const closed = open(() => new Promise(() => {}), true);
+  await closed.add({ id: T, text }, BEA, chosen);
+  expect(await (await closed.contentOf(T))?.text()).toBe('!abc');
+  expect([sent, await kv.get(`halvex_media_outbox_v1:${T}`)]).toEqual([[], null]);
+
+  const next = open(prepare, true);
+  await next.flush();
+  expect(bodies[0]).toBe('abc');
+  expect(parseMediaDescriptor(bodies[1]!)).toMatchObject({
+    name: 'photo.jpg',
+    mime: 'image/jpeg',
+    size: 3,
+    w: 4,
+    h: 3,
+  });
+  expect(sent).toHaveLength(1);
+  await next.takeBack(T);
+  expect((await kv.getMany({ prefix: `halvex_media_outbox_v1:` })).size).toBe(0);
 });

@@ -35,10 +35,13 @@ export type UploadJob = QueueJob &
     /** Of the chunks that the gateway has. */
     cids: string[];
     isGivenUp?: true;
+    /** As the camera made it: it must not leave like that. */
+    isRaw?: boolean;
   };
 
 type Deps = QueueDeps & {
   store: Store;
+  prepare(file: File): Promise<PreparedFile>;
   services: {
     session: { gateway: Pick<Session['gateway'], 'isReady' | 'putBlob'> } | null;
     stateSaver: Pick<StateSaver, 'save'>;
@@ -51,11 +54,17 @@ type Deps = QueueDeps & {
 
 /** The content has a record of its own: in the one with the jobs, each noted chunk would write all files anew. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
+/** A photo as the camera made it, with the place where it was taken: tabs of an older build would send whatever lies under the other. */
+const rawKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}:raw`;
+const without = (id: MessageId): [KvRecordKey, null][] => [
+  [contentKey(id), null],
+  [rawKey(id), null],
+];
 
 /** Asking again would bring the same answer. */
 export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
-export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
+export function createMediaOutbox({ store, services, prepare, ...queueDeps }: Deps) {
   const { kv } = queueDeps;
   const queue = createPersistentQueue<UploadJob>(MEDIA_OUTBOX_KEY, queueDeps);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -71,7 +80,7 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     });
 
   async function contentOf(id: MessageId): Promise<Blob | null> {
-    return readBlob(await kv.get(contentKey(id)));
+    return readBlob(await kv.get(contentKey(id))) ?? readBlob(await kv.get(rawKey(id)));
   }
 
   function showPercent(id: MessageId, percent?: number) {
@@ -94,6 +103,55 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     store.set('conversations', (all) => setOutgoingStatus(all, did, id, state === 'failed' ? 'failed' : 'sending'));
   }
 
+  const preparing = new Map<MessageId, Promise<UploadJob | undefined>>();
+
+  /** What it became is stored in the place of what was chosen, unless another tab was quicker. */
+  async function prepareOnce({ id, conversationId, name = '', mime }: UploadJob): Promise<UploadJob | undefined> {
+    const chosen = await contentOf(id);
+    if (!chosen) return undefined;
+    const made = await prepare(new File([chosen], name, { type: mime })).catch(async (error) => {
+      await note(id, (job) => {
+        job.isGivenUp = true;
+      });
+      showState(conversationId, id, 'failed', errorMessageFor(error, 'sendErr.attachFail'));
+    });
+    if (!made) return undefined;
+    const { content, ...file } = made;
+    const { size } = content;
+    const job = await storeBlob(content, (stored) => {
+      const beside: [KvRecordKey, unknown][] = [];
+      return queue.update((jobs) => {
+        beside.length = 0;
+        const job = jobs[id];
+        const { pendingMedia } = job?.isRaw ? messageContent(job) : {};
+        if (!job || !pendingMedia) return job;
+        const body = serializePendingMedia({ ...pendingMedia, ...file, size });
+        const text = encodeRichMessage({ ...decodeEnvelope(job.text), body });
+        Object.assign(job, { ...file, size, text, ...newSealing(size), isRaw: false });
+        beside.push([contentKey(id), stored], [rawKey(id), null]);
+        return job;
+      }, beside);
+    });
+    if (job) showText(job);
+    return job;
+  }
+
+  function prepared(job: UploadJob): Promise<UploadJob | undefined> {
+    const running = preparing.get(job.id) ?? prepareOnce(job).finally(() => preparing.delete(job.id));
+    preparing.set(job.id, running);
+    return running;
+  }
+
+  function showText({ conversationId, id, text }: UploadJob) {
+    store.set('conversations', (all) =>
+      updateMessages(all, conversationId, (messages) =>
+        messages.map((message) =>
+          message.id === id && messageContent(message).pendingMedia ? { ...message, text } : message,
+        ),
+      ),
+    );
+  }
+
   /** Nothing when it was taken back; as far as it came when it was given up. */
   async function uploadChunks(job: UploadJob, content: Blob): Promise<UploadJob | undefined> {
     let current: UploadJob | undefined = job;
@@ -114,8 +172,10 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     return current;
   }
 
-  async function send(job: UploadJob): Promise<void> {
+  async function send(chosen: UploadJob): Promise<void> {
     const { myIdentity: me } = store.get();
+    const job = chosen.isRaw ? await prepared(chosen) : chosen;
+    if (!job) return;
     // Another tab may have written its row a moment ago.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
@@ -164,13 +224,25 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     getAll: queue.getAll,
 
     /** Nothing is lost from here on. */
-    async add({ id, text }: { id: MessageId; text: string }, did: Did, { content, ...file }: PreparedFile) {
+    async add(
+      { id, text }: { id: MessageId; text: string },
+      did: Did,
+      { content, ...file }: PreparedFile & Pick<UploadJob, 'isRaw'>,
+    ): Promise<void> {
       const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {
-        await storeBlob(content, (stored) => queue.enqueue(job, [[contentKey(id), stored]]));
+        const stored = await storeBlob(content, (stored) =>
+          queue.enqueue(job, [[(file.isRaw ? rawKey : contentKey)(id), stored]]),
+        );
+        // Not only once those before it have left.
+        if (file.isRaw) prepared(stored).catch(() => 'tried again in its turn');
         void flush();
       } catch (error) {
+        const { name, mime } = file;
+        // Made smaller, it may still find room.
+        const smaller = file.isRaw && (await prepare(new File([content], name, { type: mime })).catch(() => null));
+        if (smaller) return this.add({ id, text }, did, smaller);
         // The disk is full, or the file was moved away meanwhile.
         console.warn('[MediaOutbox] not stored', error);
         showState(did, id, 'failed', errorMessageFor(error, 'sendErr.attachFail'));
@@ -199,8 +271,7 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
     },
 
     /** True when it was still here. The chunk on its way is the last one. */
-    takeBack: async (id: MessageId): Promise<boolean> =>
-      (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
+    takeBack: async (id: MessageId): Promise<boolean> => (await queue.dequeue(id, without(id))) !== undefined,
 
     dropConversation(did: Did): Promise<void> {
       const contents: [KvRecordKey, null][] = [];
@@ -208,7 +279,7 @@ export function createMediaOutbox({ store, services, ...queueDeps }: Deps) {
         for (const { id, conversationId } of Object.values(jobs)) {
           if (!sameDid(conversationId, did)) continue;
           delete jobs[id];
-          contents.push([contentKey(id), null]);
+          contents.push(...without(id));
         }
       }, contents);
     },

@@ -4,6 +4,7 @@ import { randomBytes, sha256Hex } from '../../foundation/bytes';
 import type { GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
+import { createMessageActions } from '../../thread/row/messageActions';
 import { BEA, GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import type { TestUser } from '../testing/testUser';
@@ -149,4 +150,19 @@ test('a file for a group is encrypted for its members once it was uploaded', asy
   };
   await ann.services.attachments.send(GROUP, [pdf(bytesOfSize(10))]);
   await eventually(() => expect(built.map((text) => messageContent({ text }).media?.name)).toEqual(['contract.pdf']));
+});
+
+test('a reaction to a file that is still on its way follows it, and holds up no text', async () => {
+  const [ann, bob] = await twoFriends();
+  gateway().switches.blobAnswers = [{ delayMs: 1_500 }];
+  await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);
+  const file = rowOf(ann, bob)!;
+  await createMessageActions({ ...ann, now: Date.now }).sendReaction(bob.did, file.id, '👍');
+  await ann.services.messageSender.send(bob.did, { body: 'meanwhile' });
+  await eventually(() => expect(bob.thread(ann.did)).toHaveLength(1));
+  await eventually(() =>
+    expect(bob.thread(ann.did).find((row) => messageContent(row).media)?.reactions).toEqual([
+      { emoji: '👍', dids: [ann.did] },
+    ]),
+  );
 });

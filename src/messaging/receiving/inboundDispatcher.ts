@@ -44,7 +44,7 @@ type Deps = InboundFriendRequestsDeps &
     services: {
       features: Pick<Rooms, 'inbound'>;
       inboundControls: InboundControls;
-      inboundMessages: Pick<InboundMessages, 'add' | 'flush'>;
+      inboundMessages: Pick<InboundMessages, 'add' | 'flush' | 'refuse'>;
       session: {
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
@@ -119,7 +119,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { senderDid } = arrival;
     // Decrypted all the same: the session stays in step for the day they are unblocked. In groups that both belong to they go on
     // reading each other.
-    if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text))) return;
+    if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text)))
+      return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) services.ownKeys.renew();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid, text);

@@ -4,7 +4,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { Did, MessageId } from '../../foundation/records';
-import { clampMessageId, decodeEnvelope, limitText } from '../../protocol/messageEnvelope';
+import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
@@ -19,7 +19,7 @@ type Deps = {
   store: Store;
   services: {
     otherTabs: Pick<OtherTabs, 'post'>;
-    receipts: Pick<Receipts, 'arrived' | 'wasRead'>;
+    receipts: Pick<Receipts, 'arrived' | 'follow' | 'wasRead'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
   now(): number;
@@ -48,6 +48,13 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     /** What was added stands in the state when this returns. */
     flush: show.flush,
 
+    /** From somebody who is blocked. They are not asked for it later. */
+    refuse(sent: string, { senderDid }: Arrival): void {
+      const { text, former } = splitFormer(sent);
+      const { id } = decodeEnvelope(text);
+      if (id !== undefined) services.receipts.follow(senderDid, id, former);
+    },
+
     /** A signal that is news: a line in the thread, which counts like a message. */
     addNews(text: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const row = systemRow(senderDid, relayedAt, text, fromMe);
@@ -56,8 +63,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
 
     /** A text that disappeared on its way leaves no trace. */
     add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const text = limitText(sent);
+      const { text: whole, former } = splitFormer(sent);
+      const text = limitText(whole);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
+      if (claimedId !== undefined && !fromMe && !isGroupDid(threadDid))
+        services.receipts.follow(senderDid, claimedId, former);
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);

@@ -38,6 +38,7 @@ function open(state: Partial<AppState> = {}) {
     services: {
       sendControl: send,
       otherDevice: onlyDevice,
+      messageOutbox: { sendMissing: async () => {} },
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),

@@ -8,15 +8,17 @@ import { includesDid, normalizeDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
+import type { Uncovered } from '../../protocol/controls/messageControls';
 import { messageContent } from '../../protocol/messageContent';
 import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
+import { noteHearing } from '../formerTexts';
 import { inTurn } from '../inTurn';
 import { advanceStatus, sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
-import type { Delivery } from '../sending/messageOutbox';
+import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
@@ -36,6 +38,7 @@ type Deps = {
   services: {
     sendControl: SendControl;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
+    messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -45,9 +48,14 @@ type Deps = {
  * A report covers everything up to the id that it names. What the gateway has not confirmed may be there as well: its receipt was
  * lost, or it is sent once more after it had failed. That shows when the receipt comes.
  */
-function withReport(message: ChatMessage, upTo: MessageId, status: 'delivered' | 'read'): ChatMessage {
+function withReport(
+  message: ChatMessage,
+  { upTo, missing = [] }: { upTo: MessageId; missing?: readonly MessageId[] },
+  status: 'delivered' | 'read',
+): ChatMessage {
   const id = sharedIdOf(message);
-  if (!message.isSelf || id > upTo || (message.status === 'failed' && id !== upTo)) return message;
+  if (!message.isSelf || id > upTo || missing.includes(id) || (message.status === 'failed' && id !== upTo))
+    return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
   const next = advanceStatus(message.status, status);
@@ -171,6 +179,13 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
+  /** Whoever says what they lack also wants to know what they should have. */
+  function hearMissing(peerDid: Did, missing: readonly MessageId[] | undefined) {
+    if (!missing || !store.get().isCryptoLeader) return;
+    noteHearing(peerDid);
+    if (missing.length) void services.messageOutbox.sendMissing(peerDid, missing);
+  }
+
   return {
     sendTypingSignal,
     stopTypingSignal,
@@ -178,9 +193,13 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     applyExpireSetting,
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
-    applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId): void {
+    applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, { missing, unseen }: Uncovered = {}): void {
       const markRead = (message: ChatMessage): ChatMessage => {
-        const read = withReport(message, upTo, 'read');
+        const read = withReport(
+          message,
+          { upTo, missing },
+          unseen?.includes(sharedIdOf(message)) ? 'delivered' : 'read',
+        );
         if (!groupId || read.status !== 'read' || sharedIdOf(read) > upTo) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
@@ -188,13 +207,15 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       store.set('conversations', (all) =>
         updateMessages(all, groupId ?? peerDid, (messages) => changeEach(messages, markRead)),
       );
+      hearMissing(peerDid, missing);
     },
 
-    applyPeerDelivered(peerDid: Did, upTo: MessageId): void {
-      const markDelivered = (message: ChatMessage) => withReport(message, upTo, 'delivered');
+    applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly MessageId[]): void {
+      const markDelivered = (message: ChatMessage) => withReport(message, { upTo, missing }, 'delivered');
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),
       );
+      hearMissing(peerDid, missing);
     },
 
     applyPeerTyping(did: Did, isTyping: boolean): void {
@@ -221,9 +242,14 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /** Only people whom the user knows may name themselves. */
-    applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
+    applyPeerProfile(
+      peerDid: Did,
+      nickname: string,
+      { avatar, hearsGaps }: { avatar?: MediaDescriptor; hearsGaps?: true } = {},
+    ): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
+      if (hearsGaps) noteHearing(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
           const isNews = contact.name !== name || (avatar && avatar.cid !== contact.avatarRef?.cid);

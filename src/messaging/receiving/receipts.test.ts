@@ -127,3 +127,22 @@ test('whoever sends a message again hears of it again', async () => {
     [CAL, delivered(T)],
   ]);
 });
+
+test('what came after later texts had been read is not called read with them', async () => {
+  const receipts = start();
+  const said = async () => {
+    await settle();
+    return gateway.got.splice(0).map(([, text]) => text);
+  };
+  receipts.follow(BEA, T, undefined);
+  receipts.follow(BEA, T + 2, T + 1);
+  receipts.arrived(BEA, T + 2);
+  receipts.read(BEA, T + 2);
+  expect(await said()).toEqual([read(T + 2, undefined, { missing: [T + 1] })]);
+  receipts.follow(BEA, T + 1, T + 2);
+  expect(receipts.wasRead(BEA, T + 1)).toBe(false);
+  receipts.arrived(BEA, T + 1);
+  expect(await said()).toEqual([read(T + 2, undefined, { unseen: [T + 1] })]);
+  receipts.read(BEA, T + 1);
+  expect(await said()).toEqual([read(T + 2)]);
+});

@@ -6,7 +6,9 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
+import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
+import { forgetUnseen, missingFrom, noteArrived, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { OtherDevice } from './otherDevice';
@@ -55,6 +57,21 @@ export function createReceipts({ store, services, now }: Deps) {
 
   const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
 
+  /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
+  function covering(
+    { did, upTo }: { did: Did; upTo: MessageId },
+    encode: (but: Required<Uncovered>) => string,
+    sent: () => void,
+  ): Receipt {
+    const look = () => ({ missing: missingFrom(did, upTo), unseen: unseenFrom(did) });
+    const before = look();
+    const isStillSo = () => {
+      const now = look();
+      return (['missing', 'unseen'] as const).every((name) => before[name].every((id) => now[name].includes(id)));
+    };
+    return { did, text: encode(before), sent: () => void (isStillSo() && sent()) };
+  }
+
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
     const mayName = (did: Did, upTo: MessageId) =>
@@ -63,7 +80,11 @@ export function createReceipts({ store, services, now }: Deps) {
       const { peerDid: did, groupId } = readReceiptKey(key);
       const upTo = groupId ? read : mayName(did, read);
       if (upTo > (told[key] ?? 0))
-        yield { did, text: encodeReceiptControl(upTo, groupId), sent: () => stored.raise('told', key, upTo) };
+        yield covering(
+          { did, upTo },
+          (but) => encodeReceiptControl(upTo, groupId, groupId ? {} : but),
+          () => stored.raise('told', key, upTo),
+        );
     }
     for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
       const upTo = mayName(did, arrived);
@@ -72,7 +93,7 @@ export function createReceipts({ store, services, now }: Deps) {
         reported.set(did, upTo);
         stored.settle('arrived', did, upTo);
       };
-      if (upTo > known) yield { did, text: encodeDeliveredControl(upTo), sent };
+      if (upTo > known) yield covering({ did, upTo }, ({ missing }) => encodeDeliveredControl(upTo, missing), sent);
       else stored.settle('arrived', did, known);
     }
   }
@@ -121,6 +142,9 @@ export function createReceipts({ store, services, now }: Deps) {
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
+    if (!groupId)
+      for (const [did, upTo] of read)
+        if (forgetUnseen(did, upTo)) stored.settle('told', normalizeDid(did), Number.POSITIVE_INFINITY);
     stored.raiseAll('read', Object.fromEntries(read.map(([did, upTo]) => [receiptKey(did, groupId), upTo])));
     sendIn(pause(READ_PAUSE_MS));
   }
@@ -131,7 +155,15 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
-    wasRead: (did: Did, id: MessageId): boolean => !missing.has(did) && id <= (stored.load('read')[did] ?? 0),
+    wasRead: (did: Did, id: MessageId): boolean =>
+      !missing.has(did) && id <= (stored.load('read')[did] ?? 0) && !unseenFrom(did).includes(id),
+
+    /** A person's text has come, which names the one that left before it. */
+    follow(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
+      const did = normalizeDid(peerDid);
+      if (!noteArrived(did, id, former)) return;
+      if (id <= (stored.load('read')[did] ?? 0)) noteUnseen(did, id);
+    },
 
     /** A person's message stands in the conversation. */
     arrived(peerDid: Did, id: MessageId): void {

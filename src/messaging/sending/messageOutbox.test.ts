@@ -1,11 +1,21 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import type { MessageId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
+import {
+  encodeEditControl,
+  encodeExpireControl,
+  encodeReactionControl,
+  encodeRecallControl,
+  type PeerControl,
+  parsePeerControl,
+} from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
-import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
 keepQuiet();
@@ -132,6 +142,53 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
     sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
   );
+});
+
+test('what speaks of a text that is numbered anew goes on speaking of it', async () => {
+  const { outbox, world } = outboxHarness();
+  const [days, seconds] = [48 * 3_600_000, 2_000];
+  world.isOnline = false;
+  vi.setSystemTime(T + days);
+  const answer = (id: number, senderDid: string) =>
+    encodeRichMessage({ body: 'that one', reply: { id, senderDid, senderName: '', text: '' } });
+  const texts = [
+    encodeRichMessage({ body: 'one', id: T + days }),
+    answer(T + days, ME),
+    answer(T + days, BEA),
+    encodeReactionControl(T + days, '👍', ME),
+    encodeReactionControl(T + days, '👍', BEA),
+  ];
+  for (const [i, text] of texts.entries()) {
+    const isControl = i > 2 && ({ notify: false } as const);
+    await outbox.deliver({ id: T + days + i, conversationId: BEA, isGroup: false, text, ...isControl });
+  }
+  vi.setSystemTime(T + seconds);
+  world.isOnline = true;
+  await outbox.flush();
+  const [first, ...answers] = world.relayed.slice(0, 3).map(decodeEnvelope);
+  expect(first!.id).toBeLessThan(T + days);
+  expect(answers.map(({ reply }) => reply?.id)).toEqual([first!.id, T + days]);
+  expect(world.relayed.slice(3)).toEqual([
+    encodeReactionControl(first!.id!, '👍', ME),
+    encodeReactionControl(T + days, '👍', BEA),
+  ]);
+});
+
+test('nothing overtakes a text that was about to leave when the clock was set right', async () => {
+  const { outbox, world } = outboxHarness();
+  const later = T + 48 * 3_600_000;
+  vi.setSystemTime(later);
+  const job = { conversationId: BEA, isGroup: false };
+  const leaving = [
+    outbox.deliver({ ...job, id: later, text: encodeRichMessage({ body: 'one', id: later }) }),
+    outbox.deliver({ ...job, id: later + 1, text: encodeReactionControl(later, '👍', ME), notify: false }),
+  ];
+  vi.setSystemTime(T);
+  await Promise.all(leaving);
+  await outbox.flush();
+  const { id } = decodeEnvelope(world.relayed[0]!);
+  expect(id).toBeLessThan(later);
+  expect(world.relayed.slice(1)).toEqual([encodeReactionControl(id!, '👍', ME)]);
 });
 
 test('the time of a disappearing text begins when it leaves, and only once', async () => {
@@ -330,4 +387,63 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(['delivered', 'sent', 'sent', 'delivered']);
   reported(T + 3);
   expect(statuses()).toEqual(Array(4).fill('delivered'));
+});
+
+type World = ReturnType<typeof outboxHarness>['world'];
+test.each<[how: string, world: Partial<World>]>([
+  ['waits for a connection', { isOnline: false }],
+  ['finds no room', { accepts: () => false }],
+  ['is taken later than that', { accepts: () => T + 121_000 }],
+])('an unsend or edit that %s until readers refuse it is undone, and its writer told', async (_how, hindrance) => {
+  const { outbox, services, store, world } = outboxHarness();
+  const rows = () => store.get().conversations[BEA]!;
+  const former = rows();
+  Object.assign(world, hindrance);
+  const changes: [MessageId, string][] = [
+    [T, encodeEditControl(T, 'better', T + 10)],
+    [T, encodeEditControl(T, 'best', T + 11)],
+    [T, encodeRecallControl(T)],
+    [T + 1, encodeRecallControl(T + 1)],
+  ];
+  for (const [i, [id, text]] of changes.entries()) {
+    const message = rows().find((one) => one.id === id)!;
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+    const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
+    await outbox.deliver({ ...job, former: message });
+  }
+  await vi.advanceTimersByTimeAsync(130_000);
+  world.isOnline = true;
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(rows()).toEqual(former);
+  expect(world.toasts).toContain(translate('toast.recallTooLate'));
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('an unsend holds whose message is ahead of the gateway’s clock', async () => {
+  const { outbox, store, services, world } = outboxHarness();
+  world.accepts = () => T - 5_000;
+  const [former] = store.get().conversations[BEA]!;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl({ kind: 'recall', msgId: T }, source, { store, services });
+  await outbox.deliver({
+    ...{ id: T + 9, conversationId: BEA, isGroup: false, notify: false },
+    ...{ text: encodeRecallControl(T), former },
+  });
+  expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
+});
+
+test('a timer is never given up, and holds up no texts for ever', async () => {
+  const { outbox, world, text, statuses } = outboxHarness();
+  const timer = encodeExpireControl(60, T);
+  world.accepts = (sent) => sent !== timer;
+  await outbox.deliver({ ...text(T + 9), text: timer, notify: false });
+  expect(await outbox.deliver(text(T))).toMatchObject({ outcome: 'parked' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(statuses()?.[0]).toBe('sent');
+  world.accepts = () => true;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(world.envelopes.at(-1)).toMatchObject({ text: timer, notify: false, service: true });
+  expect(await outbox.getPendingCount()).toBe(0);
 });

@@ -11,13 +11,15 @@ import type { Rooms } from '../../foundation/features';
 import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
-import { applyControl, type SignalTarget } from '../controlKinds';
+import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
+import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
+import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
+import { createLateChanges } from './lateChanges';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
@@ -29,7 +31,8 @@ export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 /** The wait after so many attempts. */
-export const outboxBackoffMs = (attempts: number): number => Math.min(30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
+export const outboxBackoffMs = (attempts: number): number =>
+  Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
 export type OutboxFlushResult = { sent: number; failed: number };
 /** "sent": the gateway has it. "parked": it goes out later, by itself. */
@@ -49,6 +52,7 @@ type Deps = QueueDeps & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'moveMessages'>;
+    toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
   };
@@ -60,6 +64,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
   const numbering = createRenumbering({ store, services, now, nextMessageId });
   const resending = createResending({ store, services, now, update: queue.update });
+  const lateChanges = createLateChanges({ store, services });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -70,8 +75,39 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
 
+  /** Readers would otherwise see for ever what its writer no longer says. */
+  function isForGood({ notify, text }: NewJob<MessageOutboxEntry>): boolean {
+    const control = notify === false ? parsePeerControl(text) : null;
+    return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
+  }
+
+  /** The user's message that a signal speaks of. */
+  function subjectOf({ notify, text }: NewJob<MessageOutboxEntry>): MessageId | undefined {
+    const control = notify === false ? parsePeerControl(text) : null;
+    if (!control || !('msgId' in control)) return undefined;
+    const isOthers = 'author' in control && control.author && !sameDid(control.author, store.get().myIdentity?.did);
+    return isOthers ? undefined : control.msgId;
+  }
+
+  /** Whether a signal has to wait for what it speaks of: nobody has that yet, since its file is still on the way. */
+  async function findEarly(entries: readonly MessageOutboxEntry[]): Promise<(entry: MessageOutboxEntry) => boolean> {
+    const isSignal = entries.some((entry) => subjectOf(entry) !== undefined);
+    const uploads = new Set(isSignal ? (await services.mediaOutbox.getAll()).map(({ id }) => id) : []);
+    return (entry) => {
+      const subject = subjectOf(entry);
+      if (subject === undefined) return false;
+      return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
+    };
+  }
+
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
+  }
+
+  /** A text, with the one that left before it. */
+  function naming({ conversationId: did, text, notify }: MessageOutboxEntry): string {
+    const id = notify === false ? undefined : decodeEnvelope(text).id;
+    return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
   }
 
   /** Encrypts, and answers what hands the result to the gateway. */
@@ -82,17 +118,19 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { crypto, gateway } = session;
     const { conversationId: did, text } = entry;
     const notify = entry.notify !== false || isNews(parsePeerControl(text));
+    const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
-      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, mentionedDids });
+      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, ...service, mentionedDids });
       return { deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
     const envelope = entry.encryptedEnvelope ?? {
-      ...(await crypto.encrypt(did, text)),
+      ...(await crypto.encrypt(did, naming(entry))),
       notify,
+      ...service,
     };
     return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
   }
@@ -131,6 +169,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
+    const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
     if (accepted !== true) numbering.fileAnew(entry, accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
@@ -138,10 +177,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
       delete entries[entry.id];
-      return true;
+      if (stored && isLate) lateChanges.passOn(stored, entries);
+      return stored ?? true;
     });
+    if (isLate && typeof isOver === 'object') lateChanges.undo(isOver);
     if (isOver && !entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
-    return isOver;
+    return isOver !== false;
   }
 
   /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
@@ -152,11 +193,26 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (!stored) return false;
       stored.attempts++;
       stored.lastAttemptAt = now();
-      if (stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) delete entries[entry.id];
-      return stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS;
+      if (isForGood(entry)) delete stored.handedOver;
+      else if (stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) delete entries[entry.id];
+      return !entries[entry.id];
     });
     if (isOver) report(entry, 'failed');
-    return isOver;
+    return isOver || dropLate(entry);
+  }
+
+  /** Nobody has it, and nobody would take it any more. */
+  async function dropLate(entry: MessageOutboxEntry): Promise<boolean> {
+    if (!lateChanges.isLate(entry, now())) return false;
+    const dropped = await queue.update((entries) => {
+      const stored = entries[entry.id];
+      if (!stored || stored.handedOver) return undefined;
+      delete entries[entry.id];
+      lateChanges.passOn(stored, entries);
+      return stored;
+    });
+    if (dropped) lateChanges.undo(dropped);
+    return dropped !== undefined;
   }
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
@@ -175,12 +231,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const [entry] = await Promise.all([keep(job), services.stateSaver.save()]);
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
-      const earlier = (await queue.getAll()).some(
-        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id),
+      const waiting = await queue.getAll();
+      const isEarly = await findEarly(waiting);
+      const earlier = waiting.some(
+        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
       );
-      if (!isReady() || earlier) return { outcome: 'parked' };
+      if (!isReady() || earlier || isEarly(entry)) return { outcome: 'parked' };
       await clock.whenKnown();
-      if (numbering.isStale(entry)) return { outcome: 'parked' };
+      // Nor does it overtake a text that is about to get another id, and that it may speak of.
+      if (waiting.some((other) => other.conversationId === entry.conversationId && numbering.isStale(other)))
+        return { outcome: 'parked' };
       const handed = await handOver(entry);
       if (!handed) return { outcome: 'sent' };
       const accepted = await handed.accepted;
@@ -224,13 +284,17 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** Conversations with a text that has to wait: later ones must not overtake it. */
     const held = new Set<Did>();
     const outcomes = [];
-    for (const entry of await queue.getAll()) {
+    const entries = await queue.getAll();
+    const isEarly = await findEarly(entries);
+    for (const entry of entries) {
       if (!isReady()) break;
-      if (!canBeSent(entry) || held.has(entry.conversationId)) continue;
+      if (!canBeSent(entry) || held.has(entry.conversationId) || isEarly(entry)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
-        held.add(entry.conversationId);
+        // Texts that would have been given up by then no longer wait for it.
+        if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
         continue;
       }
+      if (!entry.handedOver && (await dropLate(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
@@ -252,7 +316,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
   async function wakeWhenDue() {
-    const waiting = (await queue.getAll()).filter((entry) => canBeSent(entry) && !inFlight.has(entry.id));
+    const entries = await queue.getAll();
+    const isEarly = await findEarly(entries);
+    const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
     clearTimeout(timer);
     if (!waiting.length || !isReady()) return;
     // Never at once: another tab may be at it.
@@ -306,7 +372,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
     /** The same for one that speaks of a file, which waited among the uploads until now. */
     deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
-      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)),
+      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
     /** And for one that waited for its time. */
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
@@ -352,6 +418,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       await clock.whenKnown();
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
+    },
+
+    async sendMissing(did: Did, ids: readonly MessageId[]): Promise<void> {
+      await resending.sendMissing(did, ids);
+      await flush();
     },
 
     stop: (): void => clearTimeout(timer),

@@ -42,6 +42,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
       features: { outbound: {} },
       stateSaver,
       mediaOutbox: noUploads,
+      toast: () => {},
       ...ownSignals(store),
     };
     const messageOutbox = createMessageOutbox({

@@ -3,7 +3,9 @@
  * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
  */
 import type { Store } from '../../foundation/app';
-import type { CipherEnvelope, MessageId } from '../../foundation/records';
+import { sameDid } from '../../foundation/did';
+import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
+import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
@@ -26,6 +28,8 @@ export type MessageOutboxEntry = QueueJob & {
   formerId?: MessageId;
   /** Control traffic, which wakes nobody unless it is news, and has no status. */
   notify?: false;
+  /** What it unsends or edits, as it was before. */
+  former?: ChatMessage;
 };
 
 /** What leaves at once keeps the end that it was written with. */
@@ -38,15 +42,31 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
+/** What speaks of a text that gets another id while it waits: nobody will know the former one. */
+function withNewNames(text: string, newIds: ReadonlyMap<MessageId, MessageId>, me: Did): string {
+  const newIdOf = (id: MessageId, author = me) => (sameDid(author, me) ? newIds.get(id) : undefined);
+  const control = parsePeerControl(text);
+  if (control?.kind === 'react') {
+    const id = newIdOf(control.msgId, control.author);
+    return id ? encodeReactionControl(id, control.emoji, control.author) : text;
+  }
+  const message = control ? undefined : decodeEnvelope(text);
+  const id = message?.reply && newIdOf(message.reply.id, message.reply.senderDid);
+  return message?.reply && id ? encodeRichMessage({ ...message, reply: { ...message.reply, id } }) : text;
+}
+
 export function createRenumbering({ store, services, now, nextMessageId }: Deps) {
   function move(moves: readonly Move[]) {
     store.together(() => {
       services.stateSaver.moveMessages(moves);
       store.set('composer', (composer) => {
-        const editing = moves.find(({ did, from }) => did === composer.did && from === composer.editing?.id);
-        return editing && composer.editing
-          ? { ...composer, editing: { ...composer.editing, ...editing.to } }
-          : composer;
+        const { did, editing, replyTo } = composer;
+        const toOf = (id?: MessageId) => moves.find((move) => move.did === did && move.from === id)?.to;
+        const [edited, answered] = [toOf(editing?.id), toOf(replyTo?.id)];
+        if (editing && edited) return { ...composer, editing: { ...editing, ...edited } };
+        const isOwn = sameDid(replyTo?.senderDid, store.get().myIdentity?.did);
+        if (!replyTo || !answered || !isOwn) return composer;
+        return { ...composer, replyTo: { ...replyTo, id: answered.claimedId ?? answered.id } };
       });
     });
   }
@@ -69,12 +89,17 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       );
       const taken = new Set(waiting.map(({ id }) => id));
       for (const { id } of moving) delete entries[id];
-      return moving.map((entry) => {
-        const moved = writtenAt(entry, freeMessageId(taken, nextMessageId()));
-        taken.add(moved.id);
-        entries[moved.id] = moved;
-        return moved;
+      const newIds = new Map<MessageId, MessageId>();
+      const me = store.get().myIdentity?.did ?? '';
+      const moved = moving.map((entry) => {
+        const next = writtenAt(entry, freeMessageId(taken, nextMessageId()));
+        taken.add(next.id);
+        newIds.set(entry.id, next.id);
+        return { ...next, text: withNewNames(next.text, newIds, me) };
       });
+      for (const entry of Object.values(entries)) entry.text = withNewNames(entry.text, newIds, me);
+      for (const entry of moved) entries[entry.id] = entry;
+      return moved;
     },
 
     /** The same text, or with the end that it gets by leaving now. What somebody may have is never changed. */

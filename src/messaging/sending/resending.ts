@@ -4,8 +4,9 @@
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { ChatMessage, Did } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { messagesOf } from '../conversations';
+import { beginTexts } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs } from './persistentQueue';
@@ -13,6 +14,7 @@ import type { MessageOutboxEntry } from './renumbering';
 
 /** As long as gateways keep mail. */
 const MAIL_LIFETIME_MS = 30 * 86_400_000;
+const ON_ITS_WAY_MS = 10_000;
 
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
@@ -42,6 +44,7 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function forget(entries: Entries, did: Did) {
+    beginTexts(did);
     for (const entry of Object.values(entries)) {
       if (!entry.encryptedEnvelope || !sameDid(entry.conversationId, did)) continue;
       forgotten.add(entry.encryptedEnvelope.id);
@@ -59,7 +62,19 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
+  /** A receipt that was written before they came may name them again. */
+  const sentAgainAt = new Map<MessageId, number>();
+  const isUnderway = (row: ChatMessage) => Math.abs(now() - (sentAgainAt.get(sharedIdOf(row)) ?? 0)) < ON_ITS_WAY_MS;
+
   return {
+    /** A gateway has dropped these, as their reader has found. They keep their tick, and leave once more. */
+    async sendMissing(peerDid: Did, ids: readonly MessageId[]): Promise<void> {
+      const did = normalizeDid(peerDid);
+      const rows = rowsOf(did).filter((row) => ids.includes(sharedIdOf(row)) && isUnreported(row) && !isUnderway(row));
+      for (const row of rows) sentAgainAt.set(sharedIdOf(row), now());
+      if (rows.length) await update((entries) => putInFront(entries, did, rows));
+    },
+
     /** The user's own device began the new session: what had left before is read before that. */
     forgetEnvelopes: (did: Did): Promise<void> => update((entries) => forget(entries, did)),
 

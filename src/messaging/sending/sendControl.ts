@@ -4,7 +4,7 @@
  */
 import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
-import type { Did, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
@@ -23,22 +23,28 @@ type Deps = {
   now(): number;
 };
 
-/** Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. */
-export type SendControl = (did: Did, text: string) => Promise<Delivery>;
+/**
+ * Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. `former`: the
+ * message that it changes, as it was.
+ */
+export type SendControl = (did: Did, text: string, former?: ChatMessage) => Promise<Delivery>;
 
 export function createSendControl({ store, services, nextMessageId, now }: Deps): SendControl {
-  return async (did, text) => {
+  return async (did, text, former) => {
     const control = parsePeerControl(text);
     const waits = control && control.kind !== 'refused' && kindOf(control).waits;
-    if (waits === true || isNews(control)) {
+    if (waits === true || waits === 'for good' || isNews(control)) {
       const id = nextMessageId();
-      const job = { id, conversationId: did, isGroup: isGroupDid(did), text, notify: false } as const;
+      const job = { id, conversationId: did, isGroup: isGroupDid(did), text, notify: false, former } as const;
       const { myIdentity: me } = store.get();
       if (me && isNews(control)) store.set('conversations', (all) => withWaiting(all, [job], me));
       return services.messageOutbox.deliver(job);
     }
     const { session } = services;
-    const fields = control?.kind === 'call' ? callEnvelopeFields(control, now()) : { notify: false };
+    const fields =
+      control?.kind === 'call'
+        ? callEnvelopeFields(control, now())
+        : { notify: false, ...(control?.kind === 'typing' && { fleeting: true as const }) };
     // An invitation that rings later than it was sent would find nobody.
     const mayWait = waits === 'in memory' && !fields.notify;
     if (!session || !(mayWait || isConnected(store.get(), session))) return { outcome: 'failed' };

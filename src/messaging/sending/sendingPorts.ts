@@ -8,7 +8,7 @@ export type GroupSending = {
   buildGroupFanout(
     groupId: GroupId,
     text: string,
-    options?: { notify?: boolean; mentionedDids?: readonly Did[] },
+    options?: { notify?: boolean; service?: true; mentionedDids?: readonly Did[] },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
   /** Keys, invitations and requests that still have to leave: to one person, or all. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;

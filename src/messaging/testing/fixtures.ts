@@ -59,6 +59,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     services: {
       sendControl: async () => ({ outcome: 'sent' }),
       otherDevice: onlyDevice,
+      messageOutbox: { sendMissing: async () => {} },
     },
     now: Date.now,
     nextMessageId: () => T,

@@ -22,6 +22,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     accepts: (_text: string): Accepted | Promise<Accepted> => true,
     relayed: [] as string[],
     envelopes: [] as RelayEnvelope[],
+    toasts: [] as string[],
     encrypt: async (_did: Did, _text: string): Promise<void> => {},
   };
   let sealed = 0;
@@ -51,6 +52,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
     },
     mediaOutbox: noUploads,
+    toast: (text: string) => void world.toasts.push(text),
     ...ownSignals(store),
   };
   const outbox = createMessageOutbox({

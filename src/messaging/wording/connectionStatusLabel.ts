@@ -5,7 +5,7 @@ import { translate } from '../../foundation/translate';
 const LABELS: readonly [status: RegExp, key: TextKey][] = [
   [/^load_fail$|加载失败|请刷新|Failed to load|refresh/i, 'thread.connLoadFail'],
   [/^key_fail$|加密密钥|发布失败|Account sync|sync failed/i, 'thread.connKeyFail'],
-  [/^bad$|失败|异常|连不上|fail|offline/i, 'thread.connOffline'],
+  [/^rest$|^bad$|失败|异常|连不上|fail|offline/i, 'thread.connOffline'],
   [/重连|reconnect/i, 'thread.connReconnecting'],
 ];
 

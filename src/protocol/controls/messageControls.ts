@@ -1,7 +1,7 @@
 /** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
-import { type Fields, readBoolean, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import { type Fields, readBoolean, readList, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { encodeControl } from './encodeControl';
@@ -10,21 +10,42 @@ import { encodeControl } from './encodeControl';
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
 
-/** Everything up to and including `upTo` was read. */
-export const encodeReceiptControl = (upTo: MessageId, groupId?: GroupId): string =>
-  encodeControl('receipt', { upTo, gid: groupId || undefined });
+/** More than anybody names. */
+const MOST_MISSING = 100;
+/** Older versions of the app don't say which texts they lack. */
+const readMissing = (fields: Fields) => readList(fields.m, MOST_MISSING, readWhole);
 
-export function parseReceipt(fields: Fields): { kind: 'receipt'; upTo: MessageId; groupId?: GroupId } | null {
+/** What a receipt does not cover: texts that never came, and those that came only after later ones had been read. */
+export type Uncovered = { missing?: readonly MessageId[]; unseen?: readonly MessageId[] };
+
+/** Everything else up to and including `upTo` was read. */
+export const encodeReceiptControl = (
+  upTo: MessageId,
+  groupId?: GroupId,
+  { missing = [], unseen = [] }: Uncovered = {},
+): string =>
+  encodeControl('receipt', {
+    upTo,
+    gid: groupId || undefined,
+    m: groupId ? undefined : missing,
+    u: unseen.length ? unseen : undefined,
+  });
+
+export function parseReceipt(
+  fields: Fields,
+): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & Uncovered) | null {
   const upTo = readWhole(fields.upTo);
-  return upTo === undefined ? null : { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid) };
+  if (upTo === undefined) return null;
+  const unseen = readList(fields.u, MOST_MISSING, readWhole);
+  return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields), unseen };
 }
 
-export const encodeDeliveredControl = (upTo: MessageId): string =>
-  encodeControl('delivered', { upTo: Math.floor(upTo) });
+export const encodeDeliveredControl = (upTo: MessageId, missing: readonly MessageId[] = []): string =>
+  encodeControl('delivered', { upTo: Math.floor(upTo), m: missing });
 
-export function parseDelivered(fields: Fields) {
+export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: MessageId[] } | null {
   const upTo = readWhole(fields.upTo);
-  return upTo === undefined ? null : { kind: 'delivered' as const, upTo };
+  return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
 }
 
 export const encodeTypingControl = (active: boolean): string => encodeControl('typing', { active });
@@ -56,13 +77,22 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {
     n: readNickname(nickname) ?? 'QuorUser',
+    // This device notices which texts are missing.
+    h: true,
     av: avatar?.type === 'media_v1' && avatar.cid && avatar.key && avatar.iv ? avatar : undefined,
   });
 
-export function parseProfile(fields: Fields): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor } | null {
+export function parseProfile(
+  fields: Fields,
+): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor; hearsGaps?: true } | null {
   const nickname = readNickname(fields.n);
   if (!nickname) return null;
-  return { kind: 'profile', nickname, avatar: readMediaDescriptor(fields.av) ?? undefined };
+  return {
+    kind: 'profile',
+    nickname,
+    avatar: readMediaDescriptor(fields.av) ?? undefined,
+    hearsGaps: fields.h === true || undefined,
+  };
 }
 
 export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });

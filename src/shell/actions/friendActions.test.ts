@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { FriendRequest } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
@@ -147,4 +148,18 @@ test('a decline tells no more than that, and a request withdrawn on its way does
   actions.declineFriend(CAL);
   await sending;
   expect(store.get().friendReqs).toEqual([]);
+});
+
+test('a decline or withdrawal without a connection leaves after the next login, unless both become friends after all', async () => {
+  stubPage('https://gateway.test');
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const requests = [request(BEA, 'in'), request(CAL, 'out')];
+  const { actions } = start({ friendReqs: requests }, { isReady: false });
+  for (const { did } of requests) actions.declineFriend(did);
+  void actions.acceptFriend(BEA);
+  // The page has ended.
+  const later = start();
+  await later.actions.sendWaitingRequests();
+  await later.actions.sendWaitingRequests();
+  expect(sentTo(later.sent)).toEqual([['decline', CAL]]);
 });

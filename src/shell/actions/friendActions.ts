@@ -12,7 +12,9 @@ import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
 import {
   buildFriendRequestEnvelope,
   type FriendRequestAction,
+  loadDeclined,
   markFriendGrace,
+  noteDeclined,
   removeFriendRequest,
   upsertFriendRequest,
 } from '../../messaging/contacts/friendRequests';
@@ -46,14 +48,16 @@ export function createFriendActions({ store, services }: Deps) {
   }
 
   /** True once the gateway has it. A page that was just opened, by an invite link perhaps, is about to connect. */
-  async function relay(action: 'req' | 'accept', recipientDid: Did): Promise<boolean> {
+  async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
     const { session } = services;
     const { myIdentity, myQuorId: quorId, gatewayStatus } = store.get();
     if (!session || !myIdentity) return false;
     const { gateway, crypto } = session;
     if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
-    const own = await crypto.publicBundle().catch(() => undefined);
-    const request = envelope(action, recipientDid, myIdentity, { quorId, bundle: own?.bundle });
+    // Whoever declines tells no more of the user.
+    const ownBundle = async () => (await crypto.publicBundle().catch(() => undefined))?.bundle;
+    const more = action === 'decline' ? {} : { quorId, bundle: await ownBundle() };
+    const request = envelope(action, recipientDid, myIdentity, more);
     return (await gateway.deliverEnvelope(request)) !== false;
   }
 
@@ -74,8 +78,13 @@ export function createFriendActions({ store, services }: Deps) {
     return true;
   }
 
+  async function sendDecline(did: Did): Promise<void> {
+    if ((await relay('decline', did)) && loadDeclined().includes(did)) noteDeclined(did, false);
+  }
+
   /** Keeps what the user asked or answered until the gateway has it, across reloads too. */
   function deliver(request: FriendRequest): Promise<boolean> {
+    noteDeclined(request.did, false);
     store.set('friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
     return sendOnce(request);
   }
@@ -161,6 +170,7 @@ export function createFriendActions({ store, services }: Deps) {
           .friendReqs.filter((request) => request.unsent)
           .map(sendOnce),
       );
+      await Promise.all(loadDeclined().map(sendDecline));
     },
 
     /** Of the user's own request it is the withdrawal. */
@@ -170,8 +180,8 @@ export function createFriendActions({ store, services }: Deps) {
       settle(did);
       // It may still offer a look at the request.
       store.set('appToast', null);
-      // Tells no more of the user, and waits in the gateway client for a connection.
-      services.session?.gateway.sendEnvelope(envelope('decline', did, myIdentity));
+      noteDeclined(did, true);
+      void sendDecline(normalizeDid(did));
     },
   };
 }

@@ -10,6 +10,7 @@ const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
   ok: 'ok',
   wait: 'wait',
   reconnect: 'wait',
+  rest: 'bad',
   key_fail: 'bad',
   load_fail: 'bad',
 };

@@ -53,7 +53,9 @@ export function followGateway(app: App, run: Run): () => void {
   gateway.onDisconnected(() => {
     // Every attempt that fails reports it again.
     disconnected ??= setTimeout(() => {
-      store.set('gatewayStatus', (now) => (now === 'key_fail' || now === 'load_fail' ? now : 'reconnect'));
+      store.set('gatewayStatus', (now) =>
+        now === 'key_fail' || now === 'load_fail' || now === 'rest' ? now : 'reconnect',
+      );
       // Nobody can be known to be there.
       showPeers([]);
     }, DISCONNECT_GRACE_MS);

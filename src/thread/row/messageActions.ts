@@ -192,7 +192,8 @@ export function createMessageActions(deps: Deps) {
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
       const isDone =
-        neverLeft || (await services.sendControl(thread.did, encodeRecallControl(sharedId))).outcome === 'sent';
+        neverLeft ||
+        (await services.sendControl(thread.did, encodeRecallControl(sharedId), message)).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
 
@@ -213,7 +214,7 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
-      const isDone = neverLeft || (await services.sendControl(thread.did, control)).outcome === 'sent';
+      const isDone = neverLeft || (await services.sendControl(thread.did, control, message)).outcome === 'sent';
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
     },
 

@@ -1,0 +1,14 @@
+/**
+ * Whether the account is leaving this device for another one. What arrives meanwhile would not be among what the other one gets, and
+ * its writers would read that it was delivered: it stays at the gateway, for the device on which the account goes on.
+ */
+import { createDeviceSetting } from '../device/deviceSetting';
+
+/** "left": the other device may have everything. Only the user knows better. */
+const STAGES = ['here', 'leaving', 'left'] as const;
+
+export const departure = createDeviceSetting<(typeof STAGES)[number]>('halvex_pending_device_transfer:departure', {
+  read: (text) => STAGES.find((stage) => stage === text),
+  write: (stage) => stage,
+  initial: () => 'here',
+});

@@ -1,0 +1,45 @@
+/** A friend's mailbox is full of texts when some of these are unsent or edited, and a timer is set. */
+import { expect, test, vi } from 'vitest';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
+import { person } from './testing/fixtures';
+import { testPeople } from './testing/testPeople';
+import type { TestUser } from './testing/testUser';
+
+// Real cryptography on a busy machine takes its time.
+vi.setConfig({ testTimeout: 120_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+
+const ROOM = 30;
+const { open } = testPeople({ mailboxCount: ROOM });
+
+const bodies = (user: TestUser, other: TestUser, status?: string) =>
+  user
+    .thread(other.did)
+    .filter((message) => !message.isSystem && (!status || message.status === status))
+    .map(({ text, recalled }) => (recalled ? null : decodeEnvelope(text).body));
+
+test('an unsend, an edit and a timer hold once the owner of a full mailbox is back', async () => {
+  const [ann, old] = [await open('Ann'), await open('Bob')];
+  ann.store.set('contacts', [person(old.did, 'Bob')]);
+  old.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), old.connect()]);
+  await old.services.stateSaver.saveOrFail();
+  old.close();
+  const written = Array.from({ length: ROOM + 1 }, (_, i) => `text ${i}`);
+  for (const body of written) await ann.services.messageSender.send(old.did, { body });
+  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(ROOM));
+
+  const actions = createMessageActions({ ...ann, now: Date.now });
+  const [first, second] = ann.thread(old.did).filter(({ isSystem }) => !isSystem);
+  await actions.sendRecall(old.did, first!);
+  await actions.sendEdit(old.did, second!.id, 'better');
+  await ann.services.peerSignals.sendExpireSetting(old.did, 3_600);
+
+  const bob = await open('Bob', { disk: old.disk });
+  await bob.connect();
+  const shown = [null, 'better', ...written.slice(2)];
+  await eventually(() => expect(bodies(bob, ann).slice(0, ROOM)).toEqual(shown.slice(0, ROOM)));
+  await eventually(() => expect(bob.store.get().contacts[0]).toMatchObject({ expireAfterSec: 3_600 }));
+  expect(bodies(ann, old)).toEqual(shown);
+});

@@ -1,0 +1,62 @@
+/**
+ * Readers take it for a while only that a message is unsent or says something else. Here it takes effect at once, and is undone if
+ * the gateway had it too late or has no room for it: both sides show the same again.
+ */
+import type { Store } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import type { ChatMessage } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import { parsePeerControl } from '../../protocol/controlMessage';
+import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
+import { messagesOf, updateMessages } from '../conversations';
+import { sharedIdOf } from '../messageReducers';
+import type { Jobs } from './persistentQueue';
+import type { MessageOutboxEntry } from './renumbering';
+
+type Deps = { store: Store; services: { toast(text: string): void } };
+
+const isSame = (a: ChatMessage, b: ChatMessage) => sharedIdOf(a) === sharedIdOf(b) && sameDid(a.senderDid, b.senderDid);
+
+/** What else has become of the message since, such as that it was read, stays. */
+const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
+  const { text, recalled, reactions, pinned, isEdited, editedAt, editHistory } = former;
+  return { ...message, text, recalled, recalledText: undefined, reactions, pinned, isEdited, editedAt, editHistory };
+};
+
+export function createLateChanges({ store, services }: Deps) {
+  return {
+    /** Whether readers refuse it if the gateway gets it at that time. */
+    isLate({ conversationId, text, former }: MessageOutboxEntry, takenAt: number): boolean {
+      if (!former) return false;
+      const rows = messagesOf(store.get().conversations, conversationId);
+      const { id } = rows.find((message) => isSame(message, former)) ?? former;
+      // As readers count: the id may be a little ahead of the gateway's clock.
+      const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
+      return !isOpen(id, Math.max(takenAt, id));
+    },
+
+    /** Whatever was changed on top of it goes back to the same words. */
+    passOn({ former }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
+      for (const later of Object.values(entries))
+        if (former && later.former && isSame(later.former, former)) later.former = former;
+    },
+
+    undo({ conversationId, text, former }: MessageOutboxEntry): void {
+      const control = parsePeerControl(text);
+      if (!former) return;
+      const isStill = ({ recalled, editedAt }: ChatMessage) =>
+        control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
+      const { conversations } = store.get();
+      store.set('conversations', (all) =>
+        updateMessages(all, conversationId, (messages) =>
+          messages.some((message) => isSame(message, former) && isStill(message))
+            ? messages.map((message) => (isSame(message, former) ? asBefore(message, former) : message))
+            : messages,
+        ),
+      );
+      // Where something else has been said since, that counts.
+      if (store.get().conversations !== conversations)
+        services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
+    },
+  };
+}
