@@ -72,9 +72,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       if (await cache.match(path, { ignoreVary: true })) return;
       const answer = await fetchFile(path, 'default');
       const copy = answer.clone();
-      await cache.put(path, answer).catch(() => {
+      await cache.put(path, answer).catch(async () => {
         isFull = true;
-        replacing.set(path, copy);
+        // Read to its end: an answer that only waits keeps a connection busy, of which there are few.
+        replacing.set(path, new Response(await copy.blob(), copy));
       });
     }
     filesHere = 0;
