@@ -90,14 +90,15 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       // First, since all others are in vain without it.
       const page = await fetchFile('/', 'no-cache');
       if (!isOwnPage(await page.clone().text())) return false;
-      replacing.set(INDEX_PATH, page);
       await Promise.all(Array.from({ length: AT_ONCE }, takeSome));
+      replacing.set(INDEX_PATH, page);
     } catch (error) {
       stopping.abort();
       throw error;
     }
     const keep = async () => {
-      await Promise.all([...replacing].map(([path, answer]) => cache.put(path, answer)));
+      // The page last: where there is no room for one of the others, it must not stay behind.
+      for (const [path, answer] of replacing) await cache.put(path, answer);
       await cache.put(RECORD_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
