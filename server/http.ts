@@ -4,7 +4,7 @@ import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import { plainAddress } from './addresses';
+import { type Network, plainAddress } from './addresses';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
 import type { Sources } from './sources';
@@ -100,8 +100,11 @@ type Deps = {
 };
 
 export function createHttp({ routes, otherwise, intake, sources, bearerOf, addressOf, now, report }: Deps) {
-  const unsent = createTally();
-  const downloads = createTally();
+  const unsent = { sums: createTally(), mostOf: ({ times }: Network) => MOST_UNSENT * times };
+  const downloads = {
+    sums: createTally(),
+    mostOf: (network: Network) => MOST_DOWNLOADS * network.times * sources.crowdOf(network),
+  };
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
   const connections = new Map<string, Set<Socket>>();
@@ -136,19 +139,12 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
     });
   }
 
-  /** Whether an answer of this length may wait for this address. */
-  function hold(address: string, length: number, response: ServerResponse): boolean {
-    if (unsent.over(address, length, ({ times }) => MOST_UNSENT * times)) return false;
-    unsent.add(address, length);
-    response.on('close', () => unsent.add(address, -length));
-    return true;
-  }
-
-  function beginDownload(address: string, response: ServerResponse): boolean {
-    if (downloads.over(address, 1, (network) => MOST_DOWNLOADS * network.times * sources.crowdOf(network)))
-      return false;
-    downloads.add(address, 1);
-    response.on('close', () => downloads.add(address, -1));
+  /** Counts for whoever asked until the answer has gone. False when they have as much as they may. */
+  function hold({ sums, mostOf }: typeof unsent, amount: number, request: IncomingMessage, response: ServerResponse) {
+    const address = addressOf(request);
+    if (sums.over(address, amount, mostOf)) return false;
+    sums.add(address, amount);
+    response.on('close', () => sums.add(address, -amount));
     return true;
   }
 
@@ -157,8 +153,8 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
     const body = answer.body ?? (file || json === undefined ? undefined : JSON.stringify(json));
     const length = file?.size ?? (body === undefined ? 0 : Buffer.byteLength(body));
     if (response.destroyed) return;
-    if (typeof body === 'string' && !hold(addressOf(request), length, response)) return void response.destroy();
-    if (file && !beginDownload(addressOf(request), response)) return void response.destroy();
+    if (typeof body === 'string' && !hold(unsent, length, request, response)) return void response.destroy();
+    if (file && !hold(downloads, 1, request, response)) return void response.destroy();
     response.writeHead(status, {
       ...openToAll,
       ...(json === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }),
