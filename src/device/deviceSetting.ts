@@ -2,7 +2,8 @@
  * One choice of the user for this device, kept in local storage. Every tab reads the same entry and hears of each change. Where
  * storage refuses a choice, it still holds in its own tab.
  */
-import { type LocalName, readLocal, removeLocal, writeLocal } from './localStore';
+import { readLocal, removeLocal, writeLocal } from './localStore';
+import type { LocalKey } from './persistedNames';
 
 export type SettingForm<T> = {
   /** What a stored text says. One that says nothing gives undefined or an error, and counts as none. */
@@ -13,7 +14,7 @@ export type SettingForm<T> = {
 };
 
 export type DeviceSetting<T> = {
-  key: LocalName;
+  key: LocalKey;
   get(): T;
   set(value: T): void;
   /** For what must outlive the page: false, and nothing has changed, where it cannot be stored. */
@@ -24,7 +25,7 @@ export type DeviceSetting<T> = {
   subscribe(tell: (value: T) => void): () => void;
 };
 
-export function createDeviceSetting<T>(key: LocalName, { read, write, initial }: SettingForm<T>): DeviceSetting<T> {
+export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingForm<T>): DeviceSetting<T> {
   const followers = new Set<() => void>();
   /** The text that storage refused. */
   let unstored: string | null = null;

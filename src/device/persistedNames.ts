@@ -60,6 +60,7 @@ export const LOCAL_KEYS = {
   halvex_search_history_v1: ['messaging: search history', 'clear'],
   quor_red_packets_v1: ['thread: red packets seen', 'clear'],
   halvex_pending_device_transfer: ['vault: who has heard that the account came to this device', 'clear'],
+  halvex_departure_v1: ['foundation: whether the account is leaving for another device', 'clear'],
   halvex_onboarding_done: ['shell: onboarding was seen', 'keep'],
   halvex_chat_font_v1: ['shell: size of chat text', 'keep'],
   halvex_chat_wallpaper_v1: ['shell: background of chats', 'keep'],

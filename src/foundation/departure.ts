@@ -7,7 +7,7 @@ import { createDeviceSetting } from '../device/deviceSetting';
 /** "left": the other device may have everything. Only the user knows better. */
 const STAGES = ['here', 'leaving', 'left'] as const;
 
-export const departure = createDeviceSetting<(typeof STAGES)[number]>('halvex_pending_device_transfer:departure', {
+export const departure = createDeviceSetting<(typeof STAGES)[number]>('halvex_departure_v1', {
   read: (text) => STAGES.find((stage) => stage === text),
   write: (stage) => stage,
   initial: () => 'here',

@@ -50,8 +50,7 @@ function clearLocalStorage(): void {
   const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
   for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
   // Whoever follows one of them hears of it.
-  const cleared: readonly string[] = SIGN_OUT_LOCAL_KEYS;
-  for (const setting of Object.values(deviceSettings)) if (cleared.includes(setting.key)) setting.reset();
+  for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   for (const key of SIGN_OUT_SESSION_KEYS) removeSession(key);
   try {
     const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
