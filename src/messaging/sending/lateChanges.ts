@@ -3,19 +3,20 @@
  * the gateway had it too late or has no room for it: both sides show the same again.
  */
 import type { Store } from '../../foundation/app';
-import { sameDid } from '../../foundation/did';
 import type { ChatMessage } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { messagesOf, updateMessages } from '../conversations';
-import { sharedIdOf } from '../messageReducers';
+import { findOwn, sharedIdOf } from '../messageReducers';
 import type { Jobs } from './persistentQueue';
 import type { MessageOutboxEntry } from './renumbering';
 
 type Deps = { store: Store; services: { toast(text: string): void } };
 
-const isSame = (a: ChatMessage, b: ChatMessage) => sharedIdOf(a) === sharedIdOf(b) && sameDid(a.senderDid, b.senderDid);
+/** The user's message as it is now. */
+const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
+  findOwn(messages, sharedIdOf(former), former.senderDid);
 
 /** What else has become of the message since, such as that it was read, stays. */
 const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
@@ -28,8 +29,7 @@ export function createLateChanges({ store, services }: Deps) {
     /** Whether readers refuse it if the gateway gets it at that time. */
     isLate({ conversationId, text, former }: MessageOutboxEntry, takenAt: number): boolean {
       if (!former) return false;
-      const rows = messagesOf(store.get().conversations, conversationId);
-      const { id } = rows.find((message) => isSame(message, former)) ?? former;
+      const { id } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
       // As readers count: the id may be a little ahead of the gateway's clock.
       const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
       return !isOpen(id, Math.max(takenAt, id));
@@ -38,7 +38,7 @@ export function createLateChanges({ store, services }: Deps) {
     /** Whatever was changed on top of it goes back to the same words. */
     passOn({ former }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
       for (const later of Object.values(entries))
-        if (former && later.former && isSame(later.former, former)) later.former = former;
+        if (former && later.former && sharedIdOf(later.former) === sharedIdOf(former)) later.former = former;
     },
 
     undo({ conversationId, text, former }: MessageOutboxEntry): void {
@@ -48,11 +48,12 @@ export function createLateChanges({ store, services }: Deps) {
         control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
       const { conversations } = store.get();
       store.set('conversations', (all) =>
-        updateMessages(all, conversationId, (messages) =>
-          messages.some((message) => isSame(message, former) && isStill(message))
-            ? messages.map((message) => (isSame(message, former) ? asBefore(message, former) : message))
-            : messages,
-        ),
+        updateMessages(all, conversationId, (messages) => {
+          const message = findNow(messages, former);
+          return message && isStill(message)
+            ? messages.with(messages.indexOf(message), asBefore(message, former))
+            : messages;
+        }),
       );
       // Where something else has been said since, that counts.
       if (store.get().conversations !== conversations)
