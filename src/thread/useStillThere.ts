@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect } from 'react';
 import { useApp } from '../foundation/app';
 import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
@@ -9,10 +9,8 @@ import { messagesOf } from '../messaging/conversations';
  */
 export function useStillThere(did: Did, opened: readonly ChatMessage[], close: () => void): readonly ChatMessage[] {
   const messages = useApp((state) => messagesOf(state.conversations, did));
-  const left = useMemo(() => {
-    const ids = new Set(opened.map(({ id }) => id));
-    return messages.filter(({ id, recalled }) => ids.has(id) && !recalled);
-  }, [messages, opened]);
+  const ids = new Set(opened.map(({ id }) => id));
+  const left = messages.filter(({ id, recalled }) => ids.has(id) && !recalled);
   const isGone = !left.length;
   useEffect(() => {
     if (isGone) close();

@@ -1,15 +1,6 @@
 /** One picture over the whole window. */
 import { Check, Download, RotateCw, Scan, X } from 'lucide-react';
-import {
-  type PointerEvent,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useMemo,
-  useReducer,
-  useRef,
-  useState,
-} from 'react';
+import { type PointerEvent, type ReactNode, useCallback, useEffect, useReducer, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
@@ -40,8 +31,7 @@ export type MediaOfMessage = { did: Did; message: ChatMessage; media: AnyMedia }
 
 export function PictureViewer({ did, message, media, onClose }: MediaOfMessage & { onClose(): void }) {
   const t = useT();
-  const opened = useMemo(() => [message], [message]);
-  const [isThere] = useStillThere(did, opened, onClose);
+  const [isThere] = useStillThere(did, [message], onClose);
   if (!isThere) return null;
   return (
     <FullScreenLayer label={media.name || t('common.preview')} stage clear onClose={onClose}>

@@ -1,5 +1,5 @@
 import { CheckCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, Trash2, Undo2 } from 'lucide-react';
-import { type ReactNode, useMemo } from 'react';
+import type { ReactNode } from 'react';
 import { copyText } from '../../device/copyText';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
@@ -24,11 +24,7 @@ export type MessageMenu = { did: Did; message: ChatMessage };
 
 export function MessageActionSheet({ did, message: opened, onClose }: MessageMenu & { onClose(): void }) {
   const t = useT();
-  const [message] = useStillThere(
-    did,
-    useMemo(() => [opened], [opened]),
-    onClose,
-  );
+  const [message] = useStillThere(did, [opened], onClose);
   const contacts = useApp(selectNamed);
   const me = useApp((state) => state.myIdentity);
   const isGroup = useApp((state) => findContact(state.contacts, did)?.isGroup);
