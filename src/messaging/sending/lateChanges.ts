@@ -12,7 +12,12 @@ import { findOwn, sharedIdOf } from '../messageReducers';
 import type { Jobs } from './persistentQueue';
 import type { MessageOutboxEntry } from './renumbering';
 
-type Deps = { store: Store; services: { toast(text: string): void } };
+type Deps = {
+  store: Store;
+  services: { toast(text: string): void };
+  now(): number;
+  update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
+};
 
 /** The user's message as it is now. */
 const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
@@ -24,40 +29,54 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   return { ...message, text, recalled, recalledText: undefined, reactions, pinned, isEdited, editedAt, editHistory };
 };
 
-export function createLateChanges({ store, services }: Deps) {
-  return {
-    /** Whether readers refuse it if the gateway gets it at that time. */
-    isLate({ conversationId, text, former }: MessageOutboxEntry, takenAt: number): boolean {
-      if (!former) return false;
-      const { id } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
-      // As readers count: the id may be a little ahead of the gateway's clock.
-      const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-      return !isOpen(id, Math.max(takenAt, id));
-    },
+export function createLateChanges({ store, services, now, update }: Deps) {
+  /** Whether readers refuse it if the gateway gets it at that time. */
+  function isLate({ conversationId, text, former }: MessageOutboxEntry, takenAt: number): boolean {
+    if (!former) return false;
+    const { id } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
+    // As readers count: the id may be a little ahead of the gateway's clock.
+    const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
+    return !isOpen(id, Math.max(takenAt, id));
+  }
 
-    /** Whatever was changed on top of it goes back to the same words. */
-    passOn({ former }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
-      for (const later of Object.values(entries))
-        if (former && later.former && sharedIdOf(later.former) === sharedIdOf(former)) later.former = former;
-    },
+  /** Whatever was changed on top of it goes back to the same words. */
+  function passOn({ former }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
+    for (const later of Object.values(entries))
+      if (former && later.former && sharedIdOf(later.former) === sharedIdOf(former)) later.former = former;
+  }
 
-    undo({ conversationId, text, former }: MessageOutboxEntry): void {
-      const control = parsePeerControl(text);
-      if (!former) return;
-      const isStill = ({ recalled, editedAt }: ChatMessage) =>
-        control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
-      const { conversations } = store.get();
-      store.set('conversations', (all) =>
-        updateMessages(all, conversationId, (messages) => {
-          const message = findNow(messages, former);
-          return message && isStill(message)
-            ? messages.with(messages.indexOf(message), asBefore(message, former))
-            : messages;
-        }),
-      );
-      // Where something else has been said since, that counts.
-      if (store.get().conversations !== conversations)
-        services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
-    },
-  };
+  function undo({ conversationId, text, former }: MessageOutboxEntry): void {
+    const control = parsePeerControl(text);
+    if (!former) return;
+    const isStill = ({ recalled, editedAt }: ChatMessage) =>
+      control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
+    const { conversations } = store.get();
+    store.set('conversations', (all) =>
+      updateMessages(all, conversationId, (messages) => {
+        const message = findNow(messages, former);
+        return message && isStill(message)
+          ? messages.with(messages.indexOf(message), asBefore(message, former))
+          : messages;
+      }),
+    );
+    // Where something else has been said since, that counts.
+    if (store.get().conversations !== conversations)
+      services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
+  }
+
+  /** True when it was taken out of the outbox: nobody has it, and nobody would take it any more. */
+  async function drop(entry: MessageOutboxEntry): Promise<boolean> {
+    if (!isLate(entry, now())) return false;
+    const dropped = await update((entries) => {
+      const stored = entries[entry.id];
+      if (!stored || stored.handedOver) return undefined;
+      delete entries[entry.id];
+      passOn(stored, entries);
+      return stored;
+    });
+    if (dropped) undo(dropped);
+    return dropped !== undefined;
+  }
+
+  return { isLate, passOn, undo, drop };
 }

@@ -12,7 +12,7 @@ import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
-import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
+import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
@@ -24,6 +24,7 @@ import { createPersistentQueue, type NewJob, type QueueDeps } from './persistent
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
+import { findEarly, isForGood, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -64,7 +65,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
   const numbering = createRenumbering({ store, services, now, nextMessageId });
   const resending = createResending({ store, services, now, update: queue.update });
-  const lateChanges = createLateChanges({ store, services });
+  const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -74,31 +75,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
-
-  /** Readers would otherwise see for ever what its writer no longer says. */
-  function isForGood({ notify, text }: NewJob<MessageOutboxEntry>): boolean {
-    const control = notify === false ? parsePeerControl(text) : null;
-    return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
-  }
-
-  /** The user's message that a signal speaks of. */
-  function subjectOf({ notify, text }: NewJob<MessageOutboxEntry>): MessageId | undefined {
-    const control = notify === false ? parsePeerControl(text) : null;
-    if (!control || !('msgId' in control)) return undefined;
-    const isOthers = 'author' in control && control.author && !sameDid(control.author, store.get().myIdentity?.did);
-    return isOthers ? undefined : control.msgId;
-  }
-
-  /** Whether a signal has to wait for what it speaks of: nobody has that yet, since its file is still on the way. */
-  async function findEarly(entries: readonly MessageOutboxEntry[]): Promise<(entry: MessageOutboxEntry) => boolean> {
-    const isSignal = entries.some((entry) => subjectOf(entry) !== undefined);
-    const uploads = new Set(isSignal ? (await services.mediaOutbox.getAll()).map(({ id }) => id) : []);
-    return (entry) => {
-      const subject = subjectOf(entry);
-      if (subject === undefined) return false;
-      return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
-    };
-  }
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
@@ -198,21 +174,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return !entries[entry.id];
     });
     if (isOver) report(entry, 'failed');
-    return isOver || dropLate(entry);
-  }
-
-  /** Nobody has it, and nobody would take it any more. */
-  async function dropLate(entry: MessageOutboxEntry): Promise<boolean> {
-    if (!lateChanges.isLate(entry, now())) return false;
-    const dropped = await queue.update((entries) => {
-      const stored = entries[entry.id];
-      if (!stored || stored.handedOver) return undefined;
-      delete entries[entry.id];
-      lateChanges.passOn(stored, entries);
-      return stored;
-    });
-    if (dropped) lateChanges.undo(dropped);
-    return dropped !== undefined;
+    return isOver || lateChanges.drop(entry);
   }
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
@@ -232,7 +194,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
       const waiting = await queue.getAll();
-      const isEarly = await findEarly(waiting);
+      const isEarly = await findEarly(waiting, { store, services });
       const earlier = waiting.some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
       );
@@ -272,7 +234,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { myIdentity: me } = store.get();
     if (!me) return;
     store.set('conversations', (all) => withWaiting(all, [entry], me));
-    const control = entry.notify === false ? parsePeerControl(entry.text) : null;
+    const control = signalOf(entry);
     // Reactions and edits may have been followed by others; of these the last word holds, however late they take effect.
     if (control?.kind !== 'expire' && control?.kind !== 'recall') return;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId: entry.id };
@@ -285,7 +247,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const held = new Set<Did>();
     const outcomes = [];
     const entries = await queue.getAll();
-    const isEarly = await findEarly(entries);
+    const isEarly = await findEarly(entries, { store, services });
     for (const entry of entries) {
       if (!isReady()) break;
       if (!canBeSent(entry) || held.has(entry.conversationId) || isEarly(entry)) continue;
@@ -294,7 +256,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
         continue;
       }
-      if (!entry.handedOver && (await dropLate(entry))) continue;
+      if (!entry.handedOver && (await lateChanges.drop(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
@@ -317,7 +279,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
   async function wakeWhenDue() {
     const entries = await queue.getAll();
-    const isEarly = await findEarly(entries);
+    const isEarly = await findEarly(entries, { store, services });
     const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
     clearTimeout(timer);
     if (!waiting.length || !isReady()) return;

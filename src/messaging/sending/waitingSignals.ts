@@ -1,0 +1,43 @@
+/** Signals that wait beside texts: for how long, and for what. */
+import type { Store } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import type { Did, MessageId } from '../../foundation/records';
+import { parsePeerControl } from '../../protocol/controlMessage';
+import { kindOf } from '../controlKinds';
+import type { MediaOutbox } from '../media/mediaOutbox';
+import type { NewJob } from './persistentQueue';
+import type { MessageOutboxEntry } from './renumbering';
+
+type Entry = NewJob<MessageOutboxEntry>;
+
+/** Null for a text. */
+export const signalOf = ({ notify, text }: Entry) => (notify === false ? parsePeerControl(text) : null);
+
+/** Readers would otherwise see for ever what its writer no longer says. */
+export function isForGood(entry: Entry): boolean {
+  const control = signalOf(entry);
+  return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
+}
+
+/** The user's message that a signal speaks of. */
+function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
+  const control = signalOf(entry);
+  if (!control || !('msgId' in control)) return undefined;
+  const isOthers = 'author' in control && control.author && !sameDid(control.author, me);
+  return isOthers ? undefined : control.msgId;
+}
+
+/** Whether a signal has to wait for what it speaks of: nobody has that yet, since its file is still on the way. */
+export async function findEarly(
+  entries: readonly MessageOutboxEntry[],
+  { store, services }: { store: Store; services: { mediaOutbox: Pick<MediaOutbox, 'getAll'> } },
+): Promise<(entry: MessageOutboxEntry) => boolean> {
+  const me = store.get().myIdentity?.did;
+  const isSignal = entries.some((entry) => subjectOf(entry, me) !== undefined);
+  const uploads = new Set(isSignal ? (await services.mediaOutbox.getAll()).map(({ id }) => id) : []);
+  return (entry) => {
+    const subject = subjectOf(entry, me);
+    if (subject === undefined) return false;
+    return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
+  };
+}
