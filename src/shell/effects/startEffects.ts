@@ -6,6 +6,7 @@ import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
+import { followDisk } from './followDisk';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
@@ -20,6 +21,7 @@ const whileRunning = [
   askForNewPassword,
   listenForDeepLinks,
   followBackNavigation,
+  followDisk,
   followPresence,
   keepAccountCopy,
   keepLists,
