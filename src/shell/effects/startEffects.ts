@@ -13,6 +13,7 @@ import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { sayWhatIsMissing } from './sayWhatIsMissing';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
@@ -27,6 +28,7 @@ const whileRunning = [
   keepLists,
   lockInBackground,
   readWhenSeenAgain,
+  sayWhatIsMissing,
   shareConnection,
   shareTime,
   showUnreadCount,
