@@ -6,6 +6,7 @@ import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
+import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
@@ -22,7 +23,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
   const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
-  const messages = createInboundGroupMessages(deps, payloads);
+  const hearsay = createHearsay(deps);
+  const messages = createInboundGroupMessages(deps, { payloads, hearsay });
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
@@ -38,7 +40,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareSenderKeyToMembers(group);
+    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
@@ -63,7 +65,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, hearsay, messages }),
     drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
     tell: payloads.tell,

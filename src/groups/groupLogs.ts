@@ -9,7 +9,15 @@ import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/g
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
-import { beginEntry, forgetEntry, type GroupEntry, newEntry, withLink, withOwnChange } from './logs/groupEntry';
+import {
+  beginEntry,
+  forgetEntry,
+  type GroupEntry,
+  isActive,
+  newEntry,
+  withLink,
+  withOwnChange,
+} from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
@@ -152,7 +160,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
-      if ((entries.get(id)?.log.seq ?? seq) >= seq) return Promise.resolve();
+      const entry = entries.get(id);
+      if (!entry || !isActive(entry) || entry.log.seq >= seq) return Promise.resolve();
       reader.ask(id);
       return reader.nextReading(id);
     },

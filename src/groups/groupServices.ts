@@ -46,7 +46,7 @@ export type GroupLogs = {
   hasRead(groupId: GroupId): boolean;
   /** Resolves once it was. */
   whenRead(groupId: GroupId): Promise<void>;
-  /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
+  /** Asks for what is missing up to this commit; resolves when it was read, or could not be: at once where the user has left. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /** As the log has it, without what is still due here. */
   logged(groupId: GroupId): GroupRecord | undefined;

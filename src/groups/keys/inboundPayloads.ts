@@ -20,15 +20,16 @@ import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
+import type { Hearsay } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
 import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-type Parts = { payloads: PayloadOutbox; sharing: KeySharing; messages: InboundGroupMessages };
+type Parts = { payloads: PayloadOutbox; sharing: KeySharing; hearsay: Hearsay; messages: InboundGroupMessages };
 
-export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, messages }: Parts) {
+export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hearsay, messages }: Parts) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
@@ -40,10 +41,17 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, mess
     const { groupLogs } = services;
     const known = findGroup(store.get().groups, groupId);
     const standing = standingWith(store.get(), senderDid);
-    groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, standing, lastCommitSeq: seq });
+    // What strangers say of a group is not shown before the log says so, too.
+    const told = standing ? { standing } : { name, members, createdBy, createdAt, avatarRef };
+    async function ask(): Promise<boolean> {
+      groupLogs.begin(groupId, { ...told, lastCommitSeq: seq });
+      await groupLogs.whenRead(groupId);
+      return isGroupMember(groupLogs.logged(groupId), me());
+    }
+    if (known) await groupLogs.whenRead(groupId);
+    else await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask });
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
-    await groupLogs.whenRead(groupId);
-    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    await hearsay.readUpTo(groupId, seq, senderDid);
     const logged = groupLogs.logged(groupId);
     if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
     if (!isGroupMember(logged, senderDid)) return;
@@ -77,14 +85,16 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, mess
     const inviteLink = readInviteLink(parseFields(text)?.inviteLink);
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     // Whoever wrote may have to wait for their turn behind this very key.
-    void messages.keyCame(groupId, senderDid).catch((error) => warn('late messages not read', error));
+    void messages
+      .keyCame(groupId, senderDid, String(distribution.chain_id))
+      .catch((error) => warn('late messages not read', error));
   }
 
   async function takeRequest({ groupId, chainId, seq = 0 }: PayloadOf<'group_sk_request'>, senderDid: Did) {
     const { groupLogs } = services;
     if (!findGroup(store.get().groups, groupId)) return;
     await groupLogs.whenRead(groupId);
-    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    await hearsay.readUpTo(groupId, seq, senderDid);
     const group = sharing.openGroup(groupId);
     if (includesDid(group?.bannedDids, senderDid)) {
       warn('rejecting sk_request from banned peer:', senderDid);

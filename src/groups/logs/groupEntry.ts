@@ -57,6 +57,9 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 export const isIn = (record: GroupRecord | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
+/** Its log still matters here. */
+export const isActive = ({ goneAt, due }: GroupEntry): boolean => goneAt === undefined || due.length > 0;
+
 const isOutside = (record: GroupRecord, me: Did) =>
   !record.isClosed && !record.members.includes(me) && !record.bannedDids.includes(me);
 
@@ -131,7 +134,7 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => (
 
 /**
  * A group that somebody speaks of. Where the user has left it, an invitation from before changes nothing, and whatever else comes
- * only has the log read once more.
+ * only has the log read once more. It is shown before that only where its name is known.
  */
 export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: Partial<GroupRecord>): GroupEntry {
   const { goneAt, epoch = 0 } = entry ?? {};
@@ -140,7 +143,7 @@ export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: P
     epoch: epoch + 1,
     leftAt: goneAt ?? 0,
     standing: known?.standing,
-    standIn: known && provisional(id, known),
+    standIn: known?.name === undefined ? undefined : provisional(id, known),
   });
 }
 

@@ -11,7 +11,7 @@ import { systemRow } from '../../messaging/systemRow';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import type { Committed, GroupDeps } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, hasLeftElsewhere, withoutUntold } from './groupEntry';
+import { committedRecord, hasLeftElsewhere, isActive, withoutUntold } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
@@ -28,7 +28,6 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
 
-  const isActive = ({ goneAt, due }: GroupEntry) => goneAt === undefined || due.length > 0;
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
