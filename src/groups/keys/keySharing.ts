@@ -16,6 +16,7 @@ import {
   among,
   chainOf,
   createOwnChains,
+  isHeldBy,
   type OwnChain,
   SENDER_KEY_OUTBOX_KEY,
   waitingFor,
@@ -23,13 +24,14 @@ import {
   withDue,
   withHanded,
   withLost,
+  withUse,
 } from './ownChains';
 import { asService } from './payloadOutbox';
 
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
-export function createKeySharing({ store, services, kv, locks }: GroupDeps, postman: Postman) {
+export function createKeySharing({ store, services, kv, now, locks }: GroupDeps, postman: Postman) {
   const chains = createOwnChains(kv);
   const renewals = inTurn();
   const inPasses = createQueues();
@@ -59,7 +61,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       const next = Math.max(epoch, chainOf(old).epoch);
       const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
       postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(withChain(all, old), distribution))).at(-1)!;
+      return (await chains.update(id, (all) => withChain(withChain(all, old, now()), distribution, now()))).at(-1)!;
     });
 
   /** As it is now: it opens no more than the last messages, of which a new member need not know many. */
@@ -130,27 +132,39 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     await prepare(group, othersIn(group));
   }
 
+  /** To those who have not had it. Whoever could not be reached before is not waited for. */
+  async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
+    const { holders } = await prepare(group, othersIn(group));
+    if (Object.values(holders).includes('due')) await finish([group.id]);
+  }
+
   return {
     openGroup,
     othersIn,
     finish,
     rotateGroupSenderKey,
+    shareSenderKeyToMembers,
 
-    /** To those who have not had it. Whoever could not be reached before is not waited for. */
-    async shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
-      const { holders } = await prepare(group, othersIn(group));
-      if (Object.values(holders).includes('due')) await finish([group.id]);
+    /**
+     * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes
+     * without end cannot have others fill what is kept of their keys.
+     */
+    async shareAhead(group: GroupRecord): Promise<void> {
+      const present = (await chains.read(group.id)).at(-1);
+      if (!present?.isUnused || present.epoch >= group.epoch) await shareSenderKeyToMembers(group);
     },
 
     /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
-      const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
+      const known = await chains.update(groupId, (all) =>
+        withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
+      );
       if (known.some(({ id }) => id === chainId)) {
         finishSoon(groupId);
         return true;
       }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
-      await chains.update(groupId, (all) => withChain(all, distribution));
+      await chains.update(groupId, (all) => withChain(all, distribution, now()));
       return false;
     },
 
@@ -161,10 +175,10 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<void> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // What they have not got yet comes anyway.
-      const theirs = (await chains.read(group.id)).filter(
-        (chain) => chain.holders[asker] === 'has' && (chain.id === id || chain.id === chainId),
-      );
+      // What they have not got yet comes anyway. Whoever lacks a former one may lack the present one, too.
+      const isWanted = (chain: OwnChain) =>
+        chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
+      const theirs = (await chains.read(group.id)).filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
