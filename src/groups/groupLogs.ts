@@ -17,6 +17,7 @@ import {
   newEntry,
   withLink,
   withOwnChange,
+  withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
@@ -149,7 +150,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {
         if (!entry) return entry;
-        const next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        if (told.timer) next = withTimer(next, told.timer, now());
         return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
       });
       say({ changed: id });

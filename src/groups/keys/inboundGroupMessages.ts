@@ -14,8 +14,10 @@ import { findContact, findGroup, upsertGroupContact } from '../../messaging/cont
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
+import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
@@ -26,9 +28,9 @@ export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: 
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-type Parts = { payloads: PayloadOutbox; hearsay: Hearsay };
+type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
 
-export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay }: Parts) {
+export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
   const { store, services } = deps;
   const inTurnOf = createQueues();
   /** Groups that the user does not belong to, by what the gateway said on this connection, and who had read how far then. */
@@ -85,8 +87,14 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay 
   }
 
   async function take(text: string, arrival: Arrival): Promise<void> {
-    const { threadDid: groupId, senderDid } = arrival;
-    if (await services.inboundControls(text, arrival)) return;
+    const { threadDid: groupId, senderDid, relayedAt } = arrival;
+    if (await services.inboundControls(text, arrival)) {
+      const control = parsePeerControl(text);
+      if (control?.kind !== 'expire') return;
+      // Its chat may have been deleted.
+      const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
+      return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
+    }
     const payload = parsePayload(text);
     if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
     if (payload.kind !== 'plain')

@@ -14,12 +14,13 @@ import {
   type GroupPayload,
   type PayloadOf,
   parsePayload,
-  readInviteLink,
+  readSoFar,
 } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
+import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
@@ -27,15 +28,21 @@ import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-type Parts = { payloads: PayloadOutbox; sharing: KeySharing; hearsay: Hearsay; messages: InboundGroupMessages };
+type Parts = {
+  payloads: PayloadOutbox;
+  sharing: KeySharing;
+  hearsay: Hearsay;
+  timers: GroupTimers;
+  messages: InboundGroupMessages;
+};
 
-export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hearsay, messages }: Parts) {
+export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hearsay, timers, messages }: Parts) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
-    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq = 0, at } = payload;
+    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, timer, seq = 0, at } = payload;
     const { senderDid, relayedAt } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
@@ -52,6 +59,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     else await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask });
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     await hearsay.readUpTo(groupId, seq, senderDid);
+    if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
     if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
     if (!isGroupMember(logged, senderDid)) return;
@@ -82,8 +90,10 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       if (!isUnreadableError(error)) throw error;
       return warn('accept group_sk_dist failed', error);
     }
-    const inviteLink = readInviteLink(parseFields(text)?.inviteLink);
+    const { inviteLink, timer } = readSoFar(parseFields(text) ?? {});
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
+    // The log may have yet to be read: nothing else waits for it.
+    if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
     // Whoever wrote may have to wait for their turn behind this very key.
     void messages
       .keyCame(groupId, senderDid, String(distribution.chain_id))

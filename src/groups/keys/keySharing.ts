@@ -80,7 +80,7 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
     const known = await chains.update(groupId, (all) => (group ? among(all, toDidSet(group.members)) : all));
-    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink };
+    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer: group?.timer };
     for (const chain of known) {
       const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
       if (!waiting.length) continue;
