@@ -6,7 +6,7 @@ import { didsOf, eventually, found, peopleInGroups, seesGroup, texts, write } fr
 const people = peopleInGroups();
 const DAY = 86_400_000;
 
-test('after eight departures all texts can be read, on the same phone and on a new one', async () => {
+test.each(['the same phone', 'a new one'])('after eight departures all texts can be read on %s', async (phone) => {
   const leavers = Array.from({ length: 8 }, (_, i) => `Leaver ${i}`);
   const [ann, bob, cal, ...others] = await people.friends('Ann', 'Bob', 'Cal', ...leavers);
   const lab = await found(ann, 'Lab', [bob, cal, ...others]);
@@ -30,20 +30,19 @@ test('after eight departures all texts can be read, on the same phone and on a n
     for (const one of [ann, cal]) await seesGroup(one, lab, stay);
   }
 
+  // All share one local storage here: what one of them deletes stays with the others.
+  localStorage.clear();
+
   const later = 16 * DAY;
   await people.gateway().advance(later);
   const now = () => Date.now() + later;
-  const back = await people.start('Bob', { disk: bob.disk, now });
+  const isSame = phone === 'the same phone';
+  const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
   // On a slow line the log comes after the keys.
   const { groupLogs } = back.services;
   const { whenRead } = groupLogs;
   groupLogs.whenRead = (id) => whenRead(id).then(() => new Promise((done) => setTimeout(done, 500)));
   await back.connect();
+  await back.touch();
   await eventually(() => expect([...texts(back, lab)].sort()).toEqual([...written].sort()));
-  back.close();
-
-  const anew = await people.start('Bob', { seedHex, contacts, now });
-  await anew.connect();
-  await anew.touch();
-  await eventually(() => expect([...texts(anew, lab)].sort()).toEqual([...written].sort()));
 });

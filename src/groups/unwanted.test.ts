@@ -3,7 +3,17 @@ import { expect, test } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
-import { didsOf, eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 

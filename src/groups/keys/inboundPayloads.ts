@@ -10,12 +10,7 @@ import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
 import { kickPayload, type LetterTag } from '../../protocol/groups/groupPayloads';
-import {
-  type GroupPayload,
-  type PayloadOf,
-  parsePayload,
-  readSoFar,
-} from '../../protocol/groups/parseGroupPayload';
+import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
@@ -42,7 +37,18 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
-    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, timer, seq = 0, at } = payload;
+    const {
+      groupId,
+      groupName: name,
+      members,
+      createdBy,
+      createdAt,
+      avatarRef,
+      inviteLink,
+      timer,
+      seq = 0,
+      at,
+    } = payload;
     const { senderDid, relayedAt } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
@@ -102,10 +108,12 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
 
   async function takeRequest({ groupId, chainId, seq = 0 }: PayloadOf<'group_sk_request'>, senderDid: Did) {
     const { groupLogs } = services;
-    if (!findGroup(store.get().groups, groupId)) return;
+    if (!findGroup(store.get().groups, groupId)) return sharing.answerFormer(groupId, senderDid, chainId);
     await groupLogs.whenRead(groupId);
     await hearsay.readUpTo(groupId, seq, senderDid);
     const group = sharing.openGroup(groupId);
+    if (!isGroupMember(findGroup(store.get().groups, groupId), me()))
+      return sharing.answerFormer(groupId, senderDid, chainId);
     if (includesDid(group?.bannedDids, senderDid)) {
       warn('rejecting sk_request from banned peer:', senderDid);
       const name = displayNameForDid(store.get().contacts, senderDid);
@@ -125,7 +133,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
       case 'group_join':
-        return takeJoinRequest(deps, payload, senderDid);
+        return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':
         return takeRefusal(deps, payload, senderDid);
       case 'group_unsupported': {

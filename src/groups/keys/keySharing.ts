@@ -15,6 +15,7 @@ import type { GroupDeps } from '../groupServices';
 import {
   among,
   chainOf,
+  closed,
   createOwnChains,
   isHeldBy,
   type OwnChain,
@@ -32,7 +33,7 @@ import { asService } from './payloadOutbox';
 const RENEW_EVERY_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, locks }: GroupDeps, postman: Postman) {
-  const chains = createOwnChains(kv);
+  const chains = createOwnChains(kv, now);
   const renewals = inTurn();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
@@ -76,12 +77,15 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
    */
   async function handOver(groupId: GroupId): Promise<void> {
     if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
-    const group = findGroup(store.get().groups, groupId);
+    const known = findGroup(store.get().groups, groupId);
+    const group = known?.isProvisional || isGroupMember(known, store.get().myIdentity?.did) ? known : undefined;
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
-    const known = await chains.update(groupId, (all) => (group ? among(all, toDidSet(group.members)) : all));
+    const all = await chains.update(groupId, (chains) =>
+      group ? among(chains, toDidSet(group.members)) : closed(chains, now()),
+    );
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer: group?.timer };
-    for (const chain of known) {
+    for (const chain of all) {
       const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
       if (!waiting.length) continue;
       const reached = await postman.deliverToEach(
@@ -91,7 +95,6 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
       );
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
-    if (!group && !(await pending(groupId)).length) await chains.forget(groupId);
   }
 
   /** One tab at a time, and in it one pass after the other. */
@@ -187,6 +190,16 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
       } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
+    },
+
+    /** The same where the user writes no more: whoever read their texts there may have to do so on another device. */
+    async answerFormer(groupId: GroupId, did: Did, chainId?: string): Promise<void> {
+      const asker = normalizeDid(did);
+      const isTheirs = (chain: OwnChain) => chain.id === chainId && isHeldBy(chain, asker);
+      if (!chainId || !(await chains.read(groupId)).some(isTheirs)) return;
+      await chains.update(groupId, (all) => withLost(all, chainId, asker));
+      postman.tryAgain([asker]);
+      finishSoon(groupId);
     },
 
     /** How many members still lack a key. */

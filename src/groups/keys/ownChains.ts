@@ -66,6 +66,10 @@ export function withChain(chains: OwnChains, distribution: SenderKeyDistribution
   return [...former, added].slice(-MAX_CHAINS);
 }
 
+/** The user writes there no more, and whoever has a former key may still ask for it. */
+export const closed = (chains: OwnChains, now: number): OwnChains =>
+  chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
+
 export const withUse = (chains: OwnChains, id: string): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined } : chain));
 
@@ -125,7 +129,7 @@ function readChain(value: unknown): OwnChain | null {
 }
 const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
 
-export function createOwnChains(kv: Kv) {
+export function createOwnChains(kv: Kv, now: () => number) {
   const keyOf = (groupId: GroupId) => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}` as const;
   return {
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyOf(groupId))),
@@ -140,15 +144,19 @@ export function createOwnChains(kv: Kv) {
       return result;
     },
 
-    /** The groups in which somebody still waits for a key. */
+    /** The groups in which somebody still waits for a key. Those that the user has left are forgotten in the end. */
     async unfinished(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      return [...records]
-        .filter(([, chains]) => readChains(chains).some((chain) => waitingFor(chain).length))
-        .map(([key]) => key.slice(SENDER_KEY_OUTBOX_KEY.length + 1));
+      const isOver = ({ replacedAt = Infinity }: OwnChain) => now() - replacedAt >= FORMER_KEPT_MS;
+      const waiting: GroupId[] = [];
+      for (const [key, stored] of records) {
+        const chains = readChains(stored);
+        if (chains.length && chains.every(isOver)) await kv.delete(key);
+        else if (chains.some((chain) => waitingFor(chain).length))
+          waiting.push(key.slice(SENDER_KEY_OUTBOX_KEY.length + 1));
+      }
+      return waiting;
     },
-
-    forget: (groupId: GroupId): Promise<void> => kv.delete(keyOf(groupId)),
   };
 }
 export type OwnChainStore = ReturnType<typeof createOwnChains>;

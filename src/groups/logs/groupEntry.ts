@@ -131,6 +131,7 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => (
   epoch: 1,
   muteAll: false,
   avatarRef: known.avatarRef,
+  admins: known.admins,
   isProvisional: true,
 });
 

@@ -48,10 +48,7 @@ const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
 /** `at`: when the user let them in, and so before whatever they wrote there since. */
-export const invitePayload = (
-  group: GroupRecord,
-  { at, ...soFar }: KnownSoFar & { at?: number } = {},
-): string => {
+export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar & { at?: number } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
   return payload('group_invite', {
     protocolVersion,
@@ -92,13 +89,15 @@ export const leavePayload = (groupId: GroupId, leaverDid: Did, leaverName: strin
 
 export const dissolvePayload = (groupId: GroupId, byDid: Did): string => payload('group_dissolve', { groupId, byDid });
 
+/** `byLink`: they showed the link, as whoever let them in says. */
 export const addPayload = (
   groupId: GroupId,
   added: readonly Did[],
   addedNames: readonly string[],
   byDid: Did,
   byName: string,
-): string => payload('group_add', { groupId, added, addedNames: addedNames.map(cut), ...by(byDid, byName) });
+  byLink?: true,
+): string => payload('group_add', { groupId, added, addedNames: addedNames.map(cut), ...by(byDid, byName), byLink });
 
 export const renamePayload = (groupId: GroupId, name: string, byDid: Did, byName: string): string =>
   payload('group_rename', { groupId, name: name.slice(0, GROUP_NAME_LENGTH), ...by(byDid, byName) });

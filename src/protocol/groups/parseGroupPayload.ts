@@ -138,7 +138,14 @@ const READERS = {
     const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) =>
       (readAsText(entry) ?? '').slice(0, NAME_LENGTH),
     );
-    return { kind: 'group_add' as const, groupId, added, addedNames: addedNames ?? [], ...actor(fields) };
+    return {
+      kind: 'group_add' as const,
+      groupId,
+      added,
+      addedNames: addedNames ?? [],
+      ...actor(fields),
+      byLink: fields.byLink === true,
+    };
   },
   group_rename(fields: Fields) {
     const [groupId, groupName] = [did(fields.groupId), readTrimmed(fields.name, GROUP_NAME_LENGTH)];
