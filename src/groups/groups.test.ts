@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import { countUnread } from '../messaging/conversations';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
   eventually,
@@ -102,6 +103,41 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   expect(groupOf(ann, lab)?.members).not.toContain(eve.did);
   const byEve = people.gateway().frames.slice(before);
   expect(byEve.filter(({ did, action }) => did === eve.did && action === 'RelayFanout')).toEqual([]);
+});
+
+test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  for (const member of [ann, bob, cal]) goOffline(member);
+  const contact = () => dan.store.get().contacts.find(({ did }) => did === lab);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  await eventually(() => expect(contact()?.name).toBe('Lab'));
+  await dan.services.conversationActions.purgePeerLocal(lab, true);
+  expect(contact()).toBe(undefined);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  expect(contact()?.name).toBe('Lab');
+  expect(await write(dan, lab, 'Let me in')).toBe('refused');
+  expect(dan.toasts).toContain(translate('sendErr.notLetIn'));
+
+  // Both are asked, and both would let Dan in.
+  for (const member of [bob, cal]) goOnline(member);
+  for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
+  await write(dan, lab, 'Hello');
+  for (const member of [bob, cal]) await eventually(() => expect(texts(member, lab)).toEqual(['Hello']));
+  const rows = (user: typeof ann) => user.thread(lab).filter(({ text }) => parsePayload(text).kind === 'group_add');
+  for (const member of [bob, cal]) await eventually(() => expect(rows(member), member.name).toHaveLength(1));
+
+  // Ann reads of the request only now.
+  await dan.services.groupActions.leaveGroup(lab);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  goOnline(ann);
+  await write(ann, lab, 'I am back');
+  await eventually(() => expect(texts(bob, lab)).toContain('I am back'));
+  await write(dan, ann.did, 'How was it?');
+  await eventually(() => expect(texts(ann, dan.did)).toEqual(['How was it?']));
+  expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
 });
 
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {
