@@ -197,7 +197,7 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
       const asker = normalizeDid(did);
       const isTheirs = (chain: OwnChain) => chain.id === chainId && isHeldBy(chain, asker);
       if (!chainId || !(await chains.read(groupId)).some(isTheirs)) return;
-      await chains.update(groupId, (all) => withLost(all, chainId, asker));
+      await chains.update(groupId, (all) => withLost(closed(all, now()), chainId, asker));
       postman.tryAgain([asker]);
       finishSoon(groupId);
     },
