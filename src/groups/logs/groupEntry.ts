@@ -189,7 +189,8 @@ export function withCommit(
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
   let done = entry.done.map((one) => (one.id === id ? { ...one, seq, isLost: undefined } : one));
   if (own && verdict !== 'refused') {
-    done = [...done, { ...own, seq, isUntold: true as const }];
+    // Where somebody else was first, they tell.
+    done = [...done, { ...own, seq, isUntold: typeof verdict !== 'string' || undefined }];
     // The first one founds the group, should the gateway ever lose all of it.
     if (done.length > MOST_DONE) done.splice(done[0]!.change.kind === 'create' ? 1 : 0, 1);
   }
