@@ -71,8 +71,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
   const isUnwanted = (groupId: GroupId, did: Did): boolean =>
-    isBlocked(store.get().blockedPeers, did) &&
-    (!isShown(groupId) || sameDid(services.groupLogs.broughtBy(groupId), did));
+    isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
 
   async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
