@@ -331,14 +331,24 @@ test('control traffic wakes nobody and is not listed; a deleted conversation tak
 });
 
 test('what others are told holds here as well, though the page ended before it stored that', async () => {
-  const { outbox, store } = outboxHarness();
+  const { outbox, store, world } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
-  const controls = [encodeExpireControl(300, T + 8), encodeExpireControl(60, T + 7), encodeRecallControl(T)];
+  const shown: unknown[] = [];
+  store.subscribe(() => shown.push(store.get().conversations[BEA]?.[1]?.reactions?.[0]?.emoji));
+  const controls = [
+    ...[encodeExpireControl(300, T + 8), encodeExpireControl(60, T + 7), encodeRecallControl(T)],
+    ...[encodeReactionControl(T + 1, '👍', ME), encodeReactionControl(T + 1, '❤️', ME)],
+    encodeEditControl(T + 2, 'new text', T + 9),
+  ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
   await outbox.flush();
+  expect(world.relayed).toEqual(controls);
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
-  expect(store.get().conversations[BEA]?.[0]).toMatchObject({ id: T, recalled: true });
+  const [unsent, reactedTo, edited] = store.get().conversations[BEA]!;
+  expect([unsent, edited]).toMatchObject([{ id: T, recalled: true }, { isEdited: true }]);
+  expect(reactedTo?.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
+  expect(shown).not.toContain('👍');
 });
 
 test('after a session began anew, what waits is encrypted for the new one', async () => {

@@ -24,7 +24,7 @@ import { createPersistentQueue, type NewJob, type QueueDeps } from './persistent
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
-import { findEarly, isForGood, signalOf } from './waitingSignals';
+import { findEarly, isForGood, isOutdone, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -230,13 +230,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   }
 
   /** The page in which it was written may have ended before it stored what that changes on this side. */
-  function takeEffectHere(entry: MessageOutboxEntry) {
+  async function takeEffectHere(entry: MessageOutboxEntry) {
     const { myIdentity: me } = store.get();
     if (!me) return;
     store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
-    // Reactions and edits may have been followed by others; of these the last word holds, however late they take effect.
-    if (control?.kind !== 'expire' && control?.kind !== 'recall') return;
+    if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId: entry.id };
     applyControl(control, source, { store, services });
   }
@@ -263,7 +262,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         held.add(entry.conversationId);
         return { accepted: Promise.resolve(false) };
       });
-      if (handed) takeEffectHere(entry);
+      if (handed) await takeEffectHere(entry);
       if (handed?.envelopeId && !entry.encryptedEnvelope) resending.leftAnew(entry);
       const settle = async () => {
         if (!handed) return null;
