@@ -351,6 +351,19 @@ test('what others are told holds here as well, though the page ended before it s
   expect(shown).not.toContain('👍');
 });
 
+test('a timer that was chosen by a clock ahead of time gives way to a later one', async () => {
+  const { outbox, store, services } = outboxHarness();
+  store.set('contacts', [person(BEA, 'Bea')]);
+  const ahead = T + 1e9;
+  const text = encodeExpireControl(300, ahead);
+  await outbox.enqueue({ id: ahead, conversationId: BEA, isGroup: false, text, notify: false });
+  await outbox.flush();
+  expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
+  const source = { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: T + 5_000 };
+  applyControl({ kind: 'expire', ttlSec: 60, setAt: T + 4_000 }, source, { store, services });
+  expect(store.get().contacts[0]?.expireAfterSec).toBe(60);
+});
+
 test('after a session began anew, what waits is encrypted for the new one', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = () => false;

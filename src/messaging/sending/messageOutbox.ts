@@ -16,6 +16,7 @@ import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
+import { MOST_AHEAD_MS } from '../messageClock';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
@@ -236,7 +237,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
     if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
-    const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId: entry.id };
+    // Not by a clock that was ahead: nothing that others choose later would hold here.
+    const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
+    const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
     applyControl(control, source, { store, services });
   }
 
