@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import { countUnread } from '../messaging/conversations';
+import { encodeReceiptControl } from '../protocol/controlMessage';
 import {
   didsOf,
   eventually,
@@ -157,4 +158,37 @@ test('a group takes in two hundred people, the user included', async () => {
   await expect(create(dids)).rejects.toThrow('200');
   await create(dids.slice(1));
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
+});
+
+test('what a gateway drops is not read with the rest, and comes after all; nobody gets what left before they joined', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob]);
+  await write(ann, lab, 'one');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  const { gateway } = bob.services.session!;
+  const dropped = new Promise<void>((drop) =>
+    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.type === 'GROUP_FANOUT' && drop())),
+  );
+  await write(ann, lab, 'two');
+  await dropped;
+  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+
+  const readByBob = () =>
+    ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
+  const seen: boolean[][] = [];
+  ann.store.subscribe(() => void seen.push(readByBob()));
+  bob.store.set('activeContactDid', lab);
+  bob.store.set('inThread', true);
+  await write(ann, lab, 'three');
+  await eventually(() => expect(readByBob()).toEqual([true, true, true]));
+  expect(seen).toContainEqual([true, false, true]);
+  expect(texts(bob, lab)).toEqual(['one', 'two', 'three']);
+
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
+  const missing = ann.thread(lab).flatMap(({ id, isSystem }) => (isSystem ? [] : id));
+  await cal.services.sendControl(ann.did, encodeReceiptControl(missing.at(-1)!, lab, { missing }));
+  await write(ann, lab, 'four');
+  await eventually(() => expect(texts(cal, lab)).toContain('four'));
+  expect(texts(cal, lab)).toEqual(['four']);
 });

@@ -104,6 +104,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, mess
         return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
+      case 'group_missed':
+        return messages.takeMissed(payload.groupId, payload.text, arrival);
       case 'group_join':
         return takeJoinRequest(deps, payload, senderDid);
       case 'group_kick':

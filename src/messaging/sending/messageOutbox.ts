@@ -8,7 +8,7 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import type { Did, MessageId, MessageStatus } from '../../foundation/records';
+import type { Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
@@ -99,7 +99,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
-      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, ...service, mentionedDids });
+      const options = { notify, ...service, mentionedDids };
+      const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
       return { deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     // The page ended before it was noted as sent.
@@ -384,9 +385,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },
 
-    async sendMissing(did: Did, ids: readonly MessageId[]): Promise<void> {
-      await resending.sendMissing(did, ids);
-      await flush();
+    /** What a gateway has dropped, as somebody has found who reads; in a group for them alone. */
+    async sendMissing(did: Did, ids: readonly MessageId[], groupId?: GroupId): Promise<void> {
+      if (!groupId) {
+        await resending.sendMissing(did, ids);
+        await flush();
+      } else await services.features.outbound.groups?.sendAgain(groupId, did, resending.missedBy(did, ids, groupId));
     },
 
     stop: (): void => clearTimeout(timer),

@@ -10,6 +10,8 @@ export type GroupSending = {
     text: string,
     options?: { notify?: boolean; service?: true; mentionedDids?: readonly Did[] },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
+  /** Texts that have left, for one member who never got them. */
+  sendAgain(groupId: GroupId, to: Did, texts: readonly string[]): Promise<void>;
   /** Keys, invitations and requests that still have to leave: to one person, or all. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
   /** Messages that came before their key. */
