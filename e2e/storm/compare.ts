@@ -49,6 +49,10 @@ function problemsIn(room: Room, views: readonly View[][], written: readonly Writ
   };
   const own = written.filter((entry) => entry.room === room);
   const deleted = new Set(own.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
+  // Of a photo its writer learns only later that it could not be sent.
+  const refused = views.flatMap(([tab]) =>
+    tab!.rows.filter(({ status }) => status === 'failed').map(({ text }) => text),
+  );
   for (const [i, me] of room.people.entries()) {
     const mine = views[i]![0]!;
     const there = keys(mine);
@@ -57,7 +61,7 @@ function problemsIn(room: Room, views: readonly View[][], written: readonly Writ
       const times = there.filter((text) => text === key).length;
       if (times > 1) problems.push(`${me.name} has ${key} ${times} times`);
       if (times && deletedBy.includes(me.name)) problems.push(`${me.name} has ${key} again`);
-      if (!times && isSure && !isDeleted) problems.push(`${me.name} lacks ${key}`);
+      if (!times && isSure && !isDeleted && !refused.includes(key)) problems.push(`${me.name} lacks ${key}`);
     }
     const sent = mine.rows.filter(({ isMine, status }) => isMine && status !== 'failed');
     const unreported = sent.filter(

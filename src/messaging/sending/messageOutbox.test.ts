@@ -14,6 +14,7 @@ import {
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
+import { MEDIA_OUTBOX_KEY } from '../media/mediaOutbox';
 import { sharedIdOf } from '../messageReducers';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
@@ -255,12 +256,18 @@ test('a text never overtakes an earlier one of its conversation; others do not w
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
 });
 
-test('without keys a text to a person fails at once; a group’s text waits', async () => {
-  const { outbox, services, world, text, statuses } = outboxHarness();
+test('without keys a text to a person fails at once; a group’s text waits, and so does one whose file was uploaded', async () => {
+  const kv = createMemoryKv();
+  const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
   const error = expect.objectContaining({ message: 'PEER_NO_KEYS' });
   expect(await outbox.deliver(text(T))).toEqual({ outcome: 'failed', error });
   expect([statuses()?.[0], await outbox.getPendingCount()]).toEqual(['failed', 0]);
+
+  await kv.put(MEDIA_OUTBOX_KEY, { [T + 2]: { ...text(T + 2), attempts: 0, createdAt: T } });
+  expect((await outbox.deliverUploaded(text(T + 2))).outcome).toBe('parked');
+  world.encrypt = async () => {};
+  expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
 
   const buildGroupFanout = vi
     .fn()

@@ -214,8 +214,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       }
       return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
-      // What changes a conversation has to arrive, or both sides would differ from then on.
-      if (job.isGroup || job.notify === false) return { outcome: 'parked', error };
+      // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
+      // is not there any more to try again.
+      if (job.isGroup || job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
       report(job, 'failed');
       return { outcome: 'failed', error };
