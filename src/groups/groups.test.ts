@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
+import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
 import { encodeReceiptControl } from '../protocol/controlMessage';
 import {
@@ -191,4 +192,29 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'four');
   await eventually(() => expect(texts(cal, lab)).toContain('four'));
   expect(texts(cal, lab)).toEqual(['four']);
+});
+
+test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await write(ann, lab, 'one');
+  const { gateway } = ann.services.session!;
+  const { deliverFanout } = gateway;
+  const sent: { id: unknown; takenAt: Accepted }[] = [];
+  gateway.deliverFanout = async (recipients, envelope) => {
+    const takenAt = await deliverFanout.call(gateway, recipients, envelope);
+    sent.push({ id: envelope.id, takenAt });
+    // Of each text the first one.
+    return sent.length % 2 ? false : takenAt;
+  };
+  expect(await write(ann, lab, 'two')).toBe('parked');
+  await ann.services.messageOutbox.flush();
+  expect(sent[1]).toEqual(sent[0]);
+
+  // Whoever is gone by then could read the former one.
+  expect(await write(ann, lab, 'three')).toBe('parked');
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await ann.services.messageOutbox.flush();
+  expect(sent[3]!.id).not.toBe(sent[2]!.id);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
 });

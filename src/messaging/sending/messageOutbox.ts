@@ -99,9 +99,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       const mentionedDids = decodeEnvelope(text).mentions;
-      const options = { notify, ...service, mentionedDids };
+      const options = { notify, ...service, mentionedDids, former: entry.fanout };
       const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
-      return { deliver: () => gateway.deliverFanout(recipients, fanout) };
+      return { fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
@@ -119,7 +119,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
     const leaving = numbering.startTime(entry);
-    const { envelope, deliver } = await seal(leaving);
+    const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored?.text !== entry.text) return stored;
@@ -127,6 +127,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       stored.handedOver = true;
       stored.lastAttemptAt = now();
       if (envelope) stored.encryptedEnvelope = envelope;
+      if (fanout) stored.fanout = fanout;
       return stored;
     });
     if (!current) return null;
