@@ -70,11 +70,10 @@ export function noteHearing(did: Did): void {
   if (!left.canHear) writeLocalJson(leftKey(did), { ...left, canHear: true });
 }
 
-/** A text has come that names another one. True when it was missing itself until now. */
+/** A text has come that names another one. True when it came for the first time. */
 export function noteArrived(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const { known, missing } = readCame(from);
   const isInGroup = isGroupDid(from);
-  const isLate = missing.includes(id);
   // What is older than all that is known may have come long ago, and in a group before the user did.
   const isOld = known.length ? former !== undefined && former < Math.min(...known) : isInGroup;
   const isGap = former !== undefined && !isOld && !known.includes(former);
@@ -83,7 +82,7 @@ export function noteArrived(from: string, id: MessageId, former: MessageId | und
     known: [...known.filter((one) => one !== id), id].slice(isInGroup ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
     missing: (isGap ? [...others, former] : others).slice(-MOST_MISSING),
   });
-  return isLate;
+  return !known.includes(id);
 }
 
 /** Texts that came after later ones had been read: those have been, and these have not. */

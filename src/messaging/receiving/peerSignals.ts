@@ -199,7 +199,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
         const read = withReport(message, { upTo, missing: uncovered }, unseen?.includes(id) ? 'delivered' : 'read');
-        if (!groupId || read.status !== 'read' || id > upTo || uncovered?.includes(id)) return read;
+        const isRead = read.status === 'read' || read.reported === 'read';
+        if (!groupId || !isRead || id > upTo || uncovered?.includes(id)) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
       };

@@ -451,6 +451,20 @@ test.each<[how: string, world: Partial<World>]>([
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('a word about later texts covers one whose receipt was lost, and none that had not left yet', async () => {
+  const { outbox, store, world, text, statuses } = outboxHarness();
+  const reportAll = () =>
+    store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, reported: 'read' as const })) }));
+  reportAll();
+  world.accepts = () => false;
+  await outbox.deliver(text(T));
+  reportAll();
+  world.accepts = () => true;
+  await outbox.flush();
+  await outbox.deliver(text(T + 1));
+  expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
+});
+
 test('an unsend holds whose message is ahead of the gateway’s clock', async () => {
   const { outbox, store, services, world } = outboxHarness();
   world.accepts = () => T - 5_000;

@@ -134,6 +134,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     // Edited while it was being encrypted.
     if (current.text !== leaving.text) return handOver(current);
     if (leaving !== entry) numbering.showTime(entry, leaving);
+    if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
     return { envelopeId: envelope?.id, accepted: deliver() };
   }
 
@@ -269,7 +270,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return { accepted: Promise.resolve(false) };
       });
       if (handed) await takeEffectHere(entry);
-      if (handed?.envelopeId && !entry.encryptedEnvelope) resending.leftAnew(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;

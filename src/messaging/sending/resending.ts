@@ -38,7 +38,7 @@ export function createResending({ store, services, now, update }: Deps) {
     const moves = rows.map(({ id }) => ({
       did,
       from: id,
-      to: { id, status: 'sending', reported: undefined } as const,
+      to: { id, status: 'sending', reported: undefined, readByDids: undefined } as const,
     }));
     if (moves.length) services.stateSaver.moveMessages(moves);
   }
@@ -110,8 +110,8 @@ export function createResending({ store, services, now, update }: Deps) {
 
     isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
 
-    /** It has left in a new envelope. */
-    leftAnew({ id, conversationId: did }: MessageOutboxEntry): void {
+    /** Nobody has had it like this: what was read meanwhile were later ones. */
+    leavesAnew({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(
         did,
         rowsOf(did).filter((row) => row.id === id && row.reported),
