@@ -131,6 +131,11 @@ test('a link lets people in while its owner is away, once, and asks again after 
   const rows = (user: typeof ann) => user.thread(lab).filter(({ text }) => parsePayload(text).kind === 'group_add');
   for (const member of [bob, cal]) await eventually(() => expect(rows(member), member.name).toHaveLength(1));
 
+  const { frames } = people.gateway();
+  const invitations = frames.filter(({ action, data }) => action === 'Relay' && data.notify === true);
+  // Two by the founder, and one for Dan.
+  expect(invitations).toHaveLength(3);
+
   // Ann reads of the request only now.
   await dan.services.groupActions.leaveGroup(lab);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });

@@ -62,12 +62,14 @@ test('a friend’s text waits for none that name groups which the user left, was
 });
 
 test('whoever is blocked reaches the user only in groups to which others have brought both', async () => {
-  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await found(cal, 'Shared', [ann, bob]);
   await seesGroup(ann, shared, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
   const trap = await found(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
+  // Nor by somebody who does not belong to it either.
+  await flood(dan, ann, () => trap);
   await write(bob, shared, 'who brings the tent?');
   await eventually(() => expect(texts(ann, shared)).toEqual(['who brings the tent?']));
   expect(ann.store.get().groups.map(({ id }) => id)).toEqual([shared]);
@@ -75,6 +77,10 @@ test('whoever is blocked reaches the user only in groups to which others have br
   await eventually(() => expect(texts(cal, trap)).toEqual(['you cannot get rid of me']));
   await write(cal, trap, 'Ann, are you here?');
   await eventually(() => expect(texts(ann, trap)).toEqual(['Ann, are you here?']));
+  await write(bob, trap, 'you see?');
+  await write(bob, shared, 'I will');
+  await eventually(() => expect(texts(ann, shared)).toContain('I will'));
+  expect(texts(ann, trap)).toEqual(['Ann, are you here?']);
 });
 
 test('after leaving without a connection nothing more comes of the group', async () => {
