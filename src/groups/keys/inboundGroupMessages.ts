@@ -161,6 +161,13 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       return isRead;
     },
 
+    /** What a gateway had dropped on its way to this device alone comes from its sender. */
+    async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
+      const { senderDid } = arrival;
+      if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
+      await inTurnOf(groupId, () => take(text, { ...arrival, threadDid: groupId }));
+    },
+
     drain,
 
     async drainAll(): Promise<void> {
