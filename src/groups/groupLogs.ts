@@ -9,7 +9,16 @@ import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/g
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
-import { beginEntry, forgetEntry, type GroupEntry, newEntry, withLink, withOwnChange } from './logs/groupEntry';
+import {
+  beginEntry,
+  forgetEntry,
+  type GroupEntry,
+  loggedRecord,
+  newEntry,
+  wentAt,
+  withLink,
+  withOwnChange,
+} from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
@@ -147,6 +156,16 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       say({ changed: id });
     },
 
+    async closeSplit(groupId) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) => {
+        if (!entry?.split) return entry;
+        const { split: _, ...rest } = entry;
+        return rest;
+      });
+      say({ changed: id });
+    },
+
     hasRead,
     whenRead: (groupId) => (hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId))),
 
@@ -157,9 +176,15 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       return reader.nextReading(id);
     },
 
-    logged: (groupId) => entries.get(groupId)?.log.record,
+    logged(groupId) {
+      const entry = entries.get(groupId);
+      return entry && loggedRecord(entry);
+    },
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
-    wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
+    wentAt(groupId, did) {
+      const entry = entries.get(groupId);
+      return entry && wentAt(entry, normalizeDid(did));
+    },
     onCommitted: reader.onCommitted,
 
     async forget(groupId) {

@@ -42,13 +42,15 @@ export type GroupLogs = {
    * group; `standing: undefined` ends that.
    */
   learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing'>): Promise<void>;
+  /** The user has read that the gateway showed another history. */
+  closeSplit(groupId: GroupId): Promise<void>;
   /** Whether the log was read since the last login. */
   hasRead(groupId: GroupId): boolean;
   /** Resolves once it was. */
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
-  /** As the log has it, without what is still due here. */
+  /** As the log has it, without what is still due here, and with what was read before and is missing there. */
   logged(groupId: GroupId): GroupRecord | undefined;
   /** The last commit that was read. */
   seqOf(groupId: GroupId): number;

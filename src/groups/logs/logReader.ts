@@ -2,8 +2,9 @@
  * Speaks with the gateway about the logs: asks for what is new, reads it, and commits the user's own changes one after the other.
  * Only the leading tab does so; the others hear what it has read.
  */
+import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
-import type { GroupId } from '../../foundation/records';
+import type { GroupId, GroupSplit } from '../../foundation/records';
 import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
@@ -11,7 +12,14 @@ import { systemRow } from '../../messaging/systemRow';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import type { Committed, GroupDeps } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, hasLeftElsewhere, withoutUntold } from './groupEntry';
+import {
+  committedRecord,
+  type GroupEntry,
+  hasLeftElsewhere,
+  nextToCommit,
+  withoutUntold,
+  withSaid,
+} from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
@@ -27,6 +35,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const asked = new Map<GroupId, number>();
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
+  /** Of the gateway, as it said last. */
+  let takesAll = false;
+  const handing = () => ({ me: entries.me(), takesAll });
 
   const isActive = ({ goneAt, due }: GroupEntry) => goneAt === undefined || due.length > 0;
   const connected = () => {
@@ -67,6 +78,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
         number: claim?.proof.number,
         id: claim?.proof.id,
         top: signed[i]!.signature || payload_hex.slice(0, 256),
+        payload: payload_hex,
       };
     });
   }
@@ -103,12 +115,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const checked = await check(session, id, fresh);
     let applied: Applied[] = [];
     let state = 'unknown';
+    let split: GroupSplit | undefined;
     await entries.update(id, (entry) => {
       if (!entry || !isActive(entry)) return entry;
-      const reading = readOn(entry, { commits: checked, latest }, entries.me(), now());
+      const reading = readOn(entry, { commits: checked, latest }, handing(), now());
       ({ applied, state } = reading);
+      if (reading.entry.split && !entry.split) split = reading.entry.split;
       return reading.entry;
     });
+    if (split) appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: (split as GroupSplit).seq });
     showRows(id, applied);
     const entry = entries.get(id);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
@@ -130,27 +145,32 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
-  /** The oldest of the own changes; the next one follows when the log has it. */
+  /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
-    const own = entry?.due[0];
+    const next = entry && nextToCommit(entry, handing());
     const session = connected();
     const last = sent.get(id);
     const record = entry && committedRecord(entry, entries.me());
-    if (!own || !record || !session || !read.has(id) || last?.id === own.id) return;
+    if (!next || !record || !session || !read.has(id) || last?.id === next.id) return;
+    if (next.change.kind === 'kick' && next.change.known === undefined) {
+      const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
+      return void isSaid.then(() => commitDue(id)).catch(report);
+    }
     clearTimeout(last?.timer);
     const timer = setTimeout(() => {
       sent.delete(id);
       ask(id);
       commitDue(id);
     }, REPEAT_AFTER_MS);
-    sent.set(id, { id: own.id, timer });
+    sent.set(id, { id: next.id, timer });
+    const submit = (payload: string) => session.gateway.submitGroupCommit(id, record.epoch, payload);
+    if ('by' in next && next.by !== entries.me()) return void submit(next.payload!);
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
-    const proof = { id: own.id, number, identityKey: session.crypto.ed25519Hex };
-    const body = { ...commitCopy(record), byName: own.byName, change: own.change, proof };
-    encodeCommitBody(body, session.crypto.signCommit)
-      .then((payload) => session.gateway.submitGroupCommit(id, record.epoch, payload))
-      .catch(report);
+    const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
+    const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
+    const body = { ...commitCopy(record), byName, change: next.change, proof };
+    encodeCommitBody(body, session.crypto.signCommit).then(submit).catch(report);
   }
 
   function forgetConnection() {
@@ -171,7 +191,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     unread: (id: GroupId) => void read.delete(id),
 
     takeCommit: (commit: GroupCommit) => void take(commit.group_id, [commit]).catch(report),
-    takeSync({ group_id, commits, latest_seq }: GroupSyncResult) {
+    takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
+      takesAll = takes_all;
       asked.delete(normalizeDid(group_id));
       take(group_id, commits, latest_seq).catch(report);
     },

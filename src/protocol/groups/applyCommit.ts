@@ -7,6 +7,7 @@ import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import type { Actor, Verdict } from './reduceGroup';
 import { foundGroup, reduceGroup } from './reduceGroup';
+import { groupRoleOf } from './roles';
 
 export type LoggedGroup = {
   /** Nothing before the first commit. */
@@ -17,6 +18,8 @@ export type LoggedGroup = {
   numbers: Readonly<Record<Did, number>>;
   /** Who is out again: the commit that did it, and when the gateway took that. */
   went: Readonly<Record<Did, { at: number; seq: number }>>;
+  /** Members whom somebody has added, with the number of that change. */
+  added?: Readonly<Record<Did, { by: Did; number: number }>>;
 };
 
 export const emptyLog: LoggedGroup = { seq: 0, numbers: {}, went: {} };
@@ -41,8 +44,44 @@ export function applyCommit(
       : 'refused';
   if (typeof verdict === 'string') return { log: { ...log, seq, numbers }, verdict };
 
-  const { record } = verdict;
-  return { log: { record, seq, numbers, went: wentAfter(log, record, { at, seq }) }, verdict };
+  const record =
+    change.kind === 'kick' && change.known !== undefined
+      ? withoutAddedBy(verdict.record, log.added, normalizeDid(change.did), change.known)
+      : verdict.record;
+  const added = addedAfter(log, record, { by: sender, number });
+  return {
+    log: { record, seq, numbers, went: wentAfter(log, record, { at, seq }), ...(added && { added }) },
+    verdict: { ...verdict, record },
+  };
+}
+
+/**
+ * Whom somebody added by a change after `known` goes with them, and whom these have added, but for those who were appointed since.
+ * So nobody comes in by a change that was dated back to before a removal.
+ */
+export function withoutAddedBy(record: GroupRecord, added: LoggedGroup['added'], did: Did, known: number): GroupRecord {
+  if (!added) return record;
+  const going = new Set([did]);
+  for (const one of going)
+    for (const member of record.members) {
+      const entry = added[member];
+      if (entry?.by !== one || (one === did && entry.number <= known)) continue;
+      if (groupRoleOf(member, record.createdBy, record.admins) === 'member') going.add(member);
+    }
+  if (going.size === 1) return record;
+  const stays = ([one]: [Did, unknown]) => !going.has(one);
+  return {
+    ...record,
+    members: record.members.filter((one) => !going.has(one)),
+    mutedMembers: Object.fromEntries(Object.entries(record.mutedMembers ?? {}).filter(stays)),
+  };
+}
+
+function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, now: { by: Did; number: number }) {
+  if (!before || before.members === after.members) return added;
+  const [old, members] = [new Set(before.members), new Set(after.members)];
+  const stayed = Object.entries(added ?? {}).filter(([did]) => members.has(did));
+  return Object.fromEntries([...stayed, ...after.members.filter((did) => !old.has(did)).map((did) => [did, now])]);
 }
 
 /** Looks at the members alone: thousands may have gone before them. */
