@@ -134,6 +134,7 @@ export type InviteLink = { token: string; createdAt: number; expiresAt: number; 
  * in it.
  */
 export type GroupSplit = { at: number; seq: number; missing: number; strange: number };
+export type GroupTimer = { seconds: number; setAt: number };
 
 export type GroupRecord = {
   id: GroupId;
@@ -162,6 +163,8 @@ export type GroupRecord = {
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
+  /** After how many seconds messages disappear, 0 for never, and when that was chosen. */
+  timer?: GroupTimer;
   /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */
   standing?: 'asked' | 'unconfirmed';
   /** Until the user has closed the notice about it. */

@@ -13,11 +13,13 @@ import {
   beginEntry,
   forgetEntry,
   type GroupEntry,
+  isActive,
   loggedRecord,
   newEntry,
   wentAt,
   withLink,
   withOwnChange,
+  withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
@@ -150,7 +152,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {
         if (!entry) return entry;
-        const next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        if (told.timer) next = withTimer(next, told.timer, now());
         return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
       });
       say({ changed: id });
@@ -171,7 +174,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
-      if ((entries.get(id)?.log.seq ?? seq) >= seq) return Promise.resolve();
+      const entry = entries.get(id);
+      if (!entry || !isActive(entry) || entry.log.seq >= seq) return Promise.resolve();
       reader.ask(id);
       return reader.nextReading(id);
     },

@@ -4,7 +4,7 @@
  */
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
-import type { GroupId, GroupSplit } from '../../foundation/records';
+import type { GroupId } from '../../foundation/records';
 import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
@@ -16,6 +16,7 @@ import {
   committedRecord,
   type GroupEntry,
   hasLeftElsewhere,
+  isActive,
   nextToCommit,
   withoutUntold,
   withSaid,
@@ -24,6 +25,7 @@ import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
 const REPEAT_AFTER_MS = 30_000;
+const MOST_EARLY = 100;
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
@@ -38,8 +40,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   /** Of the gateway, as it said last. */
   let takesAll = false;
   const handing = () => ({ me: entries.me(), takesAll });
+  /** Commits that came before their predecessors. */
+  const early = new Map<GroupId, readonly GroupCommit[]>();
 
-  const isActive = ({ goneAt, due }: GroupEntry) => goneAt === undefined || due.length > 0;
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
@@ -83,6 +86,12 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     });
   }
 
+  /** With what came early, in the order of the log. */
+  function inOrder(id: GroupId, commits: readonly GroupCommit[], after: number): GroupCommit[] {
+    const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
+    return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
+  }
+
   /** What others did while this device knew the group, at the time at which the gateway took it. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
@@ -90,8 +99,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
       return text ? [{ threadDid: id, message: systemRow(id, commit.at, text) }] : [];
     });
     if (rows.length) placeRows(store, rows);
-    // A row of an own change that nobody let count any more.
-    const vain = applied.flatMap(({ verdict, own }) => (verdict === 'refused' && own?.rowId ? [own.rowId] : []));
+  }
+
+  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more. */
+  function removeRows(id: GroupId, { due }: GroupEntry, applied: readonly Applied[]) {
+    const counted = new Set(
+      applied.flatMap(({ verdict, own }) => (typeof verdict === 'string' ? [] : (own?.id ?? []))),
+    );
+    const waits = new Set(entries.get(id)?.due.map((own) => own.id));
+    const vain = due.flatMap(({ id: own, rowId }) => (rowId && !counted.has(own) && !waits.has(own) ? [rowId] : []));
     if (vain.length) void services.stateSaver.deleteMessages(id, vain);
   }
 
@@ -111,21 +127,28 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const known = entries.get(id);
     const { session } = services;
     if (!known || !isActive(known) || !session) return;
-    const fresh = commits.filter(({ seq }) => seq >= known.log.seq).sort((a, b) => a.seq - b.seq);
+    const fresh = inOrder(id, commits, known.log.seq);
     const checked = await check(session, id, fresh);
     let applied: Applied[] = [];
     let state = 'unknown';
-    let split: GroupSplit | undefined;
+    let before = known;
     await entries.update(id, (entry) => {
       if (!entry || !isActive(entry)) return entry;
       const reading = readOn(entry, { commits: checked, latest }, handing(), now());
       ({ applied, state } = reading);
-      if (reading.entry.split && !entry.split) split = reading.entry.split;
+      before = entry;
       return reading.entry;
     });
-    if (split) appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: (split as GroupSplit).seq });
     showRows(id, applied);
+    removeRows(id, before, applied);
     const entry = entries.get(id);
+    if (entry?.split && !before.split)
+      appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
+    const last = entry?.log.seq ?? 0;
+    // A gateway that was put back numbers its commits anew.
+    const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
+    early.set(id, left.slice(0, MOST_EARLY));
+    if (left[0]?.seq === last + 1) void take(id, []).catch(report);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     changed(id);
@@ -176,6 +199,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   function forgetConnection() {
     read.clear();
     asked.clear();
+    early.clear();
     for (const { timer } of sent.values()) clearTimeout(timer);
     sent.clear();
   }
