@@ -65,7 +65,8 @@ test('rows tell of nothing that did not happen', async () => {
 test('a change that comes before its predecessor takes its place behind it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
-  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  // What the invitation says is shown before the log was read.
+  await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
   const line = bob.services.session!.gateway['callbacks'];
   const { onGroupCommit } = line;
