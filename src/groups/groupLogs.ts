@@ -4,10 +4,11 @@ import { isGroupDid, normalizeDid } from '../foundation/did';
 import type { GroupId } from '../foundation/records';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
+import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
 import type { Verdict } from '../protocol/groups/reduceGroup';
-import type { GroupDeps, GroupLogs } from './groupServices';
+import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
   beginEntry,
@@ -82,6 +83,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
+  /** Whoever was muted for good is so again once they are back, by the app of whoever may do that. */
+  async function muteAgain({ groupId, change: made }: Committed) {
+    if (made.kind !== 'add') return;
+    const mutes = entries.get(groupId)?.log.mutes;
+    for (const [i, did] of made.dids.entries())
+      if (mutes?.[did]?.isOwed) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt: 0 });
+  }
+
   function begin(groupId: GroupId, known?: Parameters<GroupLogs['begin']>[1]) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
@@ -107,7 +116,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
       if (!leads()) say({ asks: true });
+      const stop = reader.onCommitted(muteAgain);
       return () => {
+        stop();
         current.close();
         if (channel === current) channel = undefined;
         reader.forgetConnection();
@@ -185,6 +196,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       return entry && loggedRecord(entry);
     },
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
+    wasMuted(groupId, did, at) {
+      const entry = entries.get(groupId);
+      return entry !== undefined && wasMuted(entry.log, normalizeDid(did), at);
+    },
     wentAt(groupId, did) {
       const entry = entries.get(groupId);
       return entry && wentAt(entry, normalizeDid(did));

@@ -56,6 +56,8 @@ export type GroupLogs = {
   seqOf(groupId: GroupId): number;
   /** When the gateway took the commit that put them out, if they have not come back. */
   wentAt(groupId: GroupId, did: Did): number | undefined;
+  /** Whether they were forbidden to write there when the gateway took what they wrote. */
+  wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /**
    * In the leading tab, after a commit was applied that is news here: who made it, what it did, and whether it was made on this
    * device. Then it is told again after the next start, unless what the listener returned had settled.

@@ -26,12 +26,17 @@ import type { PayloadOutbox } from './payloadOutbox';
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
+/** What was taken before its writer was put out has come by then, unless the reader was not connected. */
+const LATE_MS = 60_000;
+
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
 
 export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
-  const { store, services } = deps;
+  const { store, services, now } = deps;
+  /** Since when everything comes as soon as it was taken. */
+  let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /** Groups that the user does not belong to, by what the gateway said on this connection, and who had read how far then. */
   const lookedUp = new Map<GroupId, number>();
@@ -39,12 +44,13 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   const isShown = (groupId: GroupId) => findGroup(store.get().groups, groupId) !== undefined;
 
   /** Whether both belonged to the group when the gateway took it. Whoever has left reads nothing more, though the log may not say so yet. */
-  function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
+  function counts(groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt: number): boolean {
     if (!isShown(groupId)) return false;
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
+    const wasIn = (wentAt = 0) => relayedAt < wentAt && (relayedAt < connectedAt || cameAt < wentAt + LATE_MS);
     const isIn = (did: Did) =>
       records.some((group) => group && !group.isClosed && includesDid(group.members, did)) ||
-      relayedAt < (services.groupLogs.wentAt(groupId, did) ?? 0);
+      wasIn(services.groupLogs.wentAt(groupId, did));
     return isIn(senderDid) && isIn(store.get().myIdentity?.did ?? '');
   }
 
@@ -63,15 +69,17 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       },
     });
 
-  async function isFromMember(groupId: GroupId, { senderDid, relayedAt }: Arrival, seq: number): Promise<boolean> {
+  async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
+    const { senderDid } = arrival;
+    const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
     // Whoever is blocked has no way to the user but the groups that both belong to.
     else if (!isBlocked(store.get().blockedPeers, senderDid)) await lookUp(groupId, senderDid, seq);
     if (!isShown(groupId)) return false;
-    if (counts(groupId, senderDid, relayedAt)) return true;
+    if (counts(groupId, arrival, cameAt)) return true;
     // Its sender may know of a change that has not come here yet.
     await hearsay.readUpTo(groupId, seq, senderDid);
-    return counts(groupId, senderDid, relayedAt);
+    return counts(groupId, arrival, cameAt);
   }
 
   async function open(sk: GroupCiphertext): Promise<Opened> {
@@ -88,16 +96,19 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   async function take(text: string, arrival: Arrival): Promise<void> {
     const { threadDid: groupId, senderDid, relayedAt } = arrival;
+    const control = parsePeerControl(text);
+    const payload = control ? null : parsePayload(text);
+    const saysWords = payload?.kind === 'plain' || control?.kind === 'edit';
+    if (saysWords && services.groupLogs.wasMuted(groupId, senderDid, relayedAt))
+      return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {
-      const control = parsePeerControl(text);
       if (control?.kind !== 'expire') return;
       // Its chat may have been deleted.
       const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
       return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
     }
-    const payload = parsePayload(text);
-    if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
-    if (payload.kind !== 'plain')
+    if (payload?.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
+    if (payload?.kind !== 'plain')
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
@@ -165,6 +176,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
     /** On a new connection everything may be looked up and asked once more. */
     beginAnew(): void {
+      connectedAt = now();
       late.beginAnew();
       hearsay.beginAnew();
       lookedUp.clear();

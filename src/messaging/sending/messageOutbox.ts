@@ -12,6 +12,7 @@ import type { Did, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
+import { findContact } from '../contactList';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
@@ -20,6 +21,7 @@ import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
+import { mayPost } from './mayPost';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
@@ -86,6 +88,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
   }
 
+  /** The user may have been muted while the text waited. */
+  function refusalIn(did: Did) {
+    const { contacts, groups, myIdentity: me } = store.get();
+    const thread = findContact(contacts, did);
+    return thread && me && mayPost(thread, groups, me.did, now());
+  }
+
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
     const { session, features } = services;
@@ -97,6 +106,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
+      const refusal = entry.notify !== false && refusalIn(did);
+      if (refusal) throw new Error(refusal.text);
       const mentionedDids = decodeEnvelope(text).mentions;
       const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, ...service, mentionedDids });
       return { deliver: () => gateway.deliverFanout(recipients, fanout) };
