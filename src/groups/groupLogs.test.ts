@@ -62,6 +62,35 @@ test('rows tell of nothing that did not happen', async () => {
   await eventually(() => expect(removals(bob)).toEqual([ann.did, ann.did]));
 });
 
+test('a removal that waited for a connection brings no revoked link back, and lets none stay that they know', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  const { groupActions } = ann.services;
+  await groupActions.handleSetGroupAdmins(lab, [bob.did]);
+  await seesGroup(bob, lab, { admins: [bob.did] });
+  async function removeLate(one: TestUser, meanwhile: () => Promise<unknown>) {
+    goOffline(bob);
+    await bob.services.groupActions.handleKickMember(lab, one.did, one.name);
+    await meanwhile();
+    goOnline(bob);
+    await eventually(() => expect(groupOf(ann, lab)?.bannedDids).toContain(one.did));
+  }
+  await removeLate(cal, () => groupActions.handleRevokeGroupInviteLink(lab));
+  expect(groupOf(ann, lab)?.link).toBe(undefined);
+  await eventually(() => expect(groupOf(bob, lab)?.link).toBe(undefined));
+
+  const known = () => groupOf(ann, lab)?.link?.hash;
+  let shared: string | undefined;
+  await removeLate(dan, async () => {
+    await groupActions.handleCreateGroupInviteLink(lab);
+    shared = known();
+  });
+  expect([known(), shared]).not.toContain(undefined);
+  expect(known()).not.toBe(shared);
+  // Everybody else has the new one.
+  await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
+});
+
 test('a change that comes before its predecessor takes its place behind it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);

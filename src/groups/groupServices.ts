@@ -35,6 +35,9 @@ export type GroupLogs = {
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
   /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
+  /** Reads the log of a group of which somebody speaks. It is shown once it is revealed. */
+  lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
+  reveal(groupId: GroupId): Promise<void>;
   /** The same before the first session of an account that comes from another device, whose links no log brings back. */
   arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
@@ -58,6 +61,10 @@ export type GroupLogs = {
   wentAt(groupId: GroupId, did: Did): number | undefined;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
+  /** Who brought the user in, if they did not come by a link. */
+  broughtBy(groupId: GroupId): Did | undefined;
+  /** The same person, blocked before they did so and since. */
+  isUnwelcome(groupId: GroupId, did: Did): boolean;
   /**
    * In the leading tab, after a commit was applied that is news here: who made it, what it did, and whether it was made on this
    * device. Then it is told again after the next start, unless what the listener returned had settled.

@@ -9,7 +9,9 @@ import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
+import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import type { Committed, GroupDeps } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
 import {
@@ -18,6 +20,7 @@ import {
   hasLeftElsewhere,
   isActive,
   nextToCommit,
+  withLink,
   withoutUntold,
   withSaid,
 } from './groupEntry';
@@ -168,6 +171,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
+  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
+  async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
+    const present = entries.get(id)?.log.record?.link;
+    if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
+    const link = present && createInviteLink(entries.me(), present.expiresAt, now());
+    if (link) await entries.update(id, (entry) => entry && withLink(entry, link));
+    return { ...change, link: link && committedLink(link) };
+  }
+
   /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
@@ -192,8 +204,11 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
     const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
-    const body = { ...commitCopy(record), byName, change: next.change, proof };
-    encodeCommitBody(body, session.crypto.signCommit).then(submit).catch(report);
+    const copy = { ...commitCopy(record), byName, proof };
+    withPresentLink(id, next.change)
+      .then((change) => encodeCommitBody({ ...copy, change }, session.crypto.signCommit))
+      .then(submit)
+      .catch(report);
   }
 
   function forgetConnection() {
