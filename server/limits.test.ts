@@ -275,7 +275,7 @@ test('an address has so many downloads open, and others go on', async () => {
     routes: [{ method: 'GET', path: '/file', answer: stuck }],
     otherwise: async () => undefined,
     intake: createIntake(),
-    sources: { crowdOf: () => 1 },
+    sources: { breadthOf: () => 1 },
     bearerOf: () => undefined,
     addressOf: ({ headers }) => String(headers.from),
     now: () => 0,

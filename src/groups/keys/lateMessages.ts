@@ -23,10 +23,11 @@ import type { PayloadOutbox } from './payloadOutbox';
 
 /**
  * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
- * what everybody has to do.
+ * what everybody has to do. As long as keys of other members keep coming, so may this one, within limits.
  */
 const ASK_AFTER_MS = 3_000;
 const ASK_AFTER_MS_PER_MEMBER = 200;
+const MOST_DELAYS = 20;
 
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
@@ -44,6 +45,8 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, now);
   /** Who was asked for a key and has not sent one since, and for which messages: an answer that did not help helps no second time. */
   const asked = new Set<string>();
+  /** When the last key came for a group. */
+  const cameAt = new Map<GroupId, number>();
   /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
   const kept = new Set<string>();
   /** Shown by now, but not stored yet. */
@@ -57,9 +60,13 @@ export function createLateMessages(
     if (asked.has(sender)) return;
     asked.add(sender);
     const more = { chainId: String(sk.chain_id), seq: services.groupLogs.seqOf(groupId) };
-    setTimeout(() => {
-      if (asked.has(sender)) void payloads.tell(senderDid, skRequestPayload(groupId, more));
-    }, delayMs);
+    const askUnlessBusy = (delays: number) => {
+      if (!asked.has(sender)) return;
+      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
+      if (isBusy && delays) setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      else void payloads.tell(senderDid, skRequestPayload(groupId, more));
+    };
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
   }
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
@@ -177,7 +184,10 @@ export function createLateMessages(
     },
 
     groupIds: waiting.listGroupIdsWithPending,
-    answered: (groupId: GroupId, senderDid: Did): void => void asked.delete(`${groupId} ${senderDid}`),
+    answered(groupId: GroupId, senderDid: Did): void {
+      cameAt.set(groupId, performance.now());
+      asked.delete(`${groupId} ${senderDid}`);
+    },
     beginAnew: (): void => asked.clear(),
   };
 }
