@@ -1,7 +1,7 @@
 /** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid } from '../foundation/did';
-import type { GroupId } from '../foundation/records';
+import type { GroupId, GroupRecord } from '../foundation/records';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
 import type { GroupChange } from '../protocol/groups/groupChange';
@@ -9,7 +9,16 @@ import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/g
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
-import { beginEntry, forgetEntry, type GroupEntry, newEntry, withLink, withOwnChange } from './logs/groupEntry';
+import {
+  beginEntry,
+  forgetEntry,
+  type GroupEntry,
+  isActive,
+  newEntry,
+  withLink,
+  withOwnChange,
+  withTimer,
+} from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
@@ -35,6 +44,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const id = normalizeDid(groupId);
     return reader.hasRead(id) || !entries.get(id);
   }
+
+  const whenRead = (groupId: GroupId): Promise<void> =>
+    hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
 
   async function hear(told: Told) {
     if ('changed' in told) {
@@ -71,14 +83,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  function begin(groupId: GroupId, known?: Parameters<GroupLogs['begin']>[1]) {
+  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
-    const entry = beginEntry(old, id, known);
+    const entry = beginEntry(old, id, known, isHidden);
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    const stored = entries.update(id, (stored) => beginEntry(stored, id, known));
+    const stored = entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
     stored.then(() => {
       say({ changed: id });
       reader.ask(id);
@@ -130,6 +142,18 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     begin,
 
+    lookUp(groupId, known) {
+      begin(groupId, known, true);
+      return whenRead(groupId);
+    },
+
+    async reveal(groupId) {
+      const id = normalizeDid(groupId);
+      if (!entries.get(id)?.isHidden) return;
+      await entries.update(id, (entry) => entry && { ...entry, isHidden: undefined });
+      say({ changed: id });
+    },
+
     async arrive(known) {
       for (const { id, inviteLink, ...record } of known) {
         const entry = id && beginEntry(undefined, normalizeDid(id), record);
@@ -141,18 +165,20 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {
         if (!entry) return entry;
-        const next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        if (told.timer) next = withTimer(next, told.timer, now());
         return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
       });
       say({ changed: id });
     },
 
     hasRead,
-    whenRead: (groupId) => (hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId))),
+    whenRead,
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
-      if ((entries.get(id)?.log.seq ?? seq) >= seq) return Promise.resolve();
+      const entry = entries.get(id);
+      if (!entry || !isActive(entry) || entry.log.seq >= seq) return Promise.resolve();
       reader.ask(id);
       return reader.nextReading(id);
     },
@@ -160,6 +186,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     logged: (groupId) => entries.get(groupId)?.log.record,
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
     wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
+    broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     onCommitted: reader.onCommitted,
 
     async forget(groupId) {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import { countUnread } from '../messaging/conversations';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
   eventually,
@@ -104,6 +105,46 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   expect(byEve.filter(({ did, action }) => did === eve.did && action === 'RelayFanout')).toEqual([]);
 });
 
+test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  for (const member of [ann, bob, cal]) goOffline(member);
+  const contact = () => dan.store.get().contacts.find(({ did }) => did === lab);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  await eventually(() => expect(contact()?.name).toBe('Lab'));
+  await dan.services.conversationActions.purgePeerLocal(lab, true);
+  expect(contact()).toBe(undefined);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  expect(contact()?.name).toBe('Lab');
+  expect(await write(dan, lab, 'Let me in')).toBe('refused');
+  expect(dan.toasts).toContain(translate('sendErr.notLetIn'));
+
+  // Both are asked, and both would let Dan in.
+  for (const member of [bob, cal]) goOnline(member);
+  for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
+  await write(dan, lab, 'Hello');
+  for (const member of [bob, cal]) await eventually(() => expect(texts(member, lab)).toEqual(['Hello']));
+  const rows = (user: typeof ann) => user.thread(lab).filter(({ text }) => parsePayload(text).kind === 'group_add');
+  for (const member of [bob, cal]) await eventually(() => expect(rows(member), member.name).toHaveLength(1));
+
+  const { frames } = people.gateway();
+  const invitations = frames.filter(({ action, data }) => action === 'Relay' && data.notify === true);
+  // Two by the founder, and one for Dan.
+  expect(invitations).toHaveLength(3);
+
+  // Ann reads of the request only now.
+  await dan.services.groupActions.leaveGroup(lab);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  goOnline(ann);
+  await write(ann, lab, 'I am back');
+  await eventually(() => expect(texts(bob, lab)).toContain('I am back'));
+  await write(dan, ann.did, 'How was it?');
+  await eventually(() => expect(texts(ann, dan.did)).toEqual(['How was it?']));
+  expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
+});
+
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
@@ -157,4 +198,27 @@ test('a group takes in two hundred people, the user included', async () => {
   await expect(create(dids)).rejects.toThrow('200');
   await create(dids.slice(1));
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
+});
+
+test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const timerOf = (user: typeof ann) => user.store.get().contacts.find(({ did }) => did === lab)?.expireAfterSec;
+  await ann.services.peerSignals.sendExpireSetting(lab, 3_600);
+  for (const member of [bob, cal]) await eventually(() => expect(timerOf(member), member.name).toBe(3_600));
+
+  await bob.services.conversationActions.purgePeerLocal(lab, true);
+  await ann.services.peerSignals.sendExpireSetting(lab, 300);
+  await write(cal, lab, 'Are you there?');
+  await eventually(() => expect(timerOf(bob)).toBe(300));
+
+  // Plain members let people in as well, and choose nothing.
+  goOffline(ann);
+  await bob.services.groupActions.handleAddMembers(lab, [dan.did]);
+  await eventually(() => expect(timerOf(dan)).toBe(300));
+  await cal.services.peerSignals.sendExpireSetting(lab, 30);
+  await write(cal, lab, 'Not for me to say');
+  await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
+  for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 });

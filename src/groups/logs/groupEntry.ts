@@ -4,7 +4,7 @@
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupId, GroupRecord, InviteLink, MessageId } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, GroupTimer, InviteLink, MessageId } from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
@@ -30,6 +30,12 @@ export type GroupEntry = {
   /** Their tokens open the group when the log has their hash. */
   links: readonly InviteLink[];
   standing?: GroupRecord['standing'];
+  /** It outlives the chat, which may be deleted, and is no part of the log. */
+  timer?: GroupTimer;
+  /** Somebody spoke of it, and whether they belong to it is not known yet. */
+  isHidden?: true;
+  /** Who brought the user in. Nobody, where they came by a link. */
+  broughtBy?: Did;
   /** The user has left: nothing up to this commit brings the group back. */
   goneAt?: number;
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
@@ -56,6 +62,9 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 
 export const isIn = (record: GroupRecord | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
+
+/** Its log still matters here. */
+export const isActive = ({ goneAt, due }: GroupEntry): boolean => goneAt === undefined || due.length > 0;
 
 const isOutside = (record: GroupRecord, me: Did) =>
   !record.isClosed && !record.members.includes(me) && !record.bannedDids.includes(me);
@@ -84,12 +93,12 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
 
 /** As everybody in this app sees the group; nothing once the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
-  const record = entry.goneAt === undefined ? viewOf(entry, me) : undefined;
+  const record = entry.goneAt === undefined && !entry.isHidden ? viewOf(entry, me) : undefined;
   if (!record) return undefined;
-  const { epoch, standing, links, log } = entry;
+  const { epoch, standing, links, log, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
-  return { ...record, members, epoch, standing, inviteLink, lastCommitSeq: log.seq || undefined };
+  return { ...record, members, epoch, standing, timer, inviteLink, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */
@@ -126,6 +135,7 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => (
   epoch: 1,
   muteAll: false,
   avatarRef: known.avatarRef,
+  admins: known.admins,
   isProvisional: true,
 });
 
@@ -133,7 +143,12 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => (
  * A group that somebody speaks of. Where the user has left it, an invitation from before changes nothing, and whatever else comes
  * only has the log read once more.
  */
-export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: Partial<GroupRecord>): GroupEntry {
+export function beginEntry(
+  entry: GroupEntry | undefined,
+  id: GroupId,
+  known?: Partial<GroupRecord>,
+  isHidden?: true,
+): GroupEntry {
   const { goneAt, epoch = 0 } = entry ?? {};
   if (entry && (goneAt === undefined || entry.due.length || (known?.lastCommitSeq ?? Infinity) <= goneAt)) return entry;
   return newEntry(id, {
@@ -141,6 +156,7 @@ export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: P
     leftAt: goneAt ?? 0,
     standing: known?.standing,
     standIn: known && provisional(id, known),
+    isHidden,
   });
 }
 
@@ -149,6 +165,8 @@ const goneEntry = ({ id, epoch }: GroupEntry, goneAt: number) => newEntry(id, { 
 /** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
 export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
   if (entry.goneAt !== undefined) return entry;
+  // It was never shown: who let the user in may still say so.
+  if (entry.isHidden) return entry.leftAt ? goneEntry(entry, entry.leftAt) : undefined;
   if (entry.due.length) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
   return entry.log.seq || entry.leftAt ? goneEntry(entry, Math.max(entry.log.seq, entry.leftAt)) : undefined;
 }
@@ -166,6 +184,11 @@ export const startAgain = (entry: GroupEntry): GroupEntry => ({
   isBack: undefined,
 });
 
+function broughtBy(change: GroupChange | undefined, by: Actor, me: Did, before?: Did): Did | undefined {
+  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return before;
+  return change.kind === 'add' && change.byLink ? undefined : normalizeDid(by.did);
+}
+
 /** Follows a commit that `applyCommit` took into the log. */
 export function withCommit(
   entry: GroupEntry,
@@ -175,7 +198,8 @@ export function withCommit(
     top,
     id,
     change,
-  }: { log: LoggedGroup; verdict: Verdict; top: string; id?: string; change?: GroupChange },
+    by,
+  }: { log: LoggedGroup; verdict: Verdict; top: string; id?: string; change?: GroupChange; by: Actor },
   me: Did,
 ): { entry: GroupEntry; own?: OwnChange } {
   const own = entry.due.find((one) => one.id === id);
@@ -183,7 +207,8 @@ export function withCommit(
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
   let done = entry.done.map((one) => (one.id === id ? { ...one, seq, isLost: undefined } : one));
   if (own && verdict !== 'refused') {
-    done = [...done, { ...own, seq, isUntold: true as const }];
+    // Where somebody else was first, they tell.
+    done = [...done, { ...own, seq, isUntold: typeof verdict !== 'string' || undefined }];
     // The first one founds the group, should the gateway ever lose all of it.
     if (done.length > MOST_DONE) done.splice(done[0]!.change.kind === 'create' ? 1 : 0, 1);
   }
@@ -194,6 +219,7 @@ export function withCommit(
     done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
+    broughtBy: typeof verdict === 'string' ? entry.broughtBy : broughtBy(change, by, me, entry.broughtBy),
   };
   if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(record, me))))
     return { entry: goneEntry(next, seq), own };
@@ -253,4 +279,10 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   const named = entry.log.record?.link?.hash;
   const surplus = links.length < MOST_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
+}
+
+/** The later choice holds, but for one that was made on a clock that ran ahead. */
+export function withTimer(entry: GroupEntry, timer: GroupTimer, now: number): GroupEntry {
+  const old = entry.timer;
+  return old && Math.min(old.setAt, now) >= timer.setAt ? entry : { ...entry, timer };
 }

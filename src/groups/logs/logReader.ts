@@ -8,14 +8,17 @@ import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
+import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import type { Committed, GroupDeps } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, hasLeftElsewhere, withoutUntold } from './groupEntry';
+import { committedRecord, type GroupEntry, hasLeftElsewhere, isActive, withLink, withoutUntold } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
 const REPEAT_AFTER_MS = 30_000;
+const MOST_EARLY = 100;
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
@@ -27,8 +30,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const asked = new Map<GroupId, number>();
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
+  /** Commits that came before their predecessors. */
+  const early = new Map<GroupId, readonly GroupCommit[]>();
 
-  const isActive = ({ goneAt, due }: GroupEntry) => goneAt === undefined || due.length > 0;
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
@@ -71,6 +75,12 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     });
   }
 
+  /** With what came early, in the order of the log. */
+  function inOrder(id: GroupId, commits: readonly GroupCommit[], after: number): GroupCommit[] {
+    const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
+    return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
+  }
+
   /** What others did while this device knew the group, at the time at which the gateway took it. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
@@ -78,8 +88,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
       return text ? [{ threadDid: id, message: systemRow(id, commit.at, text) }] : [];
     });
     if (rows.length) placeRows(store, rows);
-    // A row of an own change that nobody let count any more.
-    const vain = applied.flatMap(({ verdict, own }) => (verdict === 'refused' && own?.rowId ? [own.rowId] : []));
+  }
+
+  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more. */
+  function removeRows(id: GroupId, { due }: GroupEntry, applied: readonly Applied[]) {
+    const counted = new Set(
+      applied.flatMap(({ verdict, own }) => (typeof verdict === 'string' ? [] : (own?.id ?? []))),
+    );
+    const waits = new Set(entries.get(id)?.due.map((own) => own.id));
+    const vain = due.flatMap(({ id: own, rowId }) => (rowId && !counted.has(own) && !waits.has(own) ? [rowId] : []));
     if (vain.length) void services.stateSaver.deleteMessages(id, vain);
   }
 
@@ -99,18 +116,26 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const known = entries.get(id);
     const { session } = services;
     if (!known || !isActive(known) || !session) return;
-    const fresh = commits.filter(({ seq }) => seq >= known.log.seq).sort((a, b) => a.seq - b.seq);
+    const fresh = inOrder(id, commits, known.log.seq);
     const checked = await check(session, id, fresh);
     let applied: Applied[] = [];
     let state = 'unknown';
+    let before = known;
     await entries.update(id, (entry) => {
       if (!entry || !isActive(entry)) return entry;
       const reading = readOn(entry, { commits: checked, latest }, entries.me(), now());
       ({ applied, state } = reading);
+      before = entry;
       return reading.entry;
     });
     showRows(id, applied);
+    removeRows(id, before, applied);
     const entry = entries.get(id);
+    const last = entry?.log.seq ?? 0;
+    // A gateway that was put back numbers its commits anew.
+    const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
+    early.set(id, left.slice(0, MOST_EARLY));
+    if (left[0]?.seq === last + 1) void take(id, []).catch(report);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     changed(id);
@@ -130,6 +155,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
+  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
+  async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
+    const present = entries.get(id)?.log.record?.link;
+    if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
+    const link = present && createInviteLink(entries.me(), present.expiresAt, now());
+    if (link) await entries.update(id, (entry) => entry && withLink(entry, link));
+    return { ...change, link: link && committedLink(link) };
+  }
+
   /** The oldest of the own changes; the next one follows when the log has it. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
@@ -147,8 +181,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     sent.set(id, { id: own.id, timer });
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
     const proof = { id: own.id, number, identityKey: session.crypto.ed25519Hex };
-    const body = { ...commitCopy(record), byName: own.byName, change: own.change, proof };
-    encodeCommitBody(body, session.crypto.signCommit)
+    const copy = { ...commitCopy(record), byName: own.byName, proof };
+    withPresentLink(id, own.change)
+      .then((change) => encodeCommitBody({ ...copy, change }, session.crypto.signCommit))
       .then((payload) => session.gateway.submitGroupCommit(id, record.epoch, payload))
       .catch(report);
   }
@@ -156,6 +191,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   function forgetConnection() {
     read.clear();
     asked.clear();
+    early.clear();
     for (const { timer } of sent.values()) clearTimeout(timer);
     sent.clear();
   }
