@@ -41,7 +41,7 @@ test('limits hold for an address and, wider, for the networks around it, and gro
       10,
       60_000,
       () => 0,
-      () => crowd,
+      ({ times }) => times * crowd,
     );
     return Array.from({ length: 2_000 }, (_, i) => quota.take(addresses[i % addresses.length]!)).filter(Boolean).length;
   };
