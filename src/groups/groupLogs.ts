@@ -1,7 +1,8 @@
 /** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
 import { randomHex } from '../foundation/bytes';
-import { isGroupDid, normalizeDid } from '../foundation/did';
+import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
+import { isBlocked } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
 import type { GroupChange } from '../protocol/groups/groupChange';
@@ -150,7 +151,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     async reveal(groupId) {
       const id = normalizeDid(groupId);
       if (!entries.get(id)?.isHidden) return;
-      await entries.update(id, (entry) => entry && { ...entry, isHidden: undefined });
+      await entries.update(id, (entry) => {
+        if (!entry) return entry;
+        const isUnwelcome = (entry.broughtBy && isBlocked(store.get().blockedPeers, entry.broughtBy)) || undefined;
+        return { ...entry, isHidden: undefined, isUnwelcome };
+      });
       say({ changed: id });
     },
 
@@ -187,6 +192,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
     wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
+    isUnwelcome(groupId, did) {
+      const { isUnwelcome = false, broughtBy } = entries.get(groupId) ?? {};
+      return isUnwelcome && sameDid(broughtBy, did) && isBlocked(store.get().blockedPeers, did);
+    },
     onCommitted: reader.onCommitted,
 
     async forget(groupId) {

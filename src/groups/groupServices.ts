@@ -59,6 +59,8 @@ export type GroupLogs = {
   wentAt(groupId: GroupId, did: Did): number | undefined;
   /** Who brought the user in, if they did not come by a link. */
   broughtBy(groupId: GroupId): Did | undefined;
+  /** The same person, blocked before they did so and since. */
+  isUnwelcome(groupId: GroupId, did: Did): boolean;
   /**
    * In the leading tab, after a commit was applied that is news here: who made it, what it did, and whether it was made on this
    * device. Then it is told again after the next start, unless what the listener returned had settled.

@@ -3,7 +3,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
+import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
+import { encodeReceiptControl } from '../protocol/controlMessage';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
@@ -198,6 +200,64 @@ test('a group takes in two hundred people, the user included', async () => {
   await expect(create(dids)).rejects.toThrow('200');
   await create(dids.slice(1));
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
+});
+
+test('what a gateway drops is not read with the rest, and comes after all; nobody gets what left before they joined', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob]);
+  await write(ann, lab, 'one');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  const { gateway } = bob.services.session!;
+  const dropped = new Promise<void>((drop) =>
+    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.type === 'GROUP_FANOUT' && drop())),
+  );
+  await write(ann, lab, 'two');
+  await dropped;
+  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+
+  const readByBob = () =>
+    ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
+  const seen: boolean[][] = [];
+  ann.store.subscribe(() => void seen.push(readByBob()));
+  bob.store.set('activeContactDid', lab);
+  bob.store.set('inThread', true);
+  await write(ann, lab, 'three');
+  await eventually(() => expect(readByBob()).toEqual([true, true, true]));
+  expect(seen).toContainEqual([true, false, true]);
+  expect(texts(bob, lab)).toEqual(['one', 'two', 'three']);
+
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
+  const missing = ann.thread(lab).flatMap(({ id, isSystem }) => (isSystem ? [] : id));
+  await cal.services.sendControl(ann.did, encodeReceiptControl(missing.at(-1)!, lab, { missing }));
+  await write(ann, lab, 'four');
+  await eventually(() => expect(texts(cal, lab)).toContain('four'));
+  expect(texts(cal, lab)).toEqual(['four']);
+});
+
+test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await write(ann, lab, 'one');
+  const { gateway } = ann.services.session!;
+  const { deliverFanout } = gateway;
+  const sent: { id: unknown; takenAt: Accepted }[] = [];
+  gateway.deliverFanout = async (recipients, envelope) => {
+    const takenAt = await deliverFanout.call(gateway, recipients, envelope);
+    sent.push({ id: envelope.id, takenAt });
+    // Of each text the first one.
+    return sent.length % 2 ? false : takenAt;
+  };
+  expect(await write(ann, lab, 'two')).toBe('parked');
+  await ann.services.messageOutbox.flush();
+  expect(sent[1]).toEqual(sent[0]);
+
+  // Whoever is gone by then could read the former one.
+  expect(await write(ann, lab, 'three')).toBe('parked');
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await ann.services.messageOutbox.flush();
+  expect(sent[3]!.id).not.toBe(sent[2]!.id);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
 });
 
 test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {

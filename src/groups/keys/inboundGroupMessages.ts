@@ -71,8 +71,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
   const isUnwanted = (groupId: GroupId, did: Did): boolean =>
-    isBlocked(store.get().blockedPeers, did) &&
-    (!isShown(groupId) || sameDid(services.groupLogs.broughtBy(groupId), did));
+    isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
 
   async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
@@ -160,6 +159,13 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       });
       await isStored;
       return isRead;
+    },
+
+    /** What a gateway had dropped on its way to this device alone comes from its sender. */
+    async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
+      const { senderDid } = arrival;
+      if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
+      await inTurnOf(groupId, () => take(text, { ...arrival, threadDid: groupId }));
     },
 
     drain,

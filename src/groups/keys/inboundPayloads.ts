@@ -137,6 +137,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
         return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
+      case 'group_missed':
+        return messages.takeMissed(payload.groupId, payload.text, arrival);
       case 'group_join':
         return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':

@@ -36,6 +36,8 @@ export type GroupEntry = {
   isHidden?: true;
   /** Who brought the user in. Nobody, where they came by a link. */
   broughtBy?: Did;
+  /** They were blocked by then: what they write there is not read. */
+  isUnwelcome?: true;
   /** The user has left: nothing up to this commit brings the group back. */
   goneAt?: number;
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
