@@ -89,7 +89,11 @@ export type GroupKeys = GroupSending & {
   /** Keys that still wait to be handed over. */
   pendingKeys(groupId: GroupId): Promise<number>;
   /** A payload for single members, stored until the gateway has it. */
-  tell(dids: Did | readonly Did[], payload: string, options?: { notify?: boolean }): Promise<void>;
+  tell(
+    dids: Did | readonly Did[],
+    payload: string,
+    options?: { notify?: boolean; asksFor?: GroupId; delayMs?: number },
+  ): Promise<void>;
   /** True of what holds right now only, such as a meeting: sent once or never. */
   sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
 };
