@@ -21,8 +21,6 @@ export type SettingsSectionId =
   | 'storage'
   | 'danger';
 
-export type GroupFork = { term: number; seqNum: number };
-
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
@@ -46,8 +44,6 @@ export interface ViewState {
   appLocked: boolean;
   /** While messages of the open thread are being selected. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
-  /** Normalised DID of a group to the commit that did not fit its history. Gone once the user has closed the notice. */
-  groupForks: Readonly<Record<Did, GroupFork>>;
   /** Normalised DID of a group to the notice that the user closed. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
@@ -71,6 +67,5 @@ export const emptyViewState: ViewState = {
   unreadDividerId: null,
   appLocked: false,
   selection: null,
-  groupForks: {},
   dismissedNoticeKeys: {},
 };
