@@ -27,6 +27,8 @@ export interface ViewState {
   /** The account is leaving this device, or has left remnants. "held open": a page that does not answer keeps some of them. */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
+  /** The disk has refused something, and has no room yet. */
+  isDiskFull: boolean;
   /** From an address or a notification, until the session has begun. */
   openingLink: OpeningLink | null;
   activeTab: Tab;
@@ -55,6 +57,7 @@ export const emptyViewState: ViewState = {
   vaultUnlocked: false,
   leaving: null,
   splashEntered: false,
+  isDiskFull: false,
   openingLink: null,
   activeTab: 'chats',
   settingsSection: null,
