@@ -187,6 +187,16 @@ export type People = {
   blocked: readonly BlockedPeer[];
   requests: readonly FriendRequest[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
+  /** One record at most: as these people know the user. */
+  self: readonly OwnProfile[];
+};
+
+/** `updatedAt`: when the user chose it. Older versions did not note that. */
+export type OwnProfile = {
+  nickname?: string;
+  avatarEmoji?: string;
+  avatarRef?: MediaDescriptor;
+  updatedAt?: number;
 };
 
 /**
@@ -202,6 +212,7 @@ export type MovingAccount = {
   /** Read by whoever takes them in. */
   blocked?: unknown;
   requests?: unknown;
+  self?: unknown;
 };
 
 /** A history as it was read, from a backup or from another device. */

@@ -36,6 +36,7 @@ export async function describeAccount(app: OldDevice, secret: string): Promise<M
     avatarRef,
     blocked: people?.blocked,
     requests: people?.requests,
+    self: people?.self,
   };
 }
 

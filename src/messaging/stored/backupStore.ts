@@ -121,7 +121,7 @@ function readGroup(value: unknown): Partial<GroupRecord> | undefined {
 }
 
 function readAccount(value: unknown): MovingAccount {
-  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests } = readFields(value) ?? {};
+  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests, self } = readFields(value) ?? {};
   return {
     mnemonic: readTrimmed(mnemonic, 400),
     quorId: normalizeQuorId(readText(quorId, 100) ?? '') || undefined,
@@ -129,6 +129,7 @@ function readAccount(value: unknown): MovingAccount {
     avatarRef: readMediaDescriptor(avatarRef) ?? undefined,
     blocked,
     requests,
+    self,
   };
 }
 

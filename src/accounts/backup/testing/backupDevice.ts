@@ -4,6 +4,7 @@ import type { ChatMessage, Contact } from '../../../foundation/records';
 import { appendMessages, messagesOf } from '../../../messaging/conversations';
 import { createContactStore } from '../../../messaging/stored/contactStore';
 import { createHistoryStore } from '../../../messaging/stored/historyStore';
+import { ProfileStore } from '../../../messaging/stored/profileStore';
 import { createStateSaver } from '../../../messaging/stored/stateSaver';
 import { BEA, ME, messagingStore } from '../../../messaging/testing/fixtures';
 import type { FileApp } from '../backupFile';
@@ -24,6 +25,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     },
     session: isRunning ? {} : null,
     contactStore,
+    profileStore: ProfileStore,
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
     securityAuditLog: { record: () => {} },
