@@ -224,6 +224,9 @@ export type RestoredHistory = {
   conversations: Conversations;
   groups: readonly Partial<GroupRecord>[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
+  drafts: Readonly<Record<Did, string>>;
+  /** By its name what each feature has packed. */
+  features: Readonly<Record<string, unknown>>;
   account: MovingAccount;
 };
 

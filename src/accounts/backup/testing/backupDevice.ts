@@ -24,6 +24,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
       confirm: async ({ title }: { title: string }) => user.asked.push(Number(/\d+/.exec(title))) > 0 && user.agrees,
     },
     session: isRunning ? {} : null,
+    features: { backups: {} },
     contactStore,
     profileStore: ProfileStore,
     historyStore,
