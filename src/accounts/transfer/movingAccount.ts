@@ -48,8 +48,9 @@ export async function passwordForThisDevice({
 }: Pick<Services, 'accountVault' | 'overlays' | 'toast'>): Promise<string | null> {
   const known = accountVault.openPassword();
   if (known !== null) return known;
-  const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true, hint: guessHint });
-  if (chosen === null || !isTooShort(chosen)) return chosen;
-  toast(translate('account.passphraseMin6'));
-  return null;
+  for (;;) {
+    const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true, hint: guessHint });
+    if (chosen === null || !isTooShort(chosen)) return chosen;
+    toast(translate('vault.pwdTooShort'));
+  }
 }
