@@ -57,8 +57,12 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   }, 8 * MB);
   await ben.page.goto(`${app.origin}/security.html`);
   const devtools = await ben.context.newCDPSession(ben.page);
-  const { usage } = await devtools.send('Storage.getUsageAndQuota', { origin: app.origin });
-  await devtools.send('Storage.overrideQuotaForOrigin', { origin: app.origin, quotaSize: usage - 100_000 });
+  /** As if the disk took so much less than lies on it already. */
+  async function fillDisk(excess: number) {
+    const { usage } = await devtools.send('Storage.getUsageAndQuota', { origin: app.origin });
+    await devtools.send('Storage.overrideQuotaForOrigin', { origin: app.origin, quotaSize: usage - excess });
+  }
+  await fillDisk(100_000);
   // The browser remembers for half a minute what room there was.
   await expect
     .poll(() => ben.page.evaluate(storeUntilRefused, { bytes: 100, most: 0 }), { interval: 1_000 })
@@ -72,8 +76,8 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   await expect.poll(() => textsOf(ben, adaDid)).toEqual(early);
 
   // What was kept for this day is used up, too.
-  for (const bytes of [50_000, 1_000, 50])
-    expect(await ben.page.evaluate(storeUntilRefused, { bytes, most: 1_000 })).toBe(true);
+  await fillDisk(3 * MB);
+  expect(await ben.page.evaluate(storeUntilRefused, { bytes: 50_000, most: 100 })).toBe(true);
   await reopen(ben);
   await says.waitFor();
   const late = numbered('late', 10);
