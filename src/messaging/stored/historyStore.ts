@@ -134,8 +134,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
             if (theirs || thread) written[did] = thread ?? [];
-            // A disk that is full takes no record, not even an empty one.
-            return [threadKey(did), thread?.length ? toStoredThread(thread) : null];
+            // What was cleared is deleted: a disk that is full takes no record, not even an empty one.
+            return [threadKey(did), thread && (thread.length || !theirs) ? toStoredThread(thread) : null];
           });
         await kv.updateMany(dids.map(threadKey), joinThreads);
         known &&= normalizeConversations(joined);
