@@ -6,6 +6,7 @@ import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
+import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import type { Uncovered } from '../../protocol/controls/messageControls';
@@ -117,6 +118,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     const { myIdentity, blockedPeers } = store.get();
     if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return { outcome: 'sent' };
     if (!isConfirmedPeer(store.get(), peerDid)) return { outcome: 'sent' };
+    // A newer name may come with them.
+    if (arePeopleDue()) return { outcome: 'failed' };
     const text = profileText();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
