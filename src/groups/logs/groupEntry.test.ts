@@ -157,7 +157,7 @@ function play(seed: number, steps: number) {
       if (left) devices.set(me, left);
     } else if (chance(0.15) && commits.length > 2) {
       // The gateway is brought back from an older copy.
-      const kept = commits.length - pick([1, 2, commits.length >> 1]);
+      const kept = commits.length - pick([1, 2, commits.length >> 1, commits.length]);
       [commits, copies] = [commits.slice(0, kept), copies.slice(0, kept + 1)];
       current.clear();
     } else if (chance(0.02)) away.add(truth().record?.createdBy ?? me);
