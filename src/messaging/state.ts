@@ -53,6 +53,8 @@ export interface MessagingState {
   friendReqs: readonly FriendRequest[];
   blockedPeers: readonly BlockedPeer[];
   gatewayStatus: GatewayStatus;
+  /** On how many devices the account is connected right now. */
+  devicesOnline: number;
   pendingOutboundCount: number;
   /** The earliest first. */
   scheduledMessages: readonly ScheduledMessageRecord[];
@@ -97,6 +99,7 @@ export const emptyMessagingState: MessagingState = {
   friendReqs: [],
   blockedPeers: [],
   gatewayStatus: 'wait',
+  devicesOnline: 1,
   pendingOutboundCount: 0,
   scheduledMessages: [],
   uploadPercent: {},

@@ -108,7 +108,6 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
     }),
   );
 
-  undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));
