@@ -12,7 +12,7 @@ import { type AccountTransfer, useAccountTransfer } from './useAccountTransfer';
 export function AccountTransferPanel() {
   const t = useT();
   const transfer = useAccountTransfer();
-  const { tab, passwordPrompt, notice, error, change } = transfer;
+  const { tab, change } = transfer;
   const Tab = tab === 'transfer' ? TransferTab : AdvancedKeyTab;
 
   return (
@@ -44,9 +44,19 @@ export function AccountTransferPanel() {
           onClose={() => change({ scanning: false })}
         />
       )}
+      <PanelAnswers transfer={transfer} />
+    </div>
+  );
+}
+
+/** What a press led to: the question for a password, and what came of it. */
+export function PanelAnswers({ transfer }: { transfer: AccountTransfer }) {
+  const { passwordPrompt, notice, error } = transfer;
+  return (
+    <>
       {passwordPrompt && <Question key={passwordPrompt.mode} transfer={transfer} />}
       <Said key={`${notice} ${error}`} notice={notice} error={error} />
-    </div>
+    </>
   );
 }
 
