@@ -79,6 +79,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               </>
             )}
             <IconButton
+              className={styles.search}
               label={t('thread.searchTitle')}
               pressed={query !== null}
               onClick={() => onQuery(query === null ? '' : null)}
@@ -145,7 +146,7 @@ function useStatusLine(contact: Contact): string {
   if (contact.removedFromGroup) return t('thread.removed');
   if (contact.isGroup) return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
   if (contact.isAi) return t('thread.aiHelper');
-  return isTyping ? t('thread.typing') : presenceLabel(presence, { lastSeenPrefix: true });
+  return isTyping ? t('thread.typing') : presenceLabel(presence);
 }
 
 function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {
