@@ -32,7 +32,10 @@ export const profile = {
   presenceHiddenHint: ['谁都看不到你是否在线', 'Nobody sees when you are online'],
   lockOn: ['已开启', 'On'],
   lockOff: ['未开启', 'Off'],
-  lockIntro: ['打开应用时需要输入 PIN。', 'Asks for a PIN when the app opens.'],
+  lockIntro: [
+    '打开应用时需要输入 PIN，15 分钟内再次打开除外。',
+    'Asks for a PIN when the app opens, but not again within 15 minutes.',
+  ],
   lockCurrentPh: ['当前 PIN', 'Current PIN'],
   lockDisable: ['关闭应用锁', 'Turn off app lock'],
   lockEnable: ['开启应用锁', 'Turn on app lock'],
@@ -54,6 +57,8 @@ export const profile = {
   lockNewPh: ['设置 4–6 位数字 PIN', 'New PIN, 4–6 digits'],
   signOutTitle: ['退出登录？', 'Sign out?'],
   signOutWaiting: ['还有 {n} 条消息未发出，也会被删除。', 'Messages not sent yet: {n}. They will be deleted, too.'],
+  signOutWords: ['先抄下 12 位助记词', 'Write down my 12 words first'],
+  signOutBackup: ['先备份聊天记录', 'Back up my chats first'],
   signOutFailed: [
     '无法退出：你的好友没能保存在此设备上，所以什么都没有删除。请稍后再试。',
     'You are still signed in. Your friends could not be kept safe on this device, so nothing was deleted. Try again later.',
