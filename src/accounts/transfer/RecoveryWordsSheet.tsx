@@ -1,6 +1,6 @@
 import { useT } from '../../foundation/LocaleProvider';
 import { BottomSheet } from '../../ui';
-import { PanelAnswers } from './AccountTransferPanel';
+import { PanelAnswers } from './PanelAnswers';
 import { LookedAround, RecoveryPhrase } from './TransferTab';
 import styles from './transfer.module.css';
 import { useAccountTransfer } from './useAccountTransfer';
