@@ -10,8 +10,9 @@ export type ContactTarget = {
   /** Lower-case, without "@". */
   quorId?: string;
   isGroup?: boolean;
-  /** Of a group: its owner, who lets people in, and what proves that a member gave the link away. */
+  /** Of a group: its owner and others who let people in, and what proves that a member gave the link away. */
   owner?: Did;
+  others?: Did[];
   token?: string;
   /** The input, when it was a link. */
   rawUrl?: string;
@@ -28,22 +29,33 @@ export function buildInviteUrl(base: string, did: Did, name: string, quorId?: st
   return url.href;
 }
 
-export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; token: string };
+export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; others?: readonly Did[]; token: string };
 
-/** The token stands in the fragment, which no server gets to see. */
-export function buildGroupInviteUrl(base: string, { groupId, name, owner, token }: GroupInvitation): string {
+/** Of a link, which has to fit into a code that a camera reads. */
+export const MOST_OTHERS = 4;
+
+/** The token stands in the fragment, which no server gets to see, and with it those whom none need know. */
+export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): string {
+  const { groupId, name, owner, others = [], token } = invitation;
   const url = new URL(base.endsWith('/') ? base : `${base}/`);
   url.searchParams.set('chatWith', groupId);
   url.searchParams.set('name', name);
   url.searchParams.set('type', 'group');
   if (owner) url.searchParams.set('owner', owner);
-  url.hash = new URLSearchParams({ token }).toString();
+  const asked = others.slice(0, MOST_OTHERS).map(didShortCode).join('.');
+  url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }) }).toString();
   return url.href;
 }
 
+const inFragment = (hash: string, name: string) => new URLSearchParams(hash.replace(/^#/, '')).get(name) || undefined;
+
 /** Undefined for any other fragment. */
-export const readLinkToken = (hash: string): string | undefined =>
-  new URLSearchParams(hash.replace(/^#/, '')).get('token') || undefined;
+export const readLinkToken = (hash: string): string | undefined => inFragment(hash, 'token');
+
+function readOthers(hash: string): Did[] | undefined {
+  const dids = inFragment(hash, 'ask')?.split('.', MOST_OTHERS).map(handleToDid);
+  return dids?.filter((did) => PERSON_DID.test(did));
+}
 
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
@@ -58,7 +70,12 @@ function parseInviteLink(text: string): ContactTarget | null {
     const isGroup = params.get('type') === 'group' || target.includes('group:');
     const of = { did: normalizeDid(target), name, quorId, isGroup, rawUrl: text };
     return isGroup
-      ? { ...of, owner: normalizeDid(params.get('owner') ?? '') || undefined, token: readLinkToken(hash) }
+      ? {
+          ...of,
+          owner: normalizeDid(params.get('owner') ?? '') || undefined,
+          others: readOthers(hash),
+          token: readLinkToken(hash),
+        }
       : of;
   }
   // A voucher has a code, too.

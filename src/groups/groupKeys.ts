@@ -6,6 +6,8 @@ import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
+import { createGroupTimers } from './keys/groupTimers';
+import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
@@ -22,7 +24,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
   const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
-  const messages = createInboundGroupMessages(deps, payloads);
+  const hearsay = createHearsay(deps);
+  const timers = createGroupTimers(deps);
+  const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
@@ -38,7 +42,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareSenderKeyToMembers(group);
+    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
@@ -47,10 +51,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     // Whoever adds somebody and leaves at once still invites them.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
-    const { inviteLink } = group;
+    const { inviteLink, timer } = group;
     if (change.kind === 'create' || change.kind === 'add') {
       const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
-      await payloads.tell(invited, invitePayload(group, { seq, inviteLink, at }), { notify: true, groupId });
+      await payloads.tell(invited, invitePayload(group, { seq, inviteLink, timer, at }), { notify: true, groupId });
     }
     if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
       const text = linkPayload(groupId, inviteLink);
@@ -63,7 +67,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
     tell: payloads.tell,
@@ -73,8 +77,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);
       });
+      const stopTimers = timers.start();
       return () => {
         stop();
+        stopTimers();
         payloads.stop();
         sharing.stop();
       };

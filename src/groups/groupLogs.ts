@@ -9,7 +9,16 @@ import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/g
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
-import { beginEntry, forgetEntry, type GroupEntry, newEntry, withLink, withOwnChange } from './logs/groupEntry';
+import {
+  beginEntry,
+  forgetEntry,
+  type GroupEntry,
+  isActive,
+  newEntry,
+  withLink,
+  withOwnChange,
+  withTimer,
+} from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
@@ -141,7 +150,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {
         if (!entry) return entry;
-        const next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        if (told.timer) next = withTimer(next, told.timer, now());
         return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
       });
       say({ changed: id });
@@ -152,7 +162,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
-      if ((entries.get(id)?.log.seq ?? seq) >= seq) return Promise.resolve();
+      const entry = entries.get(id);
+      if (!entry || !isActive(entry) || entry.log.seq >= seq) return Promise.resolve();
       reader.ask(id);
       return reader.nextReading(id);
     },

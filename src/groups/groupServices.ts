@@ -38,15 +38,15 @@ export type GroupLogs = {
   /** The same before the first session of an account that comes from another device, whose links no log brings back. */
   arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
-   * What was told beside the log: the link with its token, which counts if the log has its hash, and how the user stands to the
-   * group; `standing: undefined` ends that.
+   * What was told beside the log: the link with its token, which counts if the log has its hash, the timer, and how the user stands
+   * to the group; `standing: undefined` ends that.
    */
-  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing'>): Promise<void>;
+  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing' | 'timer'>): Promise<void>;
   /** Whether the log was read since the last login. */
   hasRead(groupId: GroupId): boolean;
   /** Resolves once it was. */
   whenRead(groupId: GroupId): Promise<void>;
-  /** Asks for what is missing up to this commit; resolves when it was read, or could not be. */
+  /** Asks for what is missing up to this commit; resolves when it was read, or could not be: at once where the user has left. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /** As the log has it, without what is still due here. */
   logged(groupId: GroupId): GroupRecord | undefined;

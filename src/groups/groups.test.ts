@@ -158,3 +158,26 @@ test('a group takes in two hundred people, the user included', async () => {
   await create(dids.slice(1));
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
 });
+
+test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const timerOf = (user: typeof ann) => user.store.get().contacts.find(({ did }) => did === lab)?.expireAfterSec;
+  await ann.services.peerSignals.sendExpireSetting(lab, 3_600);
+  for (const member of [bob, cal]) await eventually(() => expect(timerOf(member), member.name).toBe(3_600));
+
+  await bob.services.conversationActions.purgePeerLocal(lab, true);
+  await ann.services.peerSignals.sendExpireSetting(lab, 300);
+  await write(cal, lab, 'Are you there?');
+  await eventually(() => expect(timerOf(bob)).toBe(300));
+
+  // Plain members let people in as well, and choose nothing.
+  goOffline(ann);
+  await bob.services.groupActions.handleAddMembers(lab, [dan.did]);
+  await eventually(() => expect(timerOf(dan)).toBe(300));
+  await cal.services.peerSignals.sendExpireSetting(lab, 30);
+  await write(cal, lab, 'Not for me to say');
+  await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
+  for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
+});

@@ -15,6 +15,8 @@ export const groupSys = {
   invite: ['{by} 邀请 {names} 加入了群聊', '{by} added {names}'],
   joinedViaQr: ['{name} 通过扫码加入了群聊', '{name} joined by QR code'],
   youJoinedViaQr: ['你通过扫码加入了群聊', 'You joined by QR code'],
+  letIn: ['{by} 通过邀请链接让 {names} 加入了群聊', '{by} let in {names} by the invite link'],
+  youLetIn: ['你通过邀请链接让 {names} 加入了群聊', 'You let in {names} by the invite link'],
   rename: ['{by} 把群名改为“{name}”', '{by} renamed the group to “{name}”'],
   avatarPeer: ['{by} 更换了群头像', '{by} changed the group photo'],
   avatarSelf: ['你更换了群头像', 'You changed the group photo'],

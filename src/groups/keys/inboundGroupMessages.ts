@@ -11,15 +11,16 @@ import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
+import type { GroupTimers } from './groupTimers';
+import type { Hearsay } from './hearsay';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
-
-/** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
-const MOST_UNKNOWN = 300;
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
@@ -27,14 +28,19 @@ export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: 
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOutbox) {
+type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
+
+export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
   const { store, services } = deps;
   const inTurnOf = createQueues();
-  /** Of groups without a record, once on each connection. */
-  const lookups = new Map<GroupId, Promise<void>>();
+  /** Groups that the user does not belong to, by what the gateway said on this connection, and who had read how far then. */
+  const lookedUp = new Map<GroupId, number>();
 
-  /** Whether both belonged to the group when the gateway took it. */
+  const isShown = (groupId: GroupId) => findGroup(store.get().groups, groupId) !== undefined;
+
+  /** Whether both belonged to the group when the gateway took it. Whoever has left reads nothing more, though the log may not say so yet. */
   function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
+    if (!isShown(groupId)) return false;
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
     const isIn = (did: Did) =>
       records.some((group) => group && !group.isClosed && includesDid(group.members, did)) ||
@@ -42,25 +48,29 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
     return isIn(senderDid) && isIn(store.get().myIdentity?.did ?? '');
   }
 
-  async function lookUp(groupId: GroupId, senderDid: Did): Promise<void> {
-    const { groupLogs } = services;
-    groupLogs.begin(groupId, { standing: standingWith(store.get(), senderDid) });
-    await groupLogs.whenRead(groupId);
-    if (!groupLogs.logged(groupId)) await groupLogs.forget(groupId);
-  }
+  /** The text may have come ahead of the invitation. */
+  const lookUp = (groupId: GroupId, senderDid: Did, seq: number): Promise<void> =>
+    hearsay.follow(groupId, senderDid, {
+      isSettled: () => isShown(groupId) || seq <= (lookedUp.get(groupId) ?? -1),
+      async ask() {
+        const { groupLogs } = services;
+        groupLogs.begin(groupId, { standing: standingWith(store.get(), senderDid) });
+        await groupLogs.whenRead(groupId);
+        if (groupLogs.logged(groupId)) return true;
+        await groupLogs.forget(groupId);
+        lookedUp.set(groupId, Math.max(seq, lookedUp.get(groupId) ?? 0));
+        return false;
+      },
+    });
 
   async function isFromMember(groupId: GroupId, { senderDid, relayedAt }: Arrival, seq: number): Promise<boolean> {
-    const { groupLogs } = services;
-    if (findGroup(store.get().groups, groupId)) await groupLogs.whenRead(groupId);
-    else {
-      if (!lookups.has(groupId) && lookups.size >= MOST_UNKNOWN) return false;
-      const lookup = lookups.get(groupId) ?? lookUp(groupId, senderDid);
-      lookups.set(groupId, lookup);
-      await lookup;
-    }
+    if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
+    // Whoever is blocked has no way to the user but the groups that both belong to.
+    else if (!isBlocked(store.get().blockedPeers, senderDid)) await lookUp(groupId, senderDid, seq);
+    if (!isShown(groupId)) return false;
     if (counts(groupId, senderDid, relayedAt)) return true;
     // Its sender may know of a change that has not come here yet.
-    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    await hearsay.readUpTo(groupId, seq, senderDid);
     return counts(groupId, senderDid, relayedAt);
   }
 
@@ -77,8 +87,14 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
   }
 
   async function take(text: string, arrival: Arrival): Promise<void> {
-    const { threadDid: groupId, senderDid } = arrival;
-    if (await services.inboundControls(text, arrival)) return;
+    const { threadDid: groupId, senderDid, relayedAt } = arrival;
+    if (await services.inboundControls(text, arrival)) {
+      const control = parsePeerControl(text);
+      if (control?.kind !== 'expire') return;
+      // Its chat may have been deleted.
+      const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
+      return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
+    }
     const payload = parsePayload(text);
     if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
     if (payload.kind !== 'plain')
@@ -142,15 +158,16 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
     },
 
     /** Their answer to a request, or a new key by itself. */
-    keyCame(groupId: GroupId, senderDid: Did): Promise<unknown> {
-      late.answered(groupId, senderDid);
+    keyCame(groupId: GroupId, senderDid: Did, chainId: string): Promise<unknown> {
+      late.answered(groupId, senderDid, chainId);
       return drain(groupId, senderDid);
     },
 
     /** On a new connection everything may be looked up and asked once more. */
     beginAnew(): void {
       late.beginAnew();
-      lookups.clear();
+      hearsay.beginAnew();
+      lookedUp.clear();
     },
   };
 }

@@ -27,6 +27,8 @@ import type { PayloadOutbox } from './payloadOutbox';
  */
 const ASK_AFTER_MS = 3_000;
 const ASK_AFTER_MS_PER_MEMBER = 200;
+/** Of one member. The next ones are asked for when these come. */
+const MOST_ASKED = 20;
 
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
@@ -42,23 +44,32 @@ export function createLateMessages(
   { payloads, open, take }: Parts,
 ) {
   const waiting = createLateMessageStore(kv, now);
-  /** Who was asked for a key and has not sent one since, and for which messages: an answer that did not help helps no second time. */
+  /** For which messages a key was asked for: an answer that did not help helps no second time. */
   const asked = new Set<string>();
+  /** Which keys of a member were asked for and have not come since. */
+  const missing = new Map<string, Set<string>>();
+  const missingOf = (groupId: GroupId, senderDid: Did): Set<string> => {
+    const name = `${groupId} ${senderDid}`;
+    const keys = missing.get(name) ?? new Set();
+    missing.set(name, keys);
+    return keys;
+  };
   /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
   const kept = new Set<string>();
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [sender, message] = [`${groupId} ${senderDid}`, String(sk.id)];
+    const [chainId, message, keys] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
+    if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);
-    if (asked.has(sender)) return;
-    asked.add(sender);
-    const more = { chainId: String(sk.chain_id), seq: services.groupLogs.seqOf(groupId) };
+    if (keys.has(chainId)) return;
+    keys.add(chainId);
+    const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     setTimeout(() => {
-      if (asked.has(sender)) void payloads.tell(senderDid, skRequestPayload(groupId, more));
+      if (keys.has(chainId)) void payloads.tell(senderDid, skRequestPayload(groupId, more));
     }, delayMs);
   }
 
@@ -80,7 +91,7 @@ export function createLateMessages(
 
   const entryOf = (sk: GroupCiphertext, arrival: Arrival, msgLocalId = nextMessageId()): GroupRetryEntry => {
     const { senderDid, relayedAt: receivedAt, fromMe } = arrival;
-    return { senderDid, sk, msgLocalId, receivedAt, fromMe };
+    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), fromMe };
   };
 
   const changeRow = (groupId: GroupId, id: MessageId, change: (row: ChatMessage) => ChatMessage[]) =>
@@ -109,7 +120,7 @@ export function createLateMessages(
     if (!ids.length) return;
     for (const id of ids) settling.add(id);
     services.stateSaver.onSaved(async () => {
-      await waiting.remove(groupId, ids);
+      await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
     });
@@ -148,16 +159,15 @@ export function createLateMessages(
     },
 
     /** It comes again with each login while another device may want it, also after this one has given it up. */
-    keeps: async (sk: GroupCiphertext, { threadDid: groupId, relayedAt: receivedAt }: Arrival): Promise<boolean> =>
-      kept.has(String(sk.id)) ||
-      waiting.isExpired({ receivedAt }) ||
-      (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
+    keeps: async (sk: GroupCiphertext, { threadDid: groupId }: Arrival): Promise<boolean> =>
+      kept.has(String(sk.id)) || (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
 
     async drain(groupId: GroupId, senderDid?: Did): Promise<{ waiting: number; left: number }> {
       const isTried = (entry: GroupRetryEntry) =>
+        !entry.isGivenUp &&
         !settling.has(entry.msgLocalId) &&
         (!senderDid || entry.text !== undefined || sameDid(entry.senderDid, senderDid));
       const entries = (await waiting.list(groupId)).filter(isTried).sort((a, b) => a.receivedAt - b.receivedAt);
@@ -177,7 +187,11 @@ export function createLateMessages(
     },
 
     groupIds: waiting.listGroupIdsWithPending,
-    answered: (groupId: GroupId, senderDid: Did): void => void asked.delete(`${groupId} ${senderDid}`),
-    beginAnew: (): void => asked.clear(),
+    answered: (groupId: GroupId, senderDid: Did, chainId: string): void =>
+      void missingOf(groupId, senderDid).delete(chainId),
+    beginAnew(): void {
+      asked.clear();
+      for (const keys of missing.values()) keys.clear();
+    },
   };
 }

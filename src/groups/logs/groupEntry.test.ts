@@ -146,7 +146,7 @@ test('a member who opens the link on a new device is in as soon as the log was r
     ...{ seq, by: { did: ada }, at: seq, number: seq, top: String(seq), change },
   });
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
-  const asked = beginEntry(undefined, LAB, { createdBy: ada, standing: 'asked' });
+  const asked = beginEntry(undefined, LAB, { name: 'Lab', createdBy: ada, standing: 'asked' });
   expect(shownRecord(asked, me)?.standing).toBe('asked');
   let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
   entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;

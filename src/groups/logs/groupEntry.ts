@@ -4,7 +4,7 @@
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupId, GroupRecord, InviteLink, MessageId } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, GroupTimer, InviteLink, MessageId } from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
@@ -30,6 +30,8 @@ export type GroupEntry = {
   /** Their tokens open the group when the log has their hash. */
   links: readonly InviteLink[];
   standing?: GroupRecord['standing'];
+  /** It outlives the chat, which may be deleted, and is no part of the log. */
+  timer?: GroupTimer;
   /** The user has left: nothing up to this commit brings the group back. */
   goneAt?: number;
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
@@ -56,6 +58,9 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 
 export const isIn = (record: GroupRecord | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
+
+/** Its log still matters here. */
+export const isActive = ({ goneAt, due }: GroupEntry): boolean => goneAt === undefined || due.length > 0;
 
 const isOutside = (record: GroupRecord, me: Did) =>
   !record.isClosed && !record.members.includes(me) && !record.bannedDids.includes(me);
@@ -86,10 +91,10 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const record = entry.goneAt === undefined ? viewOf(entry, me) : undefined;
   if (!record) return undefined;
-  const { epoch, standing, links, log } = entry;
+  const { epoch, standing, links, log, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
-  return { ...record, members, epoch, standing, inviteLink, lastCommitSeq: log.seq || undefined };
+  return { ...record, members, epoch, standing, timer, inviteLink, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */
@@ -126,12 +131,13 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => (
   epoch: 1,
   muteAll: false,
   avatarRef: known.avatarRef,
+  admins: known.admins,
   isProvisional: true,
 });
 
 /**
  * A group that somebody speaks of. Where the user has left it, an invitation from before changes nothing, and whatever else comes
- * only has the log read once more.
+ * only has the log read once more. It is shown before that only where its name is known.
  */
 export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: Partial<GroupRecord>): GroupEntry {
   const { goneAt, epoch = 0 } = entry ?? {};
@@ -140,7 +146,7 @@ export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: P
     epoch: epoch + 1,
     leftAt: goneAt ?? 0,
     standing: known?.standing,
-    standIn: known && provisional(id, known),
+    standIn: known?.name === undefined ? undefined : provisional(id, known),
   });
 }
 
@@ -253,4 +259,10 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   const named = entry.log.record?.link?.hash;
   const surplus = links.length < MOST_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
+}
+
+/** The later choice holds, but for one that was made on a clock that ran ahead. */
+export function withTimer(entry: GroupEntry, timer: GroupTimer, now: number): GroupEntry {
+  const old = entry.timer;
+  return old && Math.min(old.setAt, now) >= timer.setAt ? entry : { ...entry, timer };
 }

@@ -11,11 +11,12 @@ import { systemRow } from '../../messaging/systemRow';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import type { Committed, GroupDeps } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, hasLeftElsewhere, withoutUntold } from './groupEntry';
+import { committedRecord, type GroupEntry, hasLeftElsewhere, isActive, withoutUntold } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
 const REPEAT_AFTER_MS = 30_000;
+const MOST_EARLY = 100;
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
@@ -27,8 +28,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const asked = new Map<GroupId, number>();
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
+  /** Commits that came before their predecessors. */
+  const early = new Map<GroupId, readonly GroupCommit[]>();
 
-  const isActive = ({ goneAt, due }: GroupEntry) => goneAt === undefined || due.length > 0;
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
@@ -71,6 +73,12 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     });
   }
 
+  /** With what came early, in the order of the log. */
+  function inOrder(id: GroupId, commits: readonly GroupCommit[], after: number): GroupCommit[] {
+    const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
+    return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
+  }
+
   /** What others did while this device knew the group, at the time at which the gateway took it. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
@@ -78,8 +86,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
       return text ? [{ threadDid: id, message: systemRow(id, commit.at, text) }] : [];
     });
     if (rows.length) placeRows(store, rows);
-    // A row of an own change that nobody let count any more.
-    const vain = applied.flatMap(({ verdict, own }) => (verdict === 'refused' && own?.rowId ? [own.rowId] : []));
+  }
+
+  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more. */
+  function removeRows(id: GroupId, { due }: GroupEntry, applied: readonly Applied[]) {
+    const counted = new Set(
+      applied.flatMap(({ verdict, own }) => (typeof verdict === 'string' ? [] : (own?.id ?? []))),
+    );
+    const waits = new Set(entries.get(id)?.due.map((own) => own.id));
+    const vain = due.flatMap(({ id: own, rowId }) => (rowId && !counted.has(own) && !waits.has(own) ? [rowId] : []));
     if (vain.length) void services.stateSaver.deleteMessages(id, vain);
   }
 
@@ -99,18 +114,26 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const known = entries.get(id);
     const { session } = services;
     if (!known || !isActive(known) || !session) return;
-    const fresh = commits.filter(({ seq }) => seq >= known.log.seq).sort((a, b) => a.seq - b.seq);
+    const fresh = inOrder(id, commits, known.log.seq);
     const checked = await check(session, id, fresh);
     let applied: Applied[] = [];
     let state = 'unknown';
+    let before = known;
     await entries.update(id, (entry) => {
       if (!entry || !isActive(entry)) return entry;
       const reading = readOn(entry, { commits: checked, latest }, entries.me(), now());
       ({ applied, state } = reading);
+      before = entry;
       return reading.entry;
     });
     showRows(id, applied);
+    removeRows(id, before, applied);
     const entry = entries.get(id);
+    const last = entry?.log.seq ?? 0;
+    // A gateway that was put back numbers its commits anew.
+    const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
+    early.set(id, left.slice(0, MOST_EARLY));
+    if (left[0]?.seq === last + 1) void take(id, []).catch(report);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     changed(id);
@@ -156,6 +179,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   function forgetConnection() {
     read.clear();
     asked.clear();
+    early.clear();
     for (const { timer } of sent.values()) clearTimeout(timer);
     sent.clear();
   }

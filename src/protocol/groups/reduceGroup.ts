@@ -106,10 +106,9 @@ export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, 
       if (!added.length) return allowed.length ? 'repeat' : 'refused';
       if (group.members.length + added.length > MAX_GROUP_MEMBERS) return 'refused';
       const names = added.map((did) => named.get(did) ?? '');
-      const [actor, actorName] = change.byLink ? [added[0]!, names[0]!] : [me, name];
       return {
         record: { ...group, members: [...group.members, ...added] },
-        row: addPayload(id, added, names, actor, actorName),
+        row: addPayload(id, added, names, me, name, change.byLink),
       };
     }
 
