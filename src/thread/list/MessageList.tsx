@@ -120,7 +120,7 @@ function OpenThread(props: MessageListProps) {
         >
           <KeepPlace scroller={scroller} isAtBottom={scroll.isAtBottom}>
             <div className={classes(styles.content, !messages.length && styles.empty)}>
-              {first === 0 && !scene.contact.isAi && <AssuranceCard />}
+              {first === 0 && <AssuranceCard />}
               {messages.length === 0 && <EmptyThread />}
               {messages.slice(first, end).map((message, index) => (
                 <MessageRow
