@@ -70,6 +70,8 @@ export interface MessagingState {
   /** The thread that is open, or was open last. */
   activeContactDid: Did;
   inThread: boolean;
+  /** The privacy shield covers the app: another window is in front. */
+  isShielded: boolean;
   /** What is being written, and for which thread: it never shows in another. */
   composer: Composer;
   /** The message the thread scrolls to. */
@@ -109,6 +111,7 @@ export const emptyMessagingState: MessagingState = {
   httpBase: '',
   activeContactDid: '',
   inThread: false,
+  isShielded: false,
   composer: emptyComposer,
   focusMsgId: null,
   storedStateLoaded: false,

@@ -447,6 +447,11 @@ test('a blocked person’s messages are decrypted, so that the session stays in 
 test.each([
   ['open', { inThread: true, activeContactDid: BEA }, encodeReceiptControl(T + 2)],
   ['open behind the lock', { inThread: true, activeContactDid: BEA, appLocked: true }, encodeDeliveredControl(T + 2)],
+  [
+    'open behind another window',
+    { inThread: true, activeContactDid: BEA, isShielded: true },
+    encodeDeliveredControl(T + 2),
+  ],
   ['left', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
 ])('messages to a thread that is %s are answered once', async (_how, view, answer) => {
   const { receive, delivery, settle, sent } = open(view);
