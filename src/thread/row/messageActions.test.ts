@@ -22,7 +22,7 @@ const own = (text = 'helo', more: Partial<ChatMessage> = {}) =>
 function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const store = messagingStore({
     contacts: [
-      person(BEA, 'Bea'),
+      person(BEA, 'Bea', { remark: 'the miser' }),
       person(CAL, 'Cal'),
       person(GROUP, 'Hikers', { isGroup: true, memberDids: [ME, BEA] }),
     ],

@@ -6,7 +6,7 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
-import { senderDisplayName } from '../../foundation/displayNames';
+import { givenName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -119,7 +119,7 @@ export function createMessageActions(deps: Deps) {
     for (const message of sendable) {
       const outcome = await services.messageSender.send(targetDid, {
         body: messageContent(message).body,
-        forward: { senderName: senderDisplayName(message.senderDid, selectNamed(store.get()), me) },
+        forward: { senderName: givenName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
       // The sender has said why, and the reason holds for the others, too.
@@ -159,7 +159,7 @@ export function createMessageActions(deps: Deps) {
         // Under an id that stands for another message nobody would see what is answered.
         id: canBeNamed(messagesOf(conversations, did), message) ? sharedIdOf(message) : message.id,
         senderDid: message.senderDid,
-        senderName: senderDisplayName(message.senderDid, contacts, me),
+        senderName: givenName(message.senderDid, contacts, me),
         text: messagePreviewText(message, { isGroup, contacts, me }).slice(0, PREVIEW_LENGTH),
       };
       store.set('composer', (old) =>
