@@ -6,6 +6,7 @@ import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
+import { followOpenThread } from './followOpenThread';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
@@ -20,6 +21,7 @@ const whileRunning = [
   askForNewPassword,
   listenForDeepLinks,
   followBackNavigation,
+  followOpenThread,
   followPresence,
   keepAccountCopy,
   keepLists,
