@@ -45,7 +45,10 @@ export const Composer = memo(function Composer(props: Props) {
   const contact = useThreadContact(props.did);
   const closure = useApp((state) => closureOf(state, contact));
   return closure ? (
-    <p className={styles.closed}>{t(WHY_CLOSED[closure])}</p>
+    <>
+      <ScheduledBar did={props.did} />
+      <p className={styles.closed}>{t(WHY_CLOSED[closure])}</p>
+    </>
   ) : (
     <OpenComposer {...props} contact={contact} />
   );

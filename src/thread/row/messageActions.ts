@@ -115,6 +115,7 @@ export function createMessageActions(deps: Deps) {
     if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
     store.set('sendError', null);
     const sendable = messages.filter(canForward);
+    const late = messages.filter((message) => messageContent(message).pendingMedia).length;
     let hasFailed = false;
     for (const message of sendable) {
       const outcome = await services.messageSender.send(targetDid, {
@@ -128,6 +129,7 @@ export function createMessageActions(deps: Deps) {
     }
     if (hasFailed)
       complain(from, isConnected(store.get(), services.session) ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
+    else if (late) services.toast(translate('multiSelect.stillUploading', { n: late }));
     else if (sendable.length) toast(sendable.length > 1 ? 'toast.batchForwardDone' : 'toast.forwarded');
   }
 
