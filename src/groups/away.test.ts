@@ -25,6 +25,8 @@ test.each(['the same phone', 'a new one'])('after eight departures all texts can
   for (const [i, leaver] of others.entries()) {
     await say(ann, `Ann ${i}`);
     await say(cal, `Cal ${i}`);
+    await say(leaver, `Leaver ${i}`);
+    await eventually(() => expect(texts(cal, lab)).toHaveLength(written.length));
     await leaver.services.groupActions.leaveGroup(lab);
     const stay = { members: didsOf(ann, bob, cal, ...others.slice(i + 1)) };
     for (const one of [ann, cal]) await seesGroup(one, lab, stay);

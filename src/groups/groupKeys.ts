@@ -2,8 +2,9 @@
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
+import { keepToMembers } from '../messaging/formerTexts';
 import { createPostman } from '../messaging/sending/postman';
-import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
+import { invitePayload, linkPayload, missedPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
 import { createGroupTimers } from './keys/groupTimers';
@@ -72,8 +73,13 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     pendingKeys: sharing.countPending,
     tell: payloads.tell,
 
+    async sendAgain(groupId, to, texts) {
+      for (const text of texts) await payloads.tell(to, missedPayload(groupId, text), { notify: true, groupId });
+    },
+
     start() {
       const stop = services.groupLogs.onCommitted(async (committed) => {
+        if (committed.change.kind === 'add') keepToMembers(committed.groupId);
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);
       });

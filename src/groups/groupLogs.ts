@@ -1,7 +1,8 @@
 /** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
 import { randomHex } from '../foundation/bytes';
-import { isGroupDid, normalizeDid } from '../foundation/did';
-import type { GroupId } from '../foundation/records';
+import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
+import type { GroupId, GroupRecord } from '../foundation/records';
+import { isBlocked } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
 import type { GroupChange } from '../protocol/groups/groupChange';
@@ -45,6 +46,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return reader.hasRead(id) || !entries.get(id);
   }
 
+  const whenRead = (groupId: GroupId): Promise<void> =>
+    hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
+
   async function hear(told: Told) {
     if ('changed' in told) {
       await entries.reread(told.changed);
@@ -80,14 +84,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  function begin(groupId: GroupId, known?: Parameters<GroupLogs['begin']>[1]) {
+  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
-    const entry = beginEntry(old, id, known);
+    const entry = beginEntry(old, id, known, isHidden);
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    const stored = entries.update(id, (stored) => beginEntry(stored, id, known));
+    const stored = entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
     stored.then(() => {
       say({ changed: id });
       reader.ask(id);
@@ -139,6 +143,22 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     begin,
 
+    lookUp(groupId, known) {
+      begin(groupId, known, true);
+      return whenRead(groupId);
+    },
+
+    async reveal(groupId) {
+      const id = normalizeDid(groupId);
+      if (!entries.get(id)?.isHidden) return;
+      await entries.update(id, (entry) => {
+        if (!entry) return entry;
+        const isUnwelcome = (entry.broughtBy && isBlocked(store.get().blockedPeers, entry.broughtBy)) || undefined;
+        return { ...entry, isHidden: undefined, isUnwelcome };
+      });
+      say({ changed: id });
+    },
+
     async arrive(known) {
       for (const { id, inviteLink, ...record } of known) {
         const entry = id && beginEntry(undefined, normalizeDid(id), record);
@@ -158,7 +178,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
 
     hasRead,
-    whenRead: (groupId) => (hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId))),
+    whenRead,
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
@@ -171,6 +191,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     logged: (groupId) => entries.get(groupId)?.log.record,
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
     wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
+    broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
+    isUnwelcome(groupId, did) {
+      const { isUnwelcome = false, broughtBy } = entries.get(groupId) ?? {};
+      return isUnwelcome && sameDid(broughtBy, did) && isBlocked(store.get().blockedPeers, did);
+    },
     onCommitted: reader.onCommitted,
 
     async forget(groupId) {

@@ -4,7 +4,7 @@
  */
 import type { Did, GroupId, GroupTimer } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
-import { findContact } from '../../messaging/contactList';
+import { findContact, findGroup } from '../../messaging/contactList';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
 
@@ -21,6 +21,8 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
     ): Promise<void> {
       const { groupLogs } = services;
       await groupLogs.whenRead(groupId);
+      const known = findGroup(store.get().groups, groupId)?.timer;
+      if (known && known.setAt >= setAt) return;
       const group = groupLogs.logged(groupId);
       if (!group || !isGroupMember(group, by)) return;
       const mayChoose = canEditGroupInfo(groupRoleOf(by, group.createdBy, group.admins));

@@ -38,40 +38,50 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   const isShown = (groupId: GroupId) => findGroup(store.get().groups, groupId) !== undefined;
 
-  /** Whether both belonged to the group when the gateway took it. Whoever has left reads nothing more, though the log may not say so yet. */
-  function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
-    if (!isShown(groupId)) return false;
+  function wasIn(groupId: GroupId, did: Did, at: number): boolean {
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
-    const isIn = (did: Did) =>
+    return (
       records.some((group) => group && !group.isClosed && includesDid(group.members, did)) ||
-      relayedAt < (services.groupLogs.wentAt(groupId, did) ?? 0);
-    return isIn(senderDid) && isIn(store.get().myIdentity?.did ?? '');
+      at < (services.groupLogs.wentAt(groupId, did) ?? 0)
+    );
   }
+  /** Whether both belonged to the group when the gateway took it. */
+  const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival): boolean =>
+    [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt));
+
+  /** Whoever has left reads nothing more, though the log may not say so yet. */
+  const counts = (groupId: GroupId, arrival: Arrival): boolean => isShown(groupId) && wereIn(groupId, arrival);
 
   /** The text may have come ahead of the invitation. */
-  const lookUp = (groupId: GroupId, senderDid: Did, seq: number): Promise<void> =>
-    hearsay.follow(groupId, senderDid, {
+  const lookUp = (groupId: GroupId, arrival: Arrival, seq: number): Promise<void> =>
+    hearsay.follow(groupId, arrival.senderDid, {
       isSettled: () => isShown(groupId) || seq <= (lookedUp.get(groupId) ?? -1),
       async ask() {
         const { groupLogs } = services;
-        groupLogs.begin(groupId, { standing: standingWith(store.get(), senderDid) });
-        await groupLogs.whenRead(groupId);
-        if (groupLogs.logged(groupId)) return true;
-        await groupLogs.forget(groupId);
-        lookedUp.set(groupId, Math.max(seq, lookedUp.get(groupId) ?? 0));
-        return false;
+        await groupLogs.lookUp(groupId, { standing: standingWith(store.get(), arrival.senderDid) });
+        const areIn = wereIn(groupId, arrival);
+        if (areIn) await groupLogs.reveal(groupId);
+        else {
+          if (!groupLogs.logged(groupId)) lookedUp.set(groupId, Math.max(seq, lookedUp.get(groupId) ?? 0));
+          await groupLogs.forget(groupId);
+        }
+        return areIn;
       },
     });
 
-  async function isFromMember(groupId: GroupId, { senderDid, relayedAt }: Arrival, seq: number): Promise<boolean> {
+  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
+  const isUnwanted = (groupId: GroupId, did: Did): boolean =>
+    isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
+
+  async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
-    // Whoever is blocked has no way to the user but the groups that both belong to.
-    else if (!isBlocked(store.get().blockedPeers, senderDid)) await lookUp(groupId, senderDid, seq);
+    if (isUnwanted(groupId, arrival.senderDid)) return false;
+    await lookUp(groupId, arrival, seq);
     if (!isShown(groupId)) return false;
-    if (counts(groupId, senderDid, relayedAt)) return true;
+    if (counts(groupId, arrival)) return true;
     // Its sender may know of a change that has not come here yet.
-    await hearsay.readUpTo(groupId, seq, senderDid);
-    return counts(groupId, senderDid, relayedAt);
+    await hearsay.readUpTo(groupId, seq, arrival.senderDid);
+    return counts(groupId, arrival);
   }
 
   async function open(sk: GroupCiphertext): Promise<Opened> {
@@ -149,6 +159,13 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       });
       await isStored;
       return isRead;
+    },
+
+    /** What a gateway had dropped on its way to this device alone comes from its sender. */
+    async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
+      const { senderDid } = arrival;
+      if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
+      await inTurnOf(groupId, () => take(text, { ...arrival, threadDid: groupId }));
     },
 
     drain,

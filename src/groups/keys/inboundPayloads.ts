@@ -54,10 +54,10 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     const { groupLogs } = services;
     const known = findGroup(store.get().groups, groupId);
     const standing = standingWith(store.get(), senderDid);
-    // What strangers say of a group is not shown before the log says so, too.
-    const told = standing ? { standing } : { name, members, createdBy, createdAt, avatarRef };
     async function ask(): Promise<boolean> {
-      groupLogs.begin(groupId, { ...told, lastCommitSeq: seq });
+      // What strangers say of a group is not shown before the log says so, too.
+      if (standing) await groupLogs.lookUp(groupId, { standing, lastCommitSeq: seq });
+      else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, lastCommitSeq: seq });
       await groupLogs.whenRead(groupId);
       return isGroupMember(groupLogs.logged(groupId), me());
     }
@@ -68,7 +68,12 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
     if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
-    if (!isGroupMember(logged, senderDid)) return;
+    const isFromMember = isGroupMember(logged, senderDid);
+    // Whoever has added somebody may leave at once.
+    if (isFromMember || sameDid(groupLogs.broughtBy(groupId), senderDid)) await groupLogs.reveal(groupId);
+    const isShown = findGroup(store.get().groups, groupId) !== undefined;
+    if (!isShown) return groupLogs.forget(groupId);
+    if (!isFromMember) return;
     // A message of somebody else may have come first.
     if (!standing)
       store.set('contacts', (all) =>
@@ -132,6 +137,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
         return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
+      case 'group_missed':
+        return messages.takeMissed(payload.groupId, payload.text, arrival);
       case 'group_join':
         return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':

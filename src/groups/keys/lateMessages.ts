@@ -23,10 +23,11 @@ import type { PayloadOutbox } from './payloadOutbox';
 
 /**
  * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
- * what everybody has to do.
+ * what everybody has to do. As long as keys of other members keep coming, so may this one, within limits.
  */
 const ASK_AFTER_MS = 3_000;
 const ASK_AFTER_MS_PER_MEMBER = 200;
+const MOST_DELAYS = 20;
 /** Of one member. The next ones are asked for when these come. */
 const MOST_ASKED = 20;
 
@@ -46,6 +47,8 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, now);
   /** For which messages a key was asked for: an answer that did not help helps no second time. */
   const asked = new Set<string>();
+  /** When the last key came for a group. */
+  const cameAt = new Map<GroupId, number>();
   /** Which keys of a member were asked for and have not come since. */
   const missing = new Map<string, Set<string>>();
   const missingOf = (groupId: GroupId, senderDid: Did): Set<string> => {
@@ -68,9 +71,13 @@ export function createLateMessages(
     if (keys.has(chainId)) return;
     keys.add(chainId);
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
-    setTimeout(() => {
-      if (keys.has(chainId)) void payloads.tell(senderDid, skRequestPayload(groupId, more));
-    }, delayMs);
+    const askUnlessBusy = (delays: number) => {
+      if (!keys.has(chainId)) return;
+      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
+      if (isBusy && delays) setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      else void payloads.tell(senderDid, skRequestPayload(groupId, more));
+    };
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
   }
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
@@ -187,8 +194,10 @@ export function createLateMessages(
     },
 
     groupIds: waiting.listGroupIdsWithPending,
-    answered: (groupId: GroupId, senderDid: Did, chainId: string): void =>
-      void missingOf(groupId, senderDid).delete(chainId),
+    answered(groupId: GroupId, senderDid: Did, chainId: string): void {
+      cameAt.set(groupId, performance.now());
+      missingOf(groupId, senderDid).delete(chainId);
+    },
     beginAnew(): void {
       asked.clear();
       for (const keys of missing.values()) keys.clear();

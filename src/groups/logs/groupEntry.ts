@@ -32,6 +32,12 @@ export type GroupEntry = {
   standing?: GroupRecord['standing'];
   /** It outlives the chat, which may be deleted, and is no part of the log. */
   timer?: GroupTimer;
+  /** Somebody spoke of it, and whether they belong to it is not known yet. */
+  isHidden?: true;
+  /** Who brought the user in. Nobody, where they came by a link. */
+  broughtBy?: Did;
+  /** They were blocked by then: what they write there is not read. */
+  isUnwelcome?: true;
   /** The user has left: nothing up to this commit brings the group back. */
   goneAt?: number;
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
@@ -89,7 +95,7 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
 
 /** As everybody in this app sees the group; nothing once the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
-  const record = entry.goneAt === undefined ? viewOf(entry, me) : undefined;
+  const record = entry.goneAt === undefined && !entry.isHidden ? viewOf(entry, me) : undefined;
   if (!record) return undefined;
   const { epoch, standing, links, log, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
@@ -137,16 +143,22 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => (
 
 /**
  * A group that somebody speaks of. Where the user has left it, an invitation from before changes nothing, and whatever else comes
- * only has the log read once more. It is shown before that only where its name is known.
+ * only has the log read once more.
  */
-export function beginEntry(entry: GroupEntry | undefined, id: GroupId, known?: Partial<GroupRecord>): GroupEntry {
+export function beginEntry(
+  entry: GroupEntry | undefined,
+  id: GroupId,
+  known?: Partial<GroupRecord>,
+  isHidden?: true,
+): GroupEntry {
   const { goneAt, epoch = 0 } = entry ?? {};
   if (entry && (goneAt === undefined || entry.due.length || (known?.lastCommitSeq ?? Infinity) <= goneAt)) return entry;
   return newEntry(id, {
     epoch: epoch + 1,
     leftAt: goneAt ?? 0,
     standing: known?.standing,
-    standIn: known?.name === undefined ? undefined : provisional(id, known),
+    standIn: known && provisional(id, known),
+    isHidden,
   });
 }
 
@@ -155,6 +167,8 @@ const goneEntry = ({ id, epoch }: GroupEntry, goneAt: number) => newEntry(id, { 
 /** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
 export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
   if (entry.goneAt !== undefined) return entry;
+  // It was never shown: who let the user in may still say so.
+  if (entry.isHidden) return entry.leftAt ? goneEntry(entry, entry.leftAt) : undefined;
   if (entry.due.length) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
   return entry.log.seq || entry.leftAt ? goneEntry(entry, Math.max(entry.log.seq, entry.leftAt)) : undefined;
 }
@@ -172,6 +186,11 @@ export const startAgain = (entry: GroupEntry): GroupEntry => ({
   isBack: undefined,
 });
 
+function broughtBy(change: GroupChange | undefined, by: Actor, me: Did, before?: Did): Did | undefined {
+  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return before;
+  return change.kind === 'add' && change.byLink ? undefined : normalizeDid(by.did);
+}
+
 /** Follows a commit that `applyCommit` took into the log. */
 export function withCommit(
   entry: GroupEntry,
@@ -181,7 +200,8 @@ export function withCommit(
     top,
     id,
     change,
-  }: { log: LoggedGroup; verdict: Verdict; top: string; id?: string; change?: GroupChange },
+    by,
+  }: { log: LoggedGroup; verdict: Verdict; top: string; id?: string; change?: GroupChange; by: Actor },
   me: Did,
 ): { entry: GroupEntry; own?: OwnChange } {
   const own = entry.due.find((one) => one.id === id);
@@ -189,7 +209,8 @@ export function withCommit(
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
   let done = entry.done.map((one) => (one.id === id ? { ...one, seq, isLost: undefined } : one));
   if (own && verdict !== 'refused') {
-    done = [...done, { ...own, seq, isUntold: true as const }];
+    // Where somebody else was first, they tell.
+    done = [...done, { ...own, seq, isUntold: typeof verdict !== 'string' || undefined }];
     // The first one founds the group, should the gateway ever lose all of it.
     if (done.length > MOST_DONE) done.splice(done[0]!.change.kind === 'create' ? 1 : 0, 1);
   }
@@ -200,6 +221,7 @@ export function withCommit(
     done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
+    broughtBy: typeof verdict === 'string' ? entry.broughtBy : broughtBy(change, by, me, entry.broughtBy),
   };
   if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(record, me))))
     return { entry: goneEntry(next, seq), own };

@@ -8,10 +8,12 @@ import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
+import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import type { Committed, GroupDeps } from '../groupServices';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, hasLeftElsewhere, isActive, withoutUntold } from './groupEntry';
+import { committedRecord, type GroupEntry, hasLeftElsewhere, isActive, withLink, withoutUntold } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** A gateway without room drops a commit and says nothing. */
@@ -153,6 +155,15 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
+  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
+  async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
+    const present = entries.get(id)?.log.record?.link;
+    if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
+    const link = present && createInviteLink(entries.me(), present.expiresAt, now());
+    if (link) await entries.update(id, (entry) => entry && withLink(entry, link));
+    return { ...change, link: link && committedLink(link) };
+  }
+
   /** The oldest of the own changes; the next one follows when the log has it. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
@@ -170,8 +181,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     sent.set(id, { id: own.id, timer });
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
     const proof = { id: own.id, number, identityKey: session.crypto.ed25519Hex };
-    const body = { ...commitCopy(record), byName: own.byName, change: own.change, proof };
-    encodeCommitBody(body, session.crypto.signCommit)
+    const copy = { ...commitCopy(record), byName: own.byName, proof };
+    withPresentLink(id, own.change)
+      .then((change) => encodeCommitBody({ ...copy, change }, session.crypto.signCommit))
       .then((payload) => session.gateway.submitGroupCommit(id, record.epoch, payload))
       .catch(report);
   }

@@ -18,7 +18,7 @@ export type KnownSoFar = { seq?: number; inviteLink?: InviteLink; timer?: GroupT
 /** Keys and requests for them. */
 export const KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
 /** What one member sends another. */
-export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick'] as const;
+export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick', 'group_missed'] as const;
 export type LetterTag = (typeof LETTER_TAGS)[number];
 /** What goes to a whole group, and what its rows say. */
 type OtherTag =
@@ -75,6 +75,9 @@ export const senderKeyPayload = (distribution: Distribution, soFar: KnownSoFar =
 /** `chainId` names the key that is missing. */
 export const skRequestPayload = (groupId: GroupId, more: { chainId?: string; seq?: number } = {}): string =>
   payload('group_sk_request', { groupId, ...more });
+
+/** What went to the whole group, for one who never got it. */
+export const missedPayload = (groupId: GroupId, text: string): string => tagged('group_missed', { groupId, text });
 
 /** For those who belong to the group already. */
 export const linkPayload = (groupId: GroupId, inviteLink: InviteLink): string =>

@@ -106,6 +106,10 @@ const READERS = {
     const token = readText(fields.token, 64);
     return { kind: 'group_join' as const, groupId, memberDid, memberName: name(fields.memberName), token };
   },
+  group_missed(fields: Fields) {
+    const [groupId, text] = [did(fields.groupId), readText(fields.text)];
+    return groupId && text ? { kind: 'group_missed' as const, groupId, text } : null;
+  },
   group_leave(fields: Fields) {
     const [groupId, leaverDid] = [did(fields.groupId), did(fields.leaverDid)];
     if (!groupId || leaverDid === undefined) return null;
