@@ -112,7 +112,7 @@ function PrivacyChoice() {
   const [mode, setMode] = useDeviceSetting('notificationPrivacy');
   return (
     <div className={styles.privacy}>
-      <h3>{t('profile.notifyShow')}</h3>
+      <p>{t('profile.notifyShow')}</p>
       <SegmentedControl
         label={t('profile.notifyShow')}
         options={[
