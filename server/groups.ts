@@ -9,7 +9,7 @@ import type { GroupCommit } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
-import { isCommitOf } from './credentials';
+import { makerOf } from './credentials';
 import type { Disk } from './disk';
 import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
@@ -131,11 +131,15 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       const before = await logOf(groupId, query);
       if (before.seq && !membersOf(before).includes(did)) return;
       const claim = claimOf(groupId, payload);
-      if (!claim || !isCommitOf(did, claim.signed, claim.proof.identityKey, claim.proof.signature)) return;
-      const next = { seq: before.seq + 1, sender: did, taken_at: now() };
+      const maker = claim && makerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
+      if (!maker) return;
+      const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const log = judge(groupId, before, claim, next);
       // A log begins with whoever founds its group.
       if (!log.record) return;
+      // Members hand in what others have made and the log has lost. It counts once, since its number does.
+      if (maker !== did && (log.record === before.record || !membersOf(before.seq ? before : log).includes(did)))
+        return;
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
@@ -145,7 +149,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
           groupId,
           JSON.stringify(log),
         );
-      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, did, next.taken_at, payload);
+      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
       return log;
@@ -219,6 +223,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       event: 'GROUP_SYNC',
       group_id: groupId ?? readAsText(group_id) ?? '',
       latest_seq: latest,
+      takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),
     });
   };

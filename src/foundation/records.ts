@@ -129,6 +129,11 @@ export type VerifiedPeer = { digits: string; verifiedAt: number };
 export type GroupNotice = { text: string; updatedAt: number; updatedBy: Did; updatedByName?: string };
 export type InviteLink = { token: string; createdAt: number; expiresAt: number; createdBy: Did; revoked?: boolean };
 
+/**
+ * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
+ * in it.
+ */
+export type GroupSplit = { at: number; seq: number; missing: number; strange: number };
 export type GroupTimer = { seconds: number; setAt: number };
 
 export type GroupRecord = {
@@ -162,6 +167,8 @@ export type GroupRecord = {
   timer?: GroupTimer;
   /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */
   standing?: 'asked' | 'unconfirmed';
+  /** Until the user has closed the notice about it. */
+  split?: GroupSplit;
 };
 
 /** One open request, as stored and shown. */

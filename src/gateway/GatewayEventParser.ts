@@ -3,6 +3,7 @@ import {
   type Fields,
   parseFields,
   readAsText,
+  readBoolean,
   readFields,
   readList,
   readNumber,
@@ -108,11 +109,12 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     const commit = readCommit(data);
     if (commit) callbacks.onGroupCommit?.(commit);
   },
-  GROUP_SYNC: ({ group_id, latest_seq, commits }, { callbacks }) =>
+  GROUP_SYNC: ({ group_id, latest_seq, commits, takes_all }, { callbacks }) =>
     callbacks.onGroupSync?.({
       group_id: textOf(group_id),
       latest_seq: readNumber(latest_seq) ?? 0,
       commits: readList(commits, MOST_ENTRIES, readCommit) ?? [],
+      takes_all: readBoolean(takes_all),
     }),
 
   BUNDLE_STORED: ({ did }, { callbacks }) => callbacks.onBundleStored?.(textOf(did)),

@@ -55,7 +55,13 @@ export type GroupCommit = {
   /** By the gateway's clock. */
   taken_at?: number;
 };
-export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
+export type GroupSyncResult = {
+  group_id: GroupId;
+  latest_seq: number;
+  commits: GroupCommit[];
+  /** The gateway takes what its log lacks from any member, whoever signed it. */
+  takes_all?: boolean;
+};
 export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =

@@ -94,6 +94,7 @@ test('a removal that waited for a connection brings no revoked link back, and le
 test('a change that comes before its predecessor takes its place behind it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
+  // What the invitation says is shown before the log was read.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
   const line = bob.services.session!.gateway['callbacks'];

@@ -3,7 +3,6 @@ import type { App } from '../foundation/app';
 import { every } from '../foundation/every';
 import type { Life } from '../foundation/features';
 import { nameStrangers } from './nameStrangers';
-import { noteForks } from './noteForks';
 
 const SHARE_EVERY_MS = 15_000;
 
@@ -25,7 +24,6 @@ export function groupsLife(app: App): Life {
       otherDevice.onTaken(whenTaken),
       every(SHARE_EVERY_MS, () => void groupKeys.flushSenderKeys().catch(() => undefined)),
       nameStrangers(app),
-      noteForks(app),
     ],
     login() {
       groupLogs.afterLogin();

@@ -6,6 +6,7 @@ import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
+import { followDisk } from './followDisk';
 import { followOpenThread } from './followOpenThread';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
@@ -13,6 +14,7 @@ import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { sayWhatIsMissing } from './sayWhatIsMissing';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
@@ -22,11 +24,13 @@ const whileRunning = [
   listenForDeepLinks,
   followBackNavigation,
   followOpenThread,
+  followDisk,
   followPresence,
   keepAccountCopy,
   keepLists,
   lockInBackground,
   readWhenSeenAgain,
+  sayWhatIsMissing,
   shareConnection,
   shareTime,
   showUnreadCount,
