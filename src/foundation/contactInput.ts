@@ -1,6 +1,6 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
-import { didShortCode, handleToDid, normalizeDid } from './did';
+import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { parseUrl } from './parseUrl';
 import type { Did, GroupId } from './records';
 
