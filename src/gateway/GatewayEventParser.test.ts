@@ -52,6 +52,10 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
     { event: 'GROUP_SYNC', group_id: commit.group_id, latest_seq: 0 },
     ['onGroupSync', { group_id: commit.group_id, latest_seq: 0, commits: [] }],
   ],
+  [
+    { event: 'GROUP_REFUSED', group_id: 'g', reason: 'no room' },
+    ['onGroupRefused', { group_id: 'g', reason: 'no room' }],
+  ],
   [{ event: 'BUNDLE_STORED' }, ['onBundleStored', '']],
   [{ event: 'BUNDLE_REJECTED' }, ['onBundleRejected', 'rejected']],
   [{ event: 'BLOB_STORED', cid: 'c', sha256: 'ff' }, ['onBlobStored', 'c', 'ff']],

@@ -12,7 +12,7 @@ import {
 import type { AuthProof, PresenceState } from '../foundation/records';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import type { MeetSignal } from './gatewayRequest';
-import type { GatewayEvent, GroupCommit, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
+import type { GatewayEvent, GroupCommit, GroupRefusal, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
@@ -116,6 +116,9 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
       commits: readList(commits, MOST_ENTRIES, readCommit) ?? [],
       takes_all: readBoolean(takes_all),
     }),
+
+  GROUP_REFUSED: ({ group_id, reason }, { callbacks }) =>
+    callbacks.onGroupRefused?.({ group_id: textOf(group_id), reason: textOf(reason) as GroupRefusal['reason'] }),
 
   BUNDLE_STORED: ({ did }, { callbacks }) => callbacks.onBundleStored?.(textOf(did)),
   BUNDLE_REJECTED({ reason }, { callbacks }) {

@@ -135,7 +135,9 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
   const split = isWhole ? entry.split : undefined;
-  return { ...record, members, epoch, standing, timer, inviteLink, split, lastCommitSeq: log.seq || undefined };
+  const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
+  const told = { standing, timer, inviteLink, split, waiting };
+  return { ...record, ...told, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */

@@ -30,6 +30,15 @@ export const wentBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did |
   return change.kind === 'leave' ? by : undefined;
 };
 
+/** It happened before, as everybody saw. Somebody else may have removed the same person once more. */
+export const isKnown = (
+  missing: readonly ReadChange[],
+  { id, by, change }: { id?: string; by: { did: Did }; change?: GroupChange },
+): boolean => {
+  const gone = change && wentBy({ by: normalizeDid(by.did), change });
+  return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
+};
+
 /** A removal says how far its maker had read what the other one did. */
 export const withKnown = (change: GroupChange, numbers: LoggedGroup['numbers']): GroupChange =>
   change.kind === 'kick' ? { known: numbers[normalizeDid(change.did)] ?? 0, ...change } : change;
