@@ -40,7 +40,6 @@ export type GatewayEventContext = {
   onReceiving(): void;
   onRateLimited(sha256?: string): void;
   onMeet(signal: MeetSignal): void;
-  onMultiSessionConflict(activeCount: number): void;
 };
 
 const MOST_ENTRIES = 10_000;
@@ -137,7 +136,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   RECEIVING: (_, context) => context.onReceiving(),
   MEET: ({ id, data }, context) => context.onMeet({ meeting: textOf(id), data: textOf(data) }),
 
-  MULTI_SESSION_CONFLICT: ({ active_count }, context) => context.onMultiSessionConflict(Number(active_count) || 2),
+  MULTI_SESSION_CONFLICT: ({ active_count }, { callbacks }) => callbacks.onDevices?.(Number(active_count) || 2),
   MULTI_SESSION_OVER: ({ silent_ms }, { callbacks }) => callbacks.onDevices?.(1, readNumber(silent_ms)),
   OFFLINE_QUEUED({ recipient_did, wake_id }, { callbacks }) {
     const recipientDid = textOf(recipient_did);

@@ -43,22 +43,24 @@ export const isKnown = (
 export const withKnown = (change: GroupChange, numbers: LoggedGroup['numbers']): GroupChange =>
   change.kind === 'kick' ? { known: numbers[normalizeDid(change.did)] ?? 0, ...change } : change;
 
-/** The oldest lose their payload, and then those go that put nobody out. */
+/** When there are too many, the oldest lose their payload, and the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
-  const surplus =
-    all.length < MOST_CHANGES
-      ? -1
-      : Math.max(
-          0,
-          all.findIndex((one) => !wentBy(one)),
-        );
-  let room = MOST_HEX_DIGITS;
-  return [...all.filter((_, i) => i !== surplus), next].reduceRight<ReadChange[]>((kept, one) => {
-    const { payload, ...bare } = one;
-    room -= payload?.length ?? 0;
-    kept.unshift(payload && room < 0 ? bare : one);
-    return kept;
-  }, []);
+  const kept = [...all, next];
+  if (kept.length > MOST_CHANGES)
+    kept.splice(
+      Math.max(
+        0,
+        kept.findIndex((one) => !wentBy(one)),
+      ),
+      1,
+    );
+  let surplus = kept.reduce((sum, { payload = '' }) => sum + payload.length, -MOST_HEX_DIGITS);
+  for (let i = 0; surplus > 0; i++) {
+    const { payload = '', ...bare } = kept[i]!;
+    surplus -= payload.length;
+    kept[i] = bare;
+  }
+  return kept;
 }
 
 /** A departure that was read before the changes themselves were kept. */
