@@ -129,7 +129,7 @@ test('words alone bring all friends to an empty device, and so does every other 
     .getByRole('checkbox', { name: /I understand the risk/ })
     .first()
     .check();
-  await ada.page.getByRole('button', { name: 'View 12-word recovery mnemonic' }).click();
+  await ada.page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
   await ada.page.getByLabel('Enter your vault password').fill(PASSWORD);
   await ada.page.getByRole('button', { name: 'OK' }).click();
   const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });

@@ -1,5 +1,6 @@
-/** What two people hold once the line is good, and what they should. */
+/** What people hold once the line is good, and what they should. */
 import type { Device, View } from './device';
+import type { Room } from './rooms';
 import type { Written } from './schedule';
 
 const PATIENCE_MS = 60_000;
@@ -16,60 +17,87 @@ function difference(a: readonly string[], b: readonly string[]): string | undefi
   return `[… ${around(a)} …] (${a.length}) and [… ${around(b)} …] (${b.length})`;
 }
 
-/** All that is wrong at this moment. */
-function problemsIn(
-  people: readonly [Device, Device],
-  views: readonly View[][],
-  written: readonly Written[],
-): string[] {
-  const problems: string[] = [];
-  const check = (what: string, a: readonly string[], b: readonly string[]) => {
-    const found = difference(a, b);
-    if (found) problems.push(`${what}: ${found}`);
-  };
-  for (const [i, tabs] of views.entries())
-    for (const [n, tab] of tabs.entries()) {
-      check(`${people[i]!.name}'s tabs 1 and ${n + 1} hold other texts`, keys(tabs[0]!), keys(tab));
-      if (tab.unread !== tabs[0]!.unread)
-        problems.push(`${people[i]!.name}'s tabs count ${tabs[0]!.unread} and ${tab.unread}`);
-      if (tab.timer !== tabs[0]!.timer)
-        problems.push(`${people[i]!.name}'s tabs have timers of ${tabs[0]!.timer} and ${tab.timer} s`);
-    }
-  const [ada, ben] = [views[0]![0]!, views[1]![0]!];
-  const deleted = new Set(written.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
+type Check = (what: string, a: readonly string[], b: readonly string[]) => void;
+
+/** Of one person. */
+function compareTabs({ name }: Device, [first, ...others]: readonly View[], check: Check) {
+  for (const [i, tab] of others.entries()) {
+    check(`${name}'s tabs 1 and ${i + 2} hold other texts`, keys(first!), keys(tab));
+    const [a, b] = [first!, tab].map(({ unread, timer }) => [`${unread} unread`, `a timer of ${timer} s`]);
+    check(`${name}'s tabs 1 and ${i + 2} differ`, a!, b!);
+  }
+}
+
+function compareTwo(names: string, one: View, other: View, deleted: ReadonlySet<string>, check: Check) {
   const kept = (view: View) => keys(view).filter((key) => !deleted.has(key));
-  check('both sides hold other texts', kept(ada), kept(ben));
-  const isKnown = new Set(written.filter(({ reactionsUnderWay }) => !reactionsUnderWay).map(({ key }) => key));
+  check(`${names} hold other texts`, kept(one), kept(other));
   const reactions = ({ rows }: View, others: View) =>
     rows
-      .filter(({ text }) => isKnown.has(text) && keys(others).includes(text))
-      .map(({ text, reactions }) => `${text} ${reactions}`);
-  check('both sides see other reactions', reactions(ada, ben), reactions(ben, ada));
-  if (ada.timer !== ben.timer) problems.push(`the timers are ${ada.timer} and ${ben.timer} s`);
+      .filter(({ text }) => keys(others).includes(text))
+      .map(({ text, reactions }) => `${text} ${reactions.join(' ')}`);
+  // Each may have deleted what the other still has, and a text that came late stands elsewhere.
+  check(`${names} see other reactions`, reactions(one, other).sort(), reactions(other, one).sort());
+  check(`${names} have other timers`, [`${one.timer} s`], [`${other.timer} s`]);
+}
 
-  for (const [me, them, name] of [
-    [ada, ben, people[0].name],
-    [ben, ada, people[1].name],
-  ] as const) {
-    const there = keys(me);
-    for (const { key, isSure, isDeleted, deletedBy } of written) {
+/** All that is wrong in one conversation at this moment. */
+function problemsIn(room: Room, views: readonly View[][], written: readonly Written[]): string[] {
+  const problems: string[] = [];
+  const check: Check = (what, a, b) => {
+    const found = difference(a, b);
+    if (found) problems.push(`in ${room.name}, ${what}: ${found}`);
+  };
+  const own = written.filter((entry) => entry.room === room);
+  const deleted = new Set(own.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
+  // Of a photo its writer learns only later that it could not be sent.
+  const refused = views.flatMap(([tab]) =>
+    tab!.rows.filter(({ status }) => status === 'failed').map(({ text }) => text),
+  );
+  for (const [i, me] of room.people.entries()) {
+    const mine = views[i]![0]!;
+    const there = keys(mine);
+    compareTabs(me, views[i]!, check);
+    for (const { key, isSure, isDeleted, deletedBy } of own) {
       const times = there.filter((text) => text === key).length;
-      if (times > 1) problems.push(`${name} has ${key} ${times} times`);
-      if (times && deletedBy.includes(name)) problems.push(`${name} has ${key} again`);
-      if (!times && isSure && !isDeleted) problems.push(`${name} lacks ${key}`);
+      if (times > 1) problems.push(`${me.name} has ${key} ${times} times`);
+      if (times && deletedBy.includes(me.name)) problems.push(`${me.name} has ${key} again`);
+      if (!times && isSure && !isDeleted && !refused.includes(key)) problems.push(`${me.name} lacks ${key}`);
     }
-    const mine = me.rows.filter(({ isMine, status }) => isMine && status !== 'failed');
-    const unreported = mine.filter(({ status }) => status !== 'delivered' && status !== 'read');
+    const sent = mine.rows.filter(({ isMine, status }) => isMine && status !== 'failed');
+    const unreported = sent.filter(
+      ({ status }) => status !== 'delivered' && status !== 'read' && !(room.isGroup && status === 'sent'),
+    );
     if (unreported.length)
       problems.push(
-        `${name} sees no report for ${unreported.map(({ text, status }) => `${text} (${status})`).join(' ')}`,
+        `${me.name} sees no report for ${unreported.map(({ text, status }) => `${text} (${status})`).join(' ')}`,
       );
-    const unread = mine.filter(({ status, text }) => status !== 'read' && keys(them).includes(text));
-    if (unread.length !== them.unread) {
-      const [here, beyond] = [unread, them.rows.filter(({ isUnread }) => isUnread)].map((rows) =>
-        rows.map(({ text }) => text),
-      );
-      problems.push(`${name} sees [${here}] unread, and the other counts ${them.unread}: [${beyond}]`);
+
+    for (const [k, them] of room.people.entries()) {
+      if (them === me) continue;
+      const theirs = views[k]![0]!;
+      if (k > i) compareTwo(`${me.name} and ${them.name}`, mine, theirs, deleted, check);
+      const isRead = ({ status, readBy }: View['rows'][number]) =>
+        room.isGroup ? readBy.includes(them.did) : status === 'read';
+      const unread = sent.filter((row) => !isRead(row) && keys(theirs).includes(row.text)).map(({ text }) => text);
+      const counted = theirs.rows.filter(({ isUnread, by }) => isUnread && by === me.did).map(({ text }) => text);
+      check(`${me.name} sees unread, and ${them.name} counts`, unread.sort(), counted.sort());
+    }
+  }
+  return problems;
+}
+
+/** A photo that two people have is the same one. */
+async function comparePhotos({ name, people, didFor }: Room, written: readonly Written[]): Promise<string[]> {
+  const problems: string[] = [];
+  const photos = new Map<string, string>();
+  const isPhoto = (text: string) => written.some(({ key, isPhoto }) => isPhoto && key === text);
+  for (const person of people) {
+    const [did, page] = [didFor(person), person.tabs[0]!];
+    for (const { id, text, status } of (await person.view(page, did)).rows) {
+      if (!isPhoto(text) || status === 'failed') continue;
+      const photo = await person.photo(page, did, id).catch((error) => `nothing (${error.message.split('\n')[0]})`);
+      if (photo !== (photos.get(text) ?? photo)) problems.push(`in ${name}, ${person.name} sees ${photo} as ${text}`);
+      photos.set(text, photo);
     }
   }
   return problems;
@@ -77,16 +105,19 @@ function problemsIn(
 
 /** Waits until nothing is wrong any more, and answers what stays so. */
 export async function compare(
-  people: readonly [Device, Device],
+  people: readonly Device[],
+  rooms: readonly Room[],
   written: readonly Written[],
   log: (line: string) => void,
 ): Promise<string[]> {
-  let views: View[][] = [];
   const look = async () => {
-    views = await Promise.all(
-      people.map((person, i) => Promise.all(person.tabs.map((page) => person.view(page, people[1 - i]!.did)))),
-    );
-    return problemsIn(people, views, written);
+    const found = rooms.map(async (room) => {
+      const views = room.people.map((person) =>
+        Promise.all(person.tabs.map((page) => person.view(page, room.didFor(person)))),
+      );
+      return problemsIn(room, await Promise.all(views), written);
+    });
+    return (await Promise.all(found)).flat();
   };
   async function settled(when: string): Promise<string[]> {
     const end = Date.now() + PATIENCE_MS;
@@ -97,9 +128,12 @@ export async function compare(
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);
     if (problems.length)
-      for (const [i, { name }] of people.entries())
-        for (const { rows } of views[i]!)
-          log(`${name} holds ${rows.map(({ id, text }) => `${text} (${new Date(id).toISOString()})`).join(', ')}`);
+      for (const { name, people, didFor } of rooms)
+        for (const person of people) {
+          const { rows } = await person.view(person.tabs[0]!, didFor(person));
+          const lines = rows.map(({ id, text, status = '' }) => `${text} (${new Date(id).toISOString()} ${status})`);
+          log(`in ${name}, ${person.name} holds ${lines.join(', ')}`);
+        }
     return problems.map((problem) => `${when}: ${problem}`);
   }
 
@@ -108,5 +142,7 @@ export async function compare(
     for (const page of person.tabs.slice(1)) await person.close(page);
     await person.reload(person.tabs[0]!);
   }
-  return [...problems, ...(await settled('after a reload'))];
+  problems.push(...(await settled('after a reload')));
+  for (const room of rooms) problems.push(...(await comparePhotos(room, written)));
+  return problems;
 }

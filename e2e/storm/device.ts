@@ -1,15 +1,20 @@
 /** One person's browser: its tabs, its clock, its line to the gateway and its disk, all of which can fail. */
 import type { Browser, BrowserContext, Page } from 'playwright';
+import type { Did } from '../../src/foundation/records';
 import { appIn } from '../appInPage';
-import { acceptFriend, askToBeFriend, openRestore, restoreByHandle, signUp } from '../steps';
+import { openRestore, restoreByHandle, signUp } from '../steps';
 import type { Line } from './line';
 
 /** What stands in a thread. */
 export type Row = {
   id: number;
+  /** Of a photo its name. */
   text: string;
+  by: Did;
   isMine: boolean;
   status?: string;
+  /** In a group. */
+  readBy: Did[];
   isUnread?: boolean;
   /** Each with who reacted. */
   reactions: string[];
@@ -17,10 +22,10 @@ export type Row = {
 export type View = { rows: Row[]; unread: number; timer: number };
 export type Device = Awaited<ReturnType<typeof createDevice>>;
 
-declare const storm: { setClock(aheadMs: number): void };
+declare const storm: { setClock(aheadMs: number): void; textOf(sent: string): string };
 
 /** Before the page's own scripts. A clock that is set wrong is so in every tab, and after a reload. */
-function lendClock() {
+function prepare() {
   const TrueDate = Date;
   const stored = () => {
     try {
@@ -46,6 +51,10 @@ function lendClock() {
         aheadMs = next;
         localStorage.setItem('storm-clock', String(next));
       },
+      textOf(sent: string) {
+        const body: string = sent.startsWith('__hv:msg:v1:') ? JSON.parse(sent.slice(12)).b : sent;
+        return body.startsWith('{') ? JSON.parse(body).name.replace(/\.\w+$/, '') : body;
+      },
     },
   });
 }
@@ -61,12 +70,26 @@ function refuseWrites(forMs: number) {
   };
 }
 
+/** A small one, in a colour of its own. False when it was refused. */
+export const sendPicture = async (page: Page, did: Did, name: string): Promise<boolean> =>
+  (await appIn(page)).evaluate(
+    async ({ services }, [did, name]) => {
+      const canvas = new OffscreenCanvas(8, 8);
+      const pen = canvas.getContext('2d')!;
+      pen.fillStyle = `hsl(${(Number(name.match(/\d+/)) * 47) % 360} 90% 50%)`;
+      pen.fillRect(0, 0, 8, 8);
+      const picture = new File([await canvas.convertToBlob()], `${name}.png`, { type: 'image/png' });
+      return services.attachments.send(did, [picture]);
+    },
+    [did, name] as const,
+  );
+
 type Options = {
   browser: Browser;
   name: string;
   line: Line;
-  /** A text stands in a tab of its reader, or its writer sees that it was read. `key` is the word that it begins with. */
-  note(what: 'has' | 'read', key: string, at: number): void;
+  /** A text stands in a tab of its reader, or its writer sees that they have read it. */
+  note(what: 'has' | 'read', key: string, reader: Did, at: number): void;
   log(line: string): void;
 };
 
@@ -74,7 +97,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
   async function openContext(): Promise<BrowserContext> {
     const opened = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
     opened.setDefaultTimeout(60_000);
-    await opened.addInitScript(lendClock);
+    await opened.addInitScript(prepare);
     await opened.exposeFunction('stormNote', note);
     return opened;
   }
@@ -87,22 +110,26 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
   async function started(page: Page): Promise<Page> {
     await page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await (await appIn(page)).evaluate(({ store }) => {
-      const seen = new Set<string>();
-      const tell = (what: string, text: string) => {
-        const key = text.match(/(ada|ben)\d+/)?.[0];
-        if (!key || seen.has(what + key)) return;
-        seen.add(what + key);
+      const known = new WeakSet<object>();
+      const tell = (what: string, text: string, reader = '') => {
+        const kept = `storm ${what} ${text} ${reader}`;
+        if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
         // The two pages' words reach this process in any order, and their clocks are set at will.
         const at = performance.timeOrigin + performance.now();
         // A tab that is closed at this moment may not get its word out.
-        const kept = `storm-${what}-${key}`;
-        if (!localStorage.getItem(kept)) localStorage.setItem(kept, String(at));
-        void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, key, at);
+        localStorage.setItem(kept, String(at));
+        void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
       const look = () => {
-        for (const thread of Object.values(store.get().conversations))
-          for (const { text, isSelf, isSystem, status } of thread.slice(-60))
-            if (!isSystem && (!isSelf || status === 'read')) tell(isSelf ? 'read' : 'has', text);
+        const { conversations, myIdentity } = store.get();
+        for (const [did, thread] of Object.entries(conversations))
+          for (const row of thread) {
+            if (row.isSystem || known.has(row)) continue;
+            known.add(row);
+            const text = storm.textOf(row.text);
+            if (!row.isSelf) tell('has', text, myIdentity?.did);
+            else if (row.status === 'read') for (const reader of row.readByDids ?? [did]) tell('read', text, reader);
+          }
       };
       look();
       store.subscribe(look);
@@ -150,8 +177,6 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await restoreByHandle(page, name);
       await started(page);
     },
-    ask: (other: string) => askToBeFriend(tabs[0]!, other),
-    accept: (other: string) => acceptFriend(tabs[0]!, other),
 
     async open(): Promise<Page> {
       const page = await context.newPage();
@@ -187,8 +212,8 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     async noteKept() {
       const kept = await tabs[0]!.evaluate(() => Object.entries({ ...localStorage }) as [string, string][]);
       for (const [name, at] of kept) {
-        const [, what, key] = /^storm-(has|read)-(.+)$/.exec(name) ?? [];
-        if (key) note(what as 'has' | 'read', key, Number(at));
+        const [, what, key, reader] = /^storm (has|read) (\S+) (\S+)$/.exec(name) ?? [];
+        if (key && reader) note(what as 'has' | 'read', key, reader, Number(at));
       }
     },
 
@@ -203,28 +228,48 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await Promise.all(workers.map((worker) => worker.evaluate(refuseWrites, forMs).catch(() => {})));
     },
 
-    /** The conversation with the other person, as a tab holds it. */
-    async view(page: Page, otherDid: string): Promise<View> {
+    /** A conversation, as a tab holds it. */
+    async view(page: Page, did: Did): Promise<View> {
       return (await appIn(page)).evaluate(({ store }, did) => {
         const { conversations, contacts, unreadByDid } = store.get();
-        const thread = conversations[did] ?? [];
-        const bodyOf = (text: string) =>
-          text.startsWith('__hv:msg:v1:') ? (JSON.parse(text.slice(12)).b as string) : text;
         return {
-          rows: thread
+          rows: (conversations[did] ?? [])
             .filter(({ isSystem }) => !isSystem)
-            .map(({ id, text, isSelf, status, isUnread, reactions = [] }) => ({
-              id,
-              text: bodyOf(text),
-              isMine: isSelf,
-              status,
-              isUnread,
+            .map(({ id, text, senderDid, isSelf, status, isUnread, readByDids = [], reactions = [] }) => ({
+              ...{ id, text: storm.textOf(text), by: senderDid, isMine: isSelf, status, isUnread },
+              readBy: readByDids,
               reactions: reactions.flatMap(({ emoji, dids }) => dids.map((by) => `${emoji} ${by}`)).sort(),
             })),
           unread: unreadByDid[did] ?? 0,
           timer: contacts.find((contact) => contact.did === did)?.expireAfterSec ?? 0,
         };
-      }, otherDid);
+      }, did);
+    },
+
+    /** What this tab has last in a conversation. */
+    newest: async (page: Page, did: Did, byOthers = false): Promise<{ id: number; key: string } | undefined> =>
+      (await appIn(page)).evaluate(
+        ({ store }, [did, byOthers]) => {
+          const thread = store.get().conversations[did];
+          const message = thread?.findLast(({ isSelf, isSystem }) => !isSystem && !(isSelf && byOthers));
+          return message && { id: message.id, key: storm.textOf(message.text) };
+        },
+        [did, byOthers] as const,
+      ),
+
+    /** Of a photo, as this device has it: the same for everybody who has the same. */
+    async photo(page: Page, did: Did, id: number): Promise<string> {
+      return (await appIn(page)).evaluate(
+        async ({ store, services }, [did, id]) => {
+          const { text } = store.get().conversations[did]!.find((row) => row.id === id)!;
+          const media = JSON.parse(JSON.parse(text.slice(12)).b);
+          const content = await services.mediaFiles.load(media, true);
+          if (typeof content === 'string') return content;
+          const hash = await crypto.subtle.digest('SHA-256', await content.arrayBuffer());
+          return Array.from(new Uint8Array(hash).slice(0, 8), (byte) => byte.toString(16)).join(' ');
+        },
+        [did, id] as const,
+      );
     },
 
     async end() {

@@ -1,54 +1,84 @@
-/** Somebody who is away gets twenty texts, and comes back on a new phone by handle and password. */
+/** Somebody who is away gets thirty texts and photos from the others, and comes back on a new phone by handle and password. */
 import { appIn } from '../appInPage';
-import type { Device } from './device';
+import { type Device, sendPicture } from './device';
 import type { StormGateway } from './gateway';
+import type { Room } from './rooms';
 
-const COUNT = 20;
+const COUNT = 30;
+const PHOTOS = 0.15;
 const PATIENCE_MS = 90_000;
 
-type Deps = { random(): number; gateway: StormGateway; writer: Device; reader: Device; log(line: string): void };
+type Deps = {
+  random(): number;
+  gateway: StormGateway;
+  reader: Device;
+  rooms: readonly Room[];
+  log(line: string): void;
+};
 
-export async function newPhone({ random, gateway, writer, reader, log }: Deps): Promise<string[]> {
+export async function newPhone({ random, gateway, reader, rooms, log }: Deps): Promise<string[]> {
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+  const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
+  const open = rooms.filter(({ people }) => people.includes(reader));
+  const written = Array.from({ length: COUNT }, (_, i) => {
+    const room = oneOf(open);
+    const writer = oneOf(room.people.filter((person) => person !== reader));
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTOS };
+  });
+  const writers = [...new Set(written.map(({ writer }) => writer))];
+  const [killsAt, cutsAt, closesAfterMs] = [random() * 2 * COUNT, random() * 2 * COUNT, random() * 3_000];
+
   await reader.lose();
   log(`${reader.name} has lost the phone`);
-  const written = Array.from({ length: COUNT }, (_, i) => `since then ${i + 1}`);
-  const [killsAt, cutsAt, closesAfterMs] = [random() * 2 * COUNT, random() * 2 * COUNT, random() * 3_000];
-  for (const [i, body] of written.entries()) {
+  for (const [i, { text: body, room, writer, isPhoto }] of written.entries()) {
     if (i === Math.floor(killsAt)) await gateway.kill();
     writer.line.set(i === Math.floor(cutsAt) ? 'cut' : 'good');
-    await (await appIn(writer.tabs[0]!)).evaluate(
-      ({ services }, [did, body]) => services.messageSender.send(did, { body }),
-      [reader.did, body] as const,
-    );
+    const [page, did] = [writer.tabs[0]!, room.didFor(writer)];
+    if (isPhoto) await sendPicture(page, did, body);
+    else
+      await (await appIn(page)).evaluate(({ services }, [did, body]) => services.messageSender.send(did, { body }), [
+        did,
+        body,
+      ] as const);
   }
-  writer.line.set('good');
+  for (const { line } of writers) line.set('good');
   await reader.comeBack();
-  log(`${reader.name} is back, and ${writer.name} closes the app after ${closesAfterMs.toFixed()} ms`);
+  log(`${reader.name} is back, and the others close the app after ${closesAfterMs.toFixed()} ms`);
   await wait(closesAfterMs);
-  for (const page of [...writer.tabs]) await writer.close(page);
-  await writer.open();
-
-  const textsOf = async (one: Device, other: Device) =>
-    (await one.view(one.tabs[0]!, other.did)).rows.filter(({ text }) => written.includes(text));
-  const early = new Set<string>();
-  const end = Date.now() + PATIENCE_MS;
-  for (;;) {
-    // First the writer: what is said to be there stands there by then.
-    const reported = (await textsOf(writer, reader)).filter(
-      ({ status }) => status === 'delivered' || status === 'read',
-    );
-    const there = (await textsOf(reader, writer)).map(({ text }) => text);
-    for (const { text } of reported) if (!there.includes(text)) early.add(text);
-    const isWell = there.join() === written.join() && reported.length === written.length;
-    if (!isWell && Date.now() < end) {
-      await wait(200);
-      continue;
-    }
-    log(isWell ? 'all texts are on the new phone' : `${reader.name} has ${there.join(', ') || 'nothing'}`);
-    return [
-      ...(isWell ? [] : [`the new phone has ${there.length} of ${COUNT} texts, ${reported.length} are reported`]),
-      ...Array.from(early, (text) => `"${text}" was called delivered before it stood there`),
-    ];
+  for (const writer of writers) {
+    for (const page of [...writer.tabs]) await writer.close(page);
+    await writer.open();
   }
+
+  const early = new Set<string>();
+  /** All that is wrong at this moment. */
+  async function look(): Promise<string[]> {
+    const problems: string[] = [];
+    for (const room of open)
+      for (const writer of room.people) {
+        const own = written.filter((entry) => entry.room === room && entry.writer === writer);
+        const texts = own.map(({ text }) => text);
+        // First the writer: what is said to be there stands there by then.
+        const sent = (await writer.view(writer.tabs[0]!, room.didFor(writer))).rows;
+        const reported = sent.filter(
+          ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
+        );
+        const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
+        const there = rows.filter(({ by }) => by === writer.did).map(({ text }) => text);
+        for (const { text } of reported) if (!there.includes(text)) early.add(text);
+        if (there.join() !== texts.join())
+          problems.push(`in ${room.name}, the new phone has [${there}] by ${writer.name}, not [${texts}]`);
+        if (!room.isGroup && reported.length < texts.length)
+          problems.push(`${writer.name} sees reports for ${reported.length} of ${texts.length}`);
+      }
+    return problems;
+  }
+  const end = Date.now() + PATIENCE_MS;
+  let problems = await look();
+  while (problems.length && Date.now() < end) {
+    await wait(200);
+    problems = await look();
+  }
+  if (!problems.length) log('all is on the new phone');
+  return [...problems, ...Array.from(early, (text) => `"${text}" was called delivered before it stood there`)];
 }

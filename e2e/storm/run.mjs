@@ -46,7 +46,7 @@ async function work() {
     for (const problem of problems) log(`PROBLEM ${problem}`);
     file.end();
     if (problems.length) failed++;
-    console.log(`seed ${seed}: ${problems.length ? `\n  ${problems.join('\n  ')}` : 'both sides agree'}`);
+    console.log(`seed ${seed}: ${problems.length ? `\n  ${problems.join('\n  ')}` : 'all agree'}`);
   }
   await browser.close();
 }

@@ -1,35 +1,39 @@
-/** What may happen to two people at any moment, and how often. */
+/** What may happen to people at any moment, and how often. */
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
-import type { Device } from './device';
+import { type Device, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { LineState } from './line';
+import { leaveThreads, type Room } from './rooms';
 
 const HOUR = 3_600_000;
 const NIGHT_MS = 8 * HOUR;
 /** Fewer hours than the shortest timer, so that no text may have disappeared at the end. */
 const MOST_NIGHTS = 2;
 
-export async function leaveThreads({ tabs }: Device) {
-  for (const page of tabs) await (await appIn(page)).evaluate(({ services }) => services.threads.exitThreadView());
-}
-
-/** Of each text: who wrote it, and who deleted it on their own device. */
+/** Of each text and photo: who sent it, and who deleted it on their own device. */
 export type Written = {
   key: string;
+  room: Room;
+  isPhoto: boolean;
   by: string;
   /** False when its page died at that moment, or its writer was told that it could not be sent. */
   isSure: boolean;
   /** Perhaps, by somebody on their own device; and by whom for sure. */
   isDeleted: boolean;
   deletedBy: string[];
-  /** Those whose page died meanwhile stay so: nobody knows whether they were made. */
-  reactionsUnderWay: number;
 };
 
-type Deps = { random(): number; gateway: StormGateway; people: [Device, Device]; log(line: string): void };
+type Deps = {
+  random(): number;
+  gateway: StormGateway;
+  people: readonly Device[];
+  rooms: readonly Room[];
+  log(line: string): void;
+};
+type Step = (person: Device, page: Page, room: Room) => Promise<unknown> | unknown;
 
-export function createSchedule({ random, gateway, people, log }: Deps) {
+export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const written: Written[] = [];
   const pending = new Set<Promise<unknown>>();
   /** How wrong each clock is. */
@@ -40,70 +44,71 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
   const between = (least: number, most: number) => least + random() * (most - least);
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-  const other = (person: Device) => people[person === people[0] ? 1 : 0];
 
-  async function write(person: Device, page: Page) {
+  function begin(person: Device, room: Room, isPhoto = false): Written {
     const entry = {
       key: `${person.name.slice(0, 3)}${++count}`,
+      room,
+      isPhoto,
       by: person.name,
       isSure: false,
       isDeleted: false,
       deletedBy: [] as string[],
-      reactionsUnderWay: 0,
     };
     written.push(entry);
+    return entry;
+  }
+
+  const write: Step = async (person, page, room) => {
+    const entry = begin(person, room);
     const outcome = await (await appIn(page)).evaluate(
       ({ services }, [did, body]) => services.messageSender.send(did, { body }),
-      [other(person).did, entry.key] as const,
+      [room.didFor(person), entry.key] as const,
     );
     log(`${entry.key} ${outcome}`);
     entry.isSure = outcome === 'sent' || outcome === 'parked';
-  }
+  };
 
-  const openThread = async (person: Device, page: Page) =>
-    (await appIn(page)).evaluate(({ services }, did) => services.threads.openThread(did), other(person).did);
+  const sendPhoto: Step = async (person, page, room) => {
+    const entry = begin(person, room, true);
+    entry.isSure = await sendPicture(page, room.didFor(person), entry.key);
+    log(`${entry.key} ${entry.isSure ? 'chosen' : 'refused'}`);
+  };
 
-  /** The newest that the other wrote, in this tab. */
-  async function deleteNewest(person: Device, page: Page) {
-    const app = await appIn(page);
-    const newest = await app.evaluate(({ store }, did) => {
-      const message = store.get().conversations[did]?.findLast(({ isSelf, isSystem }) => !isSelf && !isSystem);
-      return message && { id: message.id, key: message.text.match(/(ada|ben)\d+/)?.[0] };
-    }, other(person).did);
+  const openThread: Step = async (person, page, room) =>
+    (await appIn(page)).evaluate(({ services }, did) => services.threads.openThread(did), room.didFor(person));
+
+  const deleteNewest: Step = async (person, page, room) => {
+    const did = room.didFor(person);
+    const newest = await person.newest(page, did, true);
     const entry = written.find(({ key }) => key === newest?.key);
     if (!newest || !entry) return;
     log(`  (${entry.key})`);
     // Its page may die at that moment.
     entry.isDeleted = true;
-    await app.evaluate(({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]), [
-      other(person).did,
-      newest.id,
-    ] as const);
+    await (await appIn(page)).evaluate(
+      ({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]),
+      [did, newest.id] as const,
+    );
     entry.deletedBy.push(person.name);
-  }
+  };
 
   /** Whoever wrote it. */
-  async function reactToNewest(person: Device, page: Page, emoji: string) {
-    const app = await appIn(page);
-    const newest = await app.evaluate(({ store }, did) => {
-      const message = store.get().conversations[did]?.findLast(({ isSystem }) => !isSystem);
-      return message && { id: message.id, key: message.text.match(/(ada|ben)\d+/)?.[0] };
-    }, other(person).did);
+  async function reactToNewest(person: Device, page: Page, room: Room, emoji: string) {
+    const did = room.didFor(person);
+    const newest = await person.newest(page, did);
     const entry = written.find(({ key }) => key === newest?.key);
     if (!newest || !entry) return;
-    // Its page may die at that moment.
-    entry.reactionsUnderWay++;
-    await app.evaluate(({ services }, [did, id, emoji]) => services.messageActions.sendReaction(did, id, emoji), [
-      other(person).did,
-      newest.id,
-      emoji,
-    ] as const);
-    entry.reactionsUnderWay--;
+    log(`  (${entry.key})`);
+    await (await appIn(page)).evaluate(
+      ({ services }, [did, id, emoji]) => services.messageActions.sendReaction(did, id, emoji),
+      [did, newest.id, emoji] as const,
+    );
   }
 
   const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
 
-  /** Both devices sleep: their lines die, and in the morning the page's own count of time has missed the night. */
+  /** All devices sleep: their lines die, and in the morning the page's own count of time has missed the night. */
   async function sleep() {
     for (const { line } of people) line.set('dead');
     nights++;
@@ -118,15 +123,15 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
     person.line.set('good');
   }
 
-  type Step = (person: Device, page: Page) => Promise<unknown> | unknown;
   /** How often, and what. A step draws its numbers before it waits, so that they follow from the seed alone. */
   const steps: readonly [weight: number, name: string, make: () => [detail: string, step: Step]][] = [
     [30, 'writes', () => ['', write]],
     [
       6,
       'writes a few',
-      () => ['', async (person, page) => void (await Promise.all([1, 2, 3, 4].map(() => write(person, page))))],
+      () => ['', async (...where) => void (await Promise.all([1, 2, 3, 4].map(() => write(...where))))],
     ],
+    [5, 'sends a photo', () => ['', sendPhoto]],
     [8, 'reads', () => ['', openThread]],
     [5, 'leaves the thread', () => ['', leaveThreads]],
     [
@@ -137,9 +142,9 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
         const isCut = random() < 0.5;
         return [
           `after ${afterMs.toFixed()} ms${isCut ? ', without a line' : ''}`,
-          async (person, page) => {
+          async (person, page, room) => {
             if (isCut) person.line.set('cut');
-            await openThread(person, page);
+            await openThread(person, page, room);
             await wait(afterMs);
             await person.close(page);
             if (isCut) person.line.set('good');
@@ -195,15 +200,15 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
         ];
       },
     ],
-    [2, 'sleeps, as the other does', () => ['', () => nights < MOST_NIGHTS && sleep()]],
+    [2, 'sleeps, as all do', () => ['', () => nights < MOST_NIGHTS && sleep()]],
     [3, 'deletes the newest text', () => ['', deleteNewest]],
     [
       2,
       'deletes the newest text and closes the tab',
       () => [
         '',
-        async (person, page) => {
-          await deleteNewest(person, page);
+        async (person, page, room) => {
+          await deleteNewest(person, page, room);
           await wait(50);
           await person.close(page);
           if (!person.tabs.length) await person.open();
@@ -215,7 +220,7 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
       'reacts to the newest text',
       () => {
         const emoji = oneOf(['👍', '❤️', '😂']);
-        return [emoji, (person, page) => reactToNewest(person, page, emoji)];
+        return [emoji, (person, page, room) => reactToNewest(person, page, room, emoji)];
       },
     ],
     [4, 'has a full disk', () => ['', (person) => person.refuseWrites(1_500)]],
@@ -226,10 +231,12 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
         const seconds = oneOf([0, 86_400, 604_800]);
         return [
           `to ${seconds} s`,
-          async (person, page) =>
+          async (person, page, room) =>
+            // In a group that is for whoever founded it.
+            (!room.isGroup || person === room.people[0]) &&
             (await appIn(page)).evaluate(
               ({ services }, [did, seconds]) => services.peerSignals.sendExpireSetting(did, seconds),
-              [other(person).did, seconds] as const,
+              [room.didFor(person), seconds] as const,
             ),
         ];
       },
@@ -238,15 +245,16 @@ export function createSchedule({ random, gateway, people, log }: Deps) {
   const hat = steps.flatMap((step) => Array.from({ length: step[0] }, () => step));
 
   function start(person: Device) {
+    const room = oneOf(rooms.filter((room) => room.people.includes(person)));
     const [, name, make] = oneOf(hat);
     const [detail, step] = make();
     const tab = random();
     const page = person.tabs[Math.floor(tab * person.tabs.length)];
     // All of its pages are just starting.
     if (!page) return;
-    log(`${person.name} ${name} ${detail}`);
+    log(`${person.name} ${name} ${detail} (${room.name})`);
     const run = Promise.resolve()
-      .then(() => step(person, page))
+      .then(() => step(person, page, room))
       .catch((error) => log(`  (${name}: ${String(error.message).split('\n')[0]})`))
       .finally(() => pending.delete(run));
     pending.add(run);

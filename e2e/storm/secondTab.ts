@@ -8,6 +8,7 @@ import { appIn } from '../appInPage';
 import { createDevice, type Device } from './device';
 import { openGateway } from './gateway';
 import { openLine } from './line';
+import { openRooms } from './rooms';
 
 const [CHATS, MESSAGES] = [100, 1_000];
 const PAUSE_MS = 30;
@@ -52,10 +53,8 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
   let failed = 0;
   try {
     await Promise.all([ada.signUp(), ben.signUp()]);
-    await ada.ask(ben.name);
-    await ben.accept(ada.name);
+    await openRooms([ada, ben]);
     await fillHistory(ben);
-    await (await appIn(ben.tabs[0]!)).evaluate(({ services }) => services.threads.exitThreadView());
 
     let written = 0;
     let isWriting = false;

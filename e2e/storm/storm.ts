@@ -1,6 +1,7 @@
 /**
- * Two people write, read and change their minds while everything around them fails: lines, pages, clocks, disks and the gateway.
- * Once the line is good, both must hold the same. A seed always makes the same schedule, though not the same timing.
+ * Three people write, send photos, read and change their minds, to each other and in a group, while everything around them fails:
+ * lines, pages, clocks, disks and the gateway. Once the line is good, all must hold the same. Then one of them changes the phone. A
+ * seed always makes the same schedule, though not the same timing.
  */
 import type { Browser } from 'playwright';
 import { compare } from './compare';
@@ -8,7 +9,8 @@ import { createDevice, type Device } from './device';
 import { openGateway } from './gateway';
 import { openLine } from './line';
 import { newPhone } from './newPhone';
-import { createSchedule, leaveThreads } from './schedule';
+import { openRooms } from './rooms';
+import { createSchedule } from './schedule';
 
 /** A small generator of numbers from 0 to 1 (mulberry32). */
 function chance(seed: number) {
@@ -23,38 +25,38 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-/** What went wrong, in words; nothing when both sides agree. */
+/** What went wrong, in words; nothing when all agree. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
   const began = Date.now();
   const log = (line: string) => write(`${((Date.now() - began) / 1000).toFixed(2).padStart(7)} ${line}`);
   const problems: string[] = [];
   const gateway = await openGateway();
   const firstAt = { has: new Map<string, number>(), read: new Map<string, number>() };
-  const note = (what: 'has' | 'read', key: string, at: number) => {
-    firstAt[what].set(key, Math.min(at, firstAt[what].get(key) ?? at));
+  const note = (what: 'has' | 'read', key: string, reader: string, at: number) => {
+    const id = `${key} ${reader}`;
+    firstAt[what].set(id, Math.min(at, firstAt[what].get(id) ?? at));
   };
   const people: Device[] = [];
   try {
-    for (const name of ['ada', 'ben'])
+    for (const name of ['ada', 'ben', 'cal'])
       people.push(
         await createDevice({ browser, name: `${name}_${seed}`, line: await openLine(gateway.port), note, log }),
       );
-    const [ada, ben] = people as [Device, Device];
-    await Promise.all([ada.signUp(), ben.signUp()]);
-    await ada.ask(ben.name);
-    await ben.accept(ada.name);
-    await Promise.all(people.map((person) => leaveThreads(person)));
+    await Promise.all(people.map((person) => person.signUp()));
+    const rooms = await openRooms(people);
 
-    const random = chance(seed);
-    const run = createSchedule({ random, gateway, people: [ada, ben], log });
+    const run = createSchedule({ random: chance(seed), gateway, people, rooms, log });
+    log('the storm begins');
     await run.forMs(forMs);
     log('the line is good');
     await run.calm();
-    problems.push(...(await compare([ada, ben], run.written, log)));
+    problems.push(...(await compare(people, rooms, run.written, log)));
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read)
       if (readAt < (firstAt.has.get(key) ?? Infinity)) problems.push(`${key} was called read before it stood there`);
-    if (!problems.length) problems.push(...(await newPhone({ random, gateway, writer: ada, reader: ben, log })));
+    // How far the schedule came depends on the time, so this one draws its own numbers.
+    if (!problems.length)
+      problems.push(...(await newPhone({ random: chance(~seed), gateway, reader: people[1]!, rooms, log })));
     return problems;
   } finally {
     for (const person of people) {

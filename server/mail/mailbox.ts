@@ -279,7 +279,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         box.bytes += size;
         box.quiet += Number(quiet);
       }
-      for (const id of ids) repeats.add(id);
+      for (const id of ids) repeats.add(id, letter.acceptedAt);
       if (readers.size) held.set(n, { letter, sender, size, quiet, readers });
       holding.mark(bytes);
       return filed;

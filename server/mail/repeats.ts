@@ -50,8 +50,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     takenAt: (id: string, formerId: () => string) =>
       accepted.get(id) ??
       (earlier.size ? (earlier.get(fingerprint(id)) ?? earlier.get(fingerprint(formerId()))) : undefined),
-    add(id: string) {
-      accepted.set(id, clock.now());
+    add(id: string, takenAt: number) {
+      accepted.set(id, takenAt);
       recent.push(id);
     },
     /** From now on also after a restart. Without that its recipient recognises it. */

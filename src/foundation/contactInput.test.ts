@@ -13,10 +13,13 @@ test('an invitation is read back as it was made', () => {
 
 test('an invitation to a group keeps its token out of what servers see', () => {
   const invitation = { groupId: 'did:quor:group:0123456789abcdef', name: 'Lab & 组', owner: did, token: 'c0ffee+/=' };
-  const link = buildGroupInviteUrl('https://halvex.example', invitation);
-  expect(new URL(link).search).not.toContain('c0ffee');
-  const { groupId, ...rest } = invitation;
-  expect(parseContactInput(link)).toEqual({ ...rest, did: groupId, isGroup: true, rawUrl: link });
+  const others = [1, 2, 3, 4].map((n) => `did:quor:${String(n).repeat(32)}`);
+  for (const asked of [{}, { others }]) {
+    const link = buildGroupInviteUrl('https://halvex.example', { ...invitation, ...asked });
+    expect(new URL(link).search).not.toMatch(/c0ffee|1111/);
+    const { groupId, ...rest } = invitation;
+    expect(parseContactInput(link)).toEqual({ ...rest, ...asked, did: groupId, isGroup: true, rawUrl: link });
+  }
 });
 
 test.each<[input: string, target: ContactTarget | null]>([
@@ -25,6 +28,7 @@ test.each<[input: string, target: ContactTarget | null]>([
   ['https://x.example/?chatWith=did:quor:A&type=group', { did: 'did:quor:a', isGroup: true, rawUrl: '' }],
   ['https://x.example/', null],
   ['https://[broken/?code=abc', null],
+  ['https://shop.example/?code=SAVE20', null],
   ['@Al_1', { did: '', quorId: 'al_1', name: '@al_1' }],
   ['@ab', null],
   ['abc', { did: '', quorId: 'abc', name: '@abc' }],

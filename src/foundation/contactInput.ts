@@ -1,5 +1,6 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
-import { didShortCode, handleToDid, normalizeDid } from './did';
+import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
+import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { parseUrl } from './parseUrl';
 import type { Did, GroupId } from './records';
 
@@ -10,8 +11,9 @@ export type ContactTarget = {
   /** Lower-case, without "@". */
   quorId?: string;
   isGroup?: boolean;
-  /** Of a group: its owner, who lets people in, and what proves that a member gave the link away. */
+  /** Of a group: its owner and others who let people in, and what proves that a member gave the link away. */
   owner?: Did;
+  others?: Did[];
   token?: string;
   /** The input, when it was a link. */
   rawUrl?: string;
@@ -28,22 +30,34 @@ export function buildInviteUrl(base: string, did: Did, name: string, quorId?: st
   return url.href;
 }
 
-export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; token: string };
+export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; others?: readonly Did[]; token: string };
 
-/** The token stands in the fragment, which no server gets to see. */
-export function buildGroupInviteUrl(base: string, { groupId, name, owner, token }: GroupInvitation): string {
+/** Of a link, which has to fit into a code that a camera reads. */
+export const MOST_OTHERS = 4;
+
+/** The token stands in the fragment, which no server gets to see, and with it those whom none need know. */
+export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): string {
+  const { groupId, name, owner, others = [], token } = invitation;
   const url = new URL(base.endsWith('/') ? base : `${base}/`);
   url.searchParams.set('chatWith', groupId);
   url.searchParams.set('name', name);
   url.searchParams.set('type', 'group');
   if (owner) url.searchParams.set('owner', owner);
-  url.hash = new URLSearchParams({ token }).toString();
+  const asked = toBase64Url(fromHex(others.slice(0, MOST_OTHERS).map(didShortCode).join('')) ?? new Uint8Array());
+  url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }) }).toString();
   return url.href;
 }
 
+const inFragment = (hash: string, name: string) => new URLSearchParams(hash.replace(/^#/, '')).get(name) || undefined;
+
 /** Undefined for any other fragment. */
-export const readLinkToken = (hash: string): string | undefined =>
-  new URLSearchParams(hash.replace(/^#/, '')).get('token') || undefined;
+export const readLinkToken = (hash: string): string | undefined => inFragment(hash, 'token');
+
+function readOthers(hash: string): Did[] | undefined {
+  const bytes = fromBase64Url(inFragment(hash, 'ask') ?? '');
+  const codes = bytes && toHex(bytes).match(/.{32}/g);
+  return codes?.slice(0, MOST_OTHERS).map(handleToDid);
+}
 
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
@@ -58,10 +72,17 @@ function parseInviteLink(text: string): ContactTarget | null {
     const isGroup = params.get('type') === 'group' || target.includes('group:');
     const of = { did: normalizeDid(target), name, quorId, isGroup, rawUrl: text };
     return isGroup
-      ? { ...of, owner: normalizeDid(params.get('owner') ?? '') || undefined, token: readLinkToken(hash) }
+      ? {
+          ...of,
+          owner: normalizeDid(params.get('owner') ?? '') || undefined,
+          others: readOthers(hash),
+          token: readLinkToken(hash),
+        }
       : of;
   }
-  return code ? { did: handleToDid(code), name, quorId, isGroup: false, rawUrl: text } : null;
+  // A voucher has a code, too.
+  const did = handleToDid(code ?? '');
+  return PERSON_DID.test(did) ? { did, name, quorId, isGroup: false, rawUrl: text } : null;
 }
 
 const handleTarget = (text: string): ContactTarget | null => {

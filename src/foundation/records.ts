@@ -129,6 +129,13 @@ export type VerifiedPeer = { digits: string; verifiedAt: number };
 export type GroupNotice = { text: string; updatedAt: number; updatedBy: Did; updatedByName?: string };
 export type InviteLink = { token: string; createdAt: number; expiresAt: number; createdBy: Did; revoked?: boolean };
 
+/**
+ * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
+ * in it.
+ */
+export type GroupSplit = { at: number; seq: number; missing: number; strange: number };
+export type GroupTimer = { seconds: number; setAt: number };
+
 export type GroupRecord = {
   id: GroupId;
   /** Empty for a group without a name of its own. */
@@ -156,8 +163,14 @@ export type GroupRecord = {
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
+  /** After how many seconds messages disappear, 0 for never, and when that was chosen. */
+  timer?: GroupTimer;
   /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */
   standing?: 'asked' | 'unconfirmed';
+  /** Until the user has closed the notice about it. */
+  split?: GroupSplit;
+  /** Rows of the user's own changes that nobody else has seen yet. */
+  waiting?: readonly MessageId[];
 };
 
 /** One open request, as stored and shown. */

@@ -1,10 +1,16 @@
 /** What the user does in groups. All but the address to share is fetched with the first tap. */
-import { buildGroupInviteUrl } from '../foundation/contactInput';
+import { buildGroupInviteUrl, MOST_OTHERS } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
-import type { GroupRecord } from '../foundation/records';
+import type { Did, GroupRecord } from '../foundation/records';
 import { opensGroup } from '../protocol/groups/groupId';
 import type { ActionDeps, GroupActions, LateActions } from './groupServices';
 import { loadTexts } from './loadTexts';
+
+/** The owner may be away for good: whoever shares the link lets people in as well, and so do admins before members. */
+function doorkeepers({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
+  const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
+  return others.slice(0, MOST_OTHERS).sort();
+}
 
 export function createGroupActions(deps: ActionDeps): GroupActions {
   async function load(): Promise<LateActions> {
@@ -41,6 +47,7 @@ export function createGroupActions(deps: ActionDeps): GroupActions {
         groupId: group.id,
         name: group.name,
         owner: group.createdBy,
+        others: doorkeepers(group, deps.store.get().myIdentity?.did),
         token,
       });
     },

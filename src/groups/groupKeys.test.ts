@@ -206,6 +206,32 @@ test('whoever has lost a key gets one that opens what was sent with it', async (
   for (const body of ['one', 'two']) await reads(bob, lab, body);
 });
 
+test('whoever comes and goes without end has nobody make keys with which nothing is sent', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  await write(bob, lab, 'Welcome');
+  await reads(cal, lab, 'Welcome');
+  const { crypto } = bob.services.session!;
+  const { groupAdvanceEpoch } = crypto;
+  let made = 0;
+  crypto.groupAdvanceEpoch = (...key) => {
+    made++;
+    return groupAdvanceEpoch(...key);
+  };
+  for (let i = 0; i < 4; i++) {
+    await cal.services.groupActions.leaveGroup(lab);
+    await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+    localStorage.clear();
+    await pause(100);
+    await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+    for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  }
+  expect(made).toBe(1);
+  await write(bob, lab, 'Here again?');
+  await reads(cal, lab, 'Here again?');
+});
+
 test('a group of strangers gets neither a key nor a receipt before the user writes there', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const [eve] = await people.friends('Eve');

@@ -2,10 +2,13 @@
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
+import { keepToMembers } from '../messaging/formerTexts';
 import { createPostman } from '../messaging/sending/postman';
-import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
+import { invitePayload, linkPayload, missedPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
+import { createGroupTimers } from './keys/groupTimers';
+import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
@@ -22,7 +25,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
   const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
-  const messages = createInboundGroupMessages(deps, payloads);
+  const hearsay = createHearsay(deps);
+  const timers = createGroupTimers(deps);
+  const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
@@ -38,7 +43,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareSenderKeyToMembers(group);
+    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
@@ -47,10 +52,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     // Whoever adds somebody and leaves at once still invites them.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
-    const { inviteLink } = group;
+    const { inviteLink, timer } = group;
     if (change.kind === 'create' || change.kind === 'add') {
       const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
-      await payloads.tell(invited, invitePayload(group, { seq, inviteLink, at }), { notify: true, groupId });
+      await payloads.tell(invited, invitePayload(group, { seq, inviteLink, timer, at }), { notify: true, groupId });
     }
     if ((change.kind === 'link' || change.kind === 'kick') && inviteLink) {
       const text = linkPayload(groupId, inviteLink);
@@ -60,31 +65,46 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
+  function afterLogin() {
+    postman.tryAgain();
+    messages.beginAnew();
+    for (const { id } of store.get().groups) shareSoon(id);
+  }
+
+  /** What had to wait while another device was in use. */
+  function whenTaken() {
+    if (!store.get().isCryptoLeader || !postman.isReady() || !services.otherDevice.isKnown()) return;
+    afterLogin();
+    messages.drainAll().catch(report);
+  }
+
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
     tell: payloads.tell,
 
+    async sendAgain(groupId, to, texts) {
+      for (const text of texts) await payloads.tell(to, missedPayload(groupId, text), { notify: true, groupId });
+    },
+
     start() {
       const stop = services.groupLogs.onCommitted(async (committed) => {
+        if (committed.change.kind === 'add') keepToMembers(committed.groupId);
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);
       });
+      const undo = [stop, timers.start(), services.otherDevice.onTaken(whenTaken)];
       return () => {
-        stop();
+        for (const end of undo) end();
         payloads.stop();
         sharing.stop();
       };
     },
 
-    afterLogin() {
-      postman.tryAgain();
-      messages.beginAnew();
-      for (const { id } of store.get().groups) shareSoon(id);
-    },
+    afterLogin,
 
     async flushSenderKeys(receiverDid) {
       // A message has just reached them, so keys will, too.

@@ -1,7 +1,11 @@
 /** The logs of groups alone, over a real gateway: who commits what, and what the others make of it. */
 import { expect, test } from 'vitest';
+import { translate } from '../foundation/translate';
+import type { GroupCommit } from '../gateway/wire';
+import type { TestUser } from '../messaging/testing/testUser';
 import type { GroupChange } from '../protocol/groups/groupChange';
-import { didsOf, eventually, goOffline, goOnline, groupOf, peopleInGroups, seesGroup } from './testing/people';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
+import { didsOf, eventually, found, goOffline, goOnline, groupOf, peopleInGroups, seesGroup } from './testing/people';
 
 const people = peopleInGroups();
 
@@ -29,4 +33,104 @@ test('a group founded without a connection is committed once there is one, with 
   await eventually(() => expect(groupOf(cal, id)).toMatchObject({ members: [], bannedDids: [cal.did] }));
   expect(cal.services.groupLogs.seqOf(id)).toBe(4);
   expect(cal.services.groupLogs.wentAt(id, cal.did)).toBeGreaterThan(0);
+});
+
+test('rows tell of nothing that did not happen', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
+  await seesGroup(bob, lab, { admins: [bob.did] });
+  await seesGroup(cal, lab, { admins: [bob.did] });
+  const rows = (user: TestUser) => user.thread(lab).map(({ text }) => parsePayload(text));
+  const removals = (user: TestUser) => rows(user).flatMap((row) => (row.kind === 'group_kick' ? [row.byDid] : []));
+
+  // Somebody else was first.
+  goOffline(bob);
+  await bob.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
+  expect(removals(bob)).toEqual([bob.did]);
+  await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
+  await seesGroup(cal, lab, { banned: [dan.did] });
+  goOnline(bob);
+  await eventually(() => expect(removals(bob)).toEqual([ann.did]));
+
+  // The user has no say any more.
+  goOffline(bob);
+  await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
+  await seesGroup(cal, lab, { banned: [dan.did, bob.did].sort() });
+  goOnline(bob);
+  await seesGroup(bob, lab, { members: [] });
+  await eventually(() => expect(removals(bob)).toEqual([ann.did, ann.did]));
+});
+
+test('a removal that waited for a connection brings no revoked link back, and lets none stay that they know', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  const { groupActions } = ann.services;
+  await groupActions.handleSetGroupAdmins(lab, [bob.did]);
+  await seesGroup(bob, lab, { admins: [bob.did] });
+  async function removeLate(one: TestUser, meanwhile: () => Promise<unknown>) {
+    goOffline(bob);
+    await bob.services.groupActions.handleKickMember(lab, one.did, one.name);
+    await meanwhile();
+    goOnline(bob);
+    await eventually(() => expect(groupOf(ann, lab)?.bannedDids).toContain(one.did));
+  }
+  await removeLate(cal, () => groupActions.handleRevokeGroupInviteLink(lab));
+  expect(groupOf(ann, lab)?.link).toBe(undefined);
+  await eventually(() => expect(groupOf(bob, lab)?.link).toBe(undefined));
+
+  const known = () => groupOf(ann, lab)?.link?.hash;
+  let shared: string | undefined;
+  await removeLate(dan, async () => {
+    await groupActions.handleCreateGroupInviteLink(lab);
+    shared = known();
+  });
+  expect([known(), shared]).not.toContain(undefined);
+  expect(known()).not.toBe(shared);
+  // Everybody else has the new one.
+  await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
+});
+
+test('a change that nobody else has seen yet is shown as waiting, and so is one for which there is no room', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  await eventually(() => expect(groupOf(ann, lab)?.waiting).toBeUndefined());
+  goOffline(ann);
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  const row = ann.thread(lab).at(-1)!;
+  expect(parsePayload(row.text).kind).toBe('group_kick');
+  expect(groupOf(ann, lab)?.waiting).toEqual([row.id]);
+  const removed = translate('toast.kickOut', { name: 'Cal' });
+  await eventually(() => expect(ann.toasts.at(-1)).toBe(translate('group.changeWaits', { what: removed })));
+
+  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  const { onGroupRefused } = ann.services.session!.gateway['callbacks'];
+  for (let i = 0; i < 2; i++) onGroupRefused?.({ group_id: lab, reason: 'no room' });
+  await eventually(() => expect(ann.toasts.slice(-2)).toContain(translate('group.gatewayFull')));
+  goOnline(ann);
+  await seesGroup(bob, lab, { banned: [cal.did] });
+  await eventually(() => expect(groupOf(ann, lab)?.waiting).toBeUndefined());
+  await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
+  await eventually(() => expect(ann.toasts.at(-1)).toBe(translate('group.linkRevoked')));
+  expect(ann.toasts.filter((text) => text === translate('group.gatewayFull'))).toHaveLength(1);
+});
+
+test('a change that comes before its predecessor takes its place behind it', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  // What the invitation says is shown before the log was read.
+  await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
+  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  const line = bob.services.session!.gateway['callbacks'];
+  const { onGroupCommit } = line;
+  const held: GroupCommit[] = [];
+  line.onGroupCommit = (commit) => void held.push(commit);
+  line.onGroupSync = () => {};
+  for (const name of ['Mosses', 'Ferns']) await ann.services.groupActions.handleRenameGroup(lab, name);
+  await eventually(() => expect(held).toHaveLength(2));
+  onGroupCommit?.(held[1]!);
+  onGroupCommit?.(held[0]!);
+  await seesGroup(bob, lab, { name: 'Ferns' });
 });

@@ -1,15 +1,28 @@
 /** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
 import { randomHex } from '../foundation/bytes';
-import { isGroupDid, normalizeDid } from '../foundation/did';
-import type { GroupId } from '../foundation/records';
+import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
+import type { GroupId, GroupRecord } from '../foundation/records';
+import { isBlocked } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
+import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
 import type { Verdict } from '../protocol/groups/reduceGroup';
-import type { GroupDeps, GroupLogs } from './groupServices';
+import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
-import { beginEntry, forgetEntry, type GroupEntry, newEntry, withLink, withOwnChange } from './logs/groupEntry';
+import {
+  beginEntry,
+  forgetEntry,
+  type GroupEntry,
+  isActive,
+  loggedRecord,
+  newEntry,
+  wentAt,
+  withLink,
+  withOwnChange,
+  withTimer,
+} from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
@@ -35,6 +48,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const id = normalizeDid(groupId);
     return reader.hasRead(id) || !entries.get(id);
   }
+
+  const whenRead = (groupId: GroupId): Promise<void> =>
+    hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
 
   async function hear(told: Told) {
     if ('changed' in told) {
@@ -71,14 +87,22 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  function begin(groupId: GroupId, known?: Parameters<GroupLogs['begin']>[1]) {
+  /** Whoever was muted for good is so again once they are back, by the app of whoever may do that. */
+  async function muteAgain({ groupId, change: made }: Committed) {
+    if (made.kind !== 'add') return;
+    const mutes = entries.get(groupId)?.log.mutes;
+    for (const [i, did] of made.dids.entries())
+      if (mutes?.[did]?.isOwed) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt: 0 });
+  }
+
+  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
-    const entry = beginEntry(old, id, known);
+    const entry = beginEntry(old, id, known, isHidden);
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    const stored = entries.update(id, (stored) => beginEntry(stored, id, known));
+    const stored = entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
     stored.then(() => {
       say({ changed: id });
       reader.ask(id);
@@ -92,11 +116,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const { gateway, identity } = services.session!;
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
+      gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
       const current = new BroadcastChannel(`halvex-groups-v1:${identity.did}`);
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
       if (!leads()) say({ asks: true });
+      const stop = reader.onCommitted(muteAgain);
       return () => {
+        stop();
         current.close();
         if (channel === current) channel = undefined;
         reader.forgetConnection();
@@ -130,6 +157,22 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     begin,
 
+    lookUp(groupId, known) {
+      begin(groupId, known, true);
+      return whenRead(groupId);
+    },
+
+    async reveal(groupId) {
+      const id = normalizeDid(groupId);
+      if (!entries.get(id)?.isHidden) return;
+      await entries.update(id, (entry) => {
+        if (!entry) return entry;
+        const isUnwelcome = (entry.broughtBy && isBlocked(store.get().blockedPeers, entry.broughtBy)) || undefined;
+        return { ...entry, isHidden: undefined, isUnwelcome };
+      });
+      say({ changed: id });
+    },
+
     async arrive(known) {
       for (const { id, inviteLink, ...record } of known) {
         const entry = id && beginEntry(undefined, normalizeDid(id), record);
@@ -141,25 +184,52 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {
         if (!entry) return entry;
-        const next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
+        if (told.timer) next = withTimer(next, told.timer, now());
         return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
       });
       say({ changed: id });
     },
 
+    async closeSplit(groupId) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) => {
+        if (!entry?.split) return entry;
+        const { split: _, ...rest } = entry;
+        return rest;
+      });
+      say({ changed: id });
+    },
+
     hasRead,
-    whenRead: (groupId) => (hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId))),
+    whenRead,
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
-      if ((entries.get(id)?.log.seq ?? seq) >= seq) return Promise.resolve();
+      const entry = entries.get(id);
+      if (!entry || !isActive(entry) || entry.log.seq >= seq) return Promise.resolve();
       reader.ask(id);
       return reader.nextReading(id);
     },
 
-    logged: (groupId) => entries.get(groupId)?.log.record,
+    logged(groupId) {
+      const entry = entries.get(groupId);
+      return entry && loggedRecord(entry);
+    },
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
-    wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
+    wasMuted(groupId, did, at) {
+      const entry = entries.get(groupId);
+      return entry !== undefined && wasMuted(entry.log, normalizeDid(did), at);
+    },
+    wentAt(groupId, did) {
+      const entry = entries.get(groupId);
+      return entry && wentAt(entry, normalizeDid(did));
+    },
+    broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
+    isUnwelcome(groupId, did) {
+      const { isUnwelcome = false, broughtBy } = entries.get(groupId) ?? {};
+      return isUnwelcome && sameDid(broughtBy, did) && isBlocked(store.get().blockedPeers, did);
+    },
     onCommitted: reader.onCommitted,
 
     async forget(groupId) {

@@ -7,6 +7,7 @@ export const groupRooms = ({ services }: Pick<App, 'services'>): Pick<Rooms, 'ou
     knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),
     groups: {
       buildGroupFanout: (...text) => services.groupKeys.buildGroupFanout(...text),
+      sendAgain: (...texts) => services.groupKeys.sendAgain(...texts),
       flushSenderKeys: (did) => services.groupKeys.flushSenderKeys(did),
       drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
     },

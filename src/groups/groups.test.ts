@@ -3,7 +3,10 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
+import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
+import { encodeReceiptControl } from '../protocol/controlMessage';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
   eventually,
@@ -104,6 +107,46 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   expect(byEve.filter(({ did, action }) => did === eve.did && action === 'RelayFanout')).toEqual([]);
 });
 
+test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  for (const member of [ann, bob, cal]) goOffline(member);
+  const contact = () => dan.store.get().contacts.find(({ did }) => did === lab);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  await eventually(() => expect(contact()?.name).toBe('Lab'));
+  await dan.services.conversationActions.purgePeerLocal(lab, true);
+  expect(contact()).toBe(undefined);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  expect(contact()?.name).toBe('Lab');
+  expect(await write(dan, lab, 'Let me in')).toBe('refused');
+  expect(dan.toasts).toContain(translate('sendErr.notLetIn'));
+
+  // Both are asked, and both would let Dan in.
+  for (const member of [bob, cal]) goOnline(member);
+  for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
+  await write(dan, lab, 'Hello');
+  for (const member of [bob, cal]) await eventually(() => expect(texts(member, lab)).toEqual(['Hello']));
+  const rows = (user: typeof ann) => user.thread(lab).filter(({ text }) => parsePayload(text).kind === 'group_add');
+  for (const member of [bob, cal]) await eventually(() => expect(rows(member), member.name).toHaveLength(1));
+
+  const { frames } = people.gateway();
+  const invitations = frames.filter(({ action, data }) => action === 'Relay' && data.notify === true);
+  // Two by the founder, and one for Dan.
+  expect(invitations).toHaveLength(3);
+
+  // Ann reads of the request only now.
+  await dan.services.groupActions.leaveGroup(lab);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  goOnline(ann);
+  await write(ann, lab, 'I am back');
+  await eventually(() => expect(texts(bob, lab)).toContain('I am back'));
+  await write(dan, ann.did, 'How was it?');
+  await eventually(() => expect(texts(ann, dan.did)).toEqual(['How was it?']));
+  expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
+});
+
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
@@ -157,4 +200,85 @@ test('a group takes in two hundred people, the user included', async () => {
   await expect(create(dids)).rejects.toThrow('200');
   await create(dids.slice(1));
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
+});
+
+test('what a gateway drops is not read with the rest, and comes after all; nobody gets what left before they joined', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob]);
+  await write(ann, lab, 'one');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  const { gateway } = bob.services.session!;
+  const dropped = new Promise<void>((drop) =>
+    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.type === 'GROUP_FANOUT' && drop())),
+  );
+  await write(ann, lab, 'two');
+  await dropped;
+  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+
+  const readByBob = () =>
+    ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
+  const seen: boolean[][] = [];
+  ann.store.subscribe(() => void seen.push(readByBob()));
+  bob.store.set('activeContactDid', lab);
+  bob.store.set('inThread', true);
+  await write(ann, lab, 'three');
+  await eventually(() => expect(readByBob()).toEqual([true, true, true]));
+  expect(seen).toContainEqual([true, false, true]);
+  expect(texts(bob, lab)).toEqual(['one', 'two', 'three']);
+
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
+  const missing = ann.thread(lab).flatMap(({ id, isSystem }) => (isSystem ? [] : id));
+  await cal.services.sendControl(ann.did, encodeReceiptControl(missing.at(-1)!, lab, { missing }));
+  await write(ann, lab, 'four');
+  await eventually(() => expect(texts(cal, lab)).toContain('four'));
+  expect(texts(cal, lab)).toEqual(['four']);
+});
+
+test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await write(ann, lab, 'one');
+  const { gateway } = ann.services.session!;
+  const { deliverFanout } = gateway;
+  const sent: { id: unknown; takenAt: Accepted }[] = [];
+  gateway.deliverFanout = async (recipients, envelope) => {
+    const takenAt = await deliverFanout.call(gateway, recipients, envelope);
+    sent.push({ id: envelope.id, takenAt });
+    // Of each text the first one.
+    return sent.length % 2 ? false : takenAt;
+  };
+  expect(await write(ann, lab, 'two')).toBe('parked');
+  await ann.services.messageOutbox.flush();
+  expect(sent[1]).toEqual(sent[0]);
+
+  // Whoever is gone by then could read the former one.
+  expect(await write(ann, lab, 'three')).toBe('parked');
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await ann.services.messageOutbox.flush();
+  expect(sent[3]!.id).not.toBe(sent[2]!.id);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
+});
+
+test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const timerOf = (user: typeof ann) => user.store.get().contacts.find(({ did }) => did === lab)?.expireAfterSec;
+  await ann.services.peerSignals.sendExpireSetting(lab, 3_600);
+  for (const member of [bob, cal]) await eventually(() => expect(timerOf(member), member.name).toBe(3_600));
+
+  await bob.services.conversationActions.purgePeerLocal(lab, true);
+  await ann.services.peerSignals.sendExpireSetting(lab, 300);
+  await write(cal, lab, 'Are you there?');
+  await eventually(() => expect(timerOf(bob)).toBe(300));
+
+  // Plain members let people in as well, and choose nothing.
+  goOffline(ann);
+  await bob.services.groupActions.handleAddMembers(lab, [dan.did]);
+  await eventually(() => expect(timerOf(dan)).toBe(300));
+  await cal.services.peerSignals.sendExpireSetting(lab, 30);
+  await write(cal, lab, 'Not for me to say');
+  await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
+  for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 });

@@ -18,6 +18,14 @@ export const groupTexts = {
   dissolved: ['（已解散）', ' (dissolved)'],
   notInGroup: ['（你已不在群中）', ' (you left)'],
   me: ['（我）', ' (you)'],
+  gatewayFull: [
+    '网关空间已满，这项改动会在有空间后生效',
+    'The gateway has no room. Your change counts as soon as it has.',
+  ],
+  changeWaits: [
+    '{what}（等待网关确认，之后才对所有人生效）',
+    '{what}. It counts for everybody once the gateway has it.',
+  ],
   kickAria: ['移出 {name}', 'Remove {name}'],
   createTitle: ['新建群聊', 'New group'],
   addTitle: ['添加成员', 'Add members'],
@@ -59,7 +67,7 @@ export const groupTexts = {
   muteAllMembersHint: ['开启后只有群主可以发言', 'Only you can send messages while this is on'],
   muteAllActiveBadge: ['禁言中', 'Muted'],
   copyNotice: ['复制', 'Copy'],
-  noticePublishedBy: ['{by} 发布于 {time}', 'Posted by {by} · {time}'],
+  noticePublishedBy: ['{by} 发布于 {time}', 'Posted by {by} on {time}'],
   gotIt: ['知道了', 'Got it'],
   setNotice: ['发布公告', 'Post one'],
   shareText: ['加入我在 Halvex 上的群聊', 'Join my group on Halvex'],
@@ -127,8 +135,8 @@ export const groupErrTexts = {
   linkExpired: ['邀请链接已过期', 'Invite link has expired'],
   tooManyMembers: ['群人数上限为 {n} 人', 'A group can have up to {n} members'],
   keyExpired: [
-    '🔒 消息密钥已过期，无法解密（请同步群密钥）',
-    '🔒 The key of this message has expired, so it cannot be decrypted (sync the group key)',
+    '🔒 这条消息的密钥一直没有送达，无法解密。可以请发送者重新发送。',
+    '🔒 The key of this message never came, so it cannot be decrypted. Ask its sender to write it again.',
   ],
 } satisfies Rows;
 

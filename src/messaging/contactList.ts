@@ -72,6 +72,9 @@ export const decideOnContact = (
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;
+  // What was just chosen in the chat reaches the record a moment later.
+  const timer = group.timer && { ...group.timer, setAt: Math.min(group.timer.setAt, sharedNow()) };
+  const isNews = timer && timer.setAt > (old?.expireSetAt ?? 0);
   return {
     ...old,
     did: normalizeDid(group.id),
@@ -83,6 +86,7 @@ function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Con
     removedFromGroup: isOut || undefined,
     groupClosed: group.isClosed,
     muteAll: group.muteAll || undefined,
+    ...(isNews && { expireAfterSec: timer.seconds, expireSetAt: timer.setAt }),
   };
 }
 

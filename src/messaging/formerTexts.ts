@@ -1,52 +1,68 @@
 /**
- * A receipt covers everything before it, also what a gateway has dropped. So each text to a person names the one that left before it
- * in their session, and whoever lacks that one says so. The numbers of the ratchet don't tell: signals use them, too.
+ * A receipt covers everything before it, also what a gateway has dropped. So each text names the one of its writer that left before
+ * it in the same conversation, and whoever lacks that one says so. The numbers of the ratchet don't tell: signals use them, too.
  *
  * Local storage, since a page that is closed has time for nothing else. What is kept of a person who writes is written by the tab
- * that receives, and what is kept of one who reads by the tab that sends.
+ * that receives, and what is kept of one who reads by the tab that sends. `from` is who writes: a person, or a member of a group.
  */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
-import { normalizeDid } from '../foundation/did';
+import { isGroupDid, normalizeDid } from '../foundation/did';
 import { readFields, readList, readWhole } from '../foundation/readers';
 import type { Did, MessageId } from '../foundation/records';
 
 const KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** Of one person. Nobody waits for more. */
 const [MOST_KNOWN, MOST_MISSING] = [100, 30];
+/** Of one member: there are many of them. */
+const MOST_KNOWN_IN_GROUP = 10;
+const MOST_LEFT = 30;
 
-/** The last text that left, and the one before it. Older versions of the app would take a text that names another for a new one. */
-type Left = { canHear?: boolean; last?: MessageId; before?: MessageId };
+/**
+ * The last texts that left, and those of them that may leave once more. Older versions of the app would take a text that names another
+ * one than before for a new one: people who have one get none that names any, and in groups each names the same one for ever.
+ */
+type Left = { canHear?: boolean; ids: readonly MessageId[]; again: readonly MessageId[] };
 type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
 
 const leftKey = (did: Did) => `${KEY}:left:${normalizeDid(did)}` as const;
-const cameKey = (did: Did) => `${KEY}:came:${normalizeDid(did)}` as const;
-const unseenKey = (did: Did) => `${KEY}:unseen:${normalizeDid(did)}` as const;
+const cameKey = (from: string) => `${KEY}:came:${from}` as const;
+const unseenKey = (from: string) => `${KEY}:unseen:${from}` as const;
+
+const readIds = (value: unknown, most: number) => readList(value, most, readWhole) ?? [];
 
 function readLeft(did: Did): Left {
-  const { canHear, last, before } = readFields(readLocalJson(leftKey(did))) ?? {};
-  return { canHear: canHear === true, last: readWhole(last), before: readWhole(before) };
+  const { canHear, ids, again } = readFields(readLocalJson(leftKey(did))) ?? {};
+  return { canHear: canHear === true, ids: readIds(ids, MOST_LEFT), again: readIds(again, MOST_LEFT) };
 }
 
-function readCame(did: Did): Came {
-  const { known, missing } = readFields(readLocalJson(cameKey(did))) ?? {};
-  return {
-    known: readList(known, MOST_KNOWN, readWhole) ?? [],
-    missing: readList(missing, MOST_MISSING, readWhole) ?? [],
-  };
+function readCame(from: string): Came {
+  const { known, missing } = readFields(readLocalJson(cameKey(from))) ?? {};
+  return { known: readIds(known, MOST_KNOWN), missing: readIds(missing, MOST_MISSING) };
 }
 
 /** What the text with this id has to name, now that it leaves. */
 export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined {
   const left = readLeft(did);
+  const place = left.ids.indexOf(id);
+  if (place < 0) {
+    const [ids, again] = [left.ids, left.again].map((all) => [...all, id].slice(-MOST_LEFT));
+    writeLocalJson(leftKey(did), { ...left, ids, again });
+  }
   // Encrypted once more, it still follows the same one.
-  const before = left.last === id ? left.before : left.last;
-  if (left.last !== id) writeLocalJson(leftKey(did), { ...left, last: id, before });
-  return left.canHear ? before : undefined;
+  const former = left.ids.at(place < 0 ? -1 : place - 1);
+  return place !== 0 && (left.canHear || isGroupDid(did)) ? former : undefined;
 }
 
 /** Nothing that left before is missed in the next session. */
 export const beginTexts = (did: Did): void => void writeLocalJson(leftKey(did), { canHear: readLeft(did).canHear });
+
+/** Somebody new is in the group. What left before is not for them, whoever asks for it. */
+export function keepToMembers(groupId: Did): void {
+  const left = readLeft(groupId);
+  if (left.again.length) writeLocalJson(leftKey(groupId), { ...left, again: [] });
+}
+export const mayLeaveAgain = (groupId: Did, id: MessageId): boolean => readLeft(groupId).again.includes(id);
 
 /** Their device says what is missing. */
 export function noteHearing(did: Did): void {
@@ -54,33 +70,32 @@ export function noteHearing(did: Did): void {
   if (!left.canHear) writeLocalJson(leftKey(did), { ...left, canHear: true });
 }
 
-/** A text has come that names another one. True when it was missing itself until now. */
-export function noteArrived(did: Did, id: MessageId, former: MessageId | undefined): boolean {
-  const { known, missing } = readCame(did);
-  const isLate = missing.includes(id);
-  // What is older than all that is known may have come long ago.
-  const isOld = known.length > 0 && former !== undefined && former < Math.min(...known);
+/** A text has come that names another one. True when it came for the first time. */
+export function noteArrived(from: string, id: MessageId, former: MessageId | undefined): boolean {
+  const { known, missing } = readCame(from);
+  const isInGroup = isGroupDid(from);
+  // What is older than all that is known may have come long ago, and in a group before the user did.
+  const isOld = known.length ? former !== undefined && former < Math.min(...known) : isInGroup;
   const isGap = former !== undefined && !isOld && !known.includes(former);
   const others = missing.filter((one) => one !== id && one !== former);
-  writeLocalJson(cameKey(did), {
-    known: [...known.filter((one) => one !== id), id].slice(-MOST_KNOWN),
+  writeLocalJson(cameKey(from), {
+    known: [...known.filter((one) => one !== id), id].slice(isInGroup ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
     missing: (isGap ? [...others, former] : others).slice(-MOST_MISSING),
   });
-  return isLate;
+  return !known.includes(id);
 }
 
 /** Texts that came after later ones had been read: those have been, and these have not. */
-export const unseenFrom = (did: Did): readonly MessageId[] =>
-  readList(readLocalJson(unseenKey(did)), MOST_KNOWN, readWhole) ?? [];
-export const noteUnseen = (did: Did, id: MessageId): void =>
-  void writeLocalJson(unseenKey(did), [...unseenFrom(did), id].slice(-MOST_KNOWN));
+export const unseenFrom = (from: string): readonly MessageId[] => readIds(readLocalJson(unseenKey(from)), MOST_KNOWN);
+export const noteUnseen = (from: string, id: MessageId): void =>
+  void writeLocalJson(unseenKey(from), [...unseenFrom(from), id].slice(-MOST_KNOWN));
 /** The user has read up to there. True when that is news of some of them. */
-export function forgetUnseen(did: Did, upTo: MessageId): boolean {
-  const unseen = unseenFrom(did);
+export function forgetUnseen(from: string, upTo: MessageId): boolean {
+  const unseen = unseenFrom(from);
   const left = unseen.filter((id) => id > upTo);
-  if (left.length < unseen.length) writeLocalJson(unseenKey(did), left);
+  if (left.length < unseen.length) writeLocalJson(unseenKey(from), left);
   return left.length < unseen.length;
 }
 
-export const missingFrom = (did: Did, upTo: MessageId): readonly MessageId[] =>
-  readCame(did).missing.filter((id) => id < upTo);
+export const missingFrom = (from: string, upTo: MessageId): readonly MessageId[] =>
+  readCame(from).missing.filter((id) => id < upTo);

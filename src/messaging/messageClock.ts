@@ -3,7 +3,7 @@ import { sharedNow } from '../foundation/clock';
 import type { MessageId } from '../foundation/records';
 
 /** Those of one moment run ahead of the clock, a millisecond each. What is farther ahead came from a wrong clock. */
-const MOST_AHEAD_MS = 1_000;
+export const MOST_AHEAD_MS = 1_000;
 
 export function createMessageClock(now: () => number): () => MessageId {
   let last = 0;

@@ -1,7 +1,7 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
 import { sharedNow } from '../foundation/clock';
 import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
-import type { ChatMessage, Did, MessageId, MessageStatus } from '../foundation/records';
+import type { ChatMessage, Did, MessageId, MessageReaction, MessageStatus } from '../foundation/records';
 import { plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 
@@ -65,16 +65,21 @@ export function findOwn(messages: Messages, msgId: MessageId, author: Did): Chat
 }
 
 /** Each person has one reaction at most; the empty emoji takes it back. */
+export function withReaction(all: readonly MessageReaction[] = [], did: Did, emoji: string): MessageReaction[] {
+  const reactions = all
+    .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, did) }))
+    .filter((reaction) => reaction.dids.length);
+  const same = reactions.find((reaction) => reaction.emoji === emoji);
+  if (same) same.dids.push(did);
+  else if (emoji) reactions.push({ emoji, dids: [did] });
+  return reactions;
+}
+
 export function toggleReaction(messages: Messages, name: MessageName, did: Did, emoji: string): Messages {
   const me = normalizeDid(did);
   if (!me) return messages;
   return changeMessage(messages, findMessage(messages, name), (message) => {
-    const reactions = (message.reactions ?? [])
-      .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, me) }))
-      .filter((reaction) => reaction.dids.length);
-    const same = reactions.find((reaction) => reaction.emoji === emoji);
-    if (same) same.dids.push(me);
-    else if (emoji) reactions.push({ emoji, dids: [me] });
+    const reactions = withReaction(message.reactions, me, emoji);
     return { ...message, reactions: reactions.length ? reactions : undefined };
   });
 }

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { type Gateway, startGateway } from '../../server/gateway';
 import type { Contact } from '../foundation/records';
 import { blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
+import { readBackupPayload } from '../messaging/stored/backupStore';
 import { generate12Words } from './seedDerivation';
 import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
 
@@ -129,5 +130,44 @@ test('erasing everything, once begun, goes on after an end at any write', async 
     expect(await device.remnants(), what).toEqual([]);
     if (isOver) break;
     expect(writes).toBeLessThan(40);
+  }
+});
+
+test('an account arrives with its chats, or says that they are missing, after an end at any write; the next try brings them', async () => {
+  const CHATS = 'halvex_history_v1:test';
+  const history = readBackupPayload({
+    contacts: [bob],
+    conversations: { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] },
+  })!;
+  const account = { secret: generate12Words(), quorId: `eve_${++handles}`, password: 'second one', history };
+  for (let writes = 0; ; writes++) {
+    const device = newDevice();
+    const what = `ended before write ${writes + 1}`;
+    const open = async (writesLeft?: number) => {
+      const page: Page = await device.start(writesLeft, {
+        async restoreHistory() {
+          await page.chat();
+          return { messages: 1, contacts: 0 };
+        },
+      });
+      return page;
+    };
+    let page = await open();
+    await page.installAccount({ secret: generate12Words(), quorId: 'tmp', password: 'first one', isNew: true });
+    page = await open(writes);
+    await page.installAccount({ ...account, isAgreed: true }).catch(() => {});
+    const isOver = !page.isDead();
+
+    page = await open();
+    if (page.accountVault.getVaultHints()?.quorId !== 'tmp') {
+      if (!page.did()) await page.unlock('second one');
+      const hasChats = (await device.remnants()).includes(CHATS);
+      expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
+    }
+    await page.installAccount({ ...account, isAgreed: true });
+    expect(await device.remnants(), what).toContain(CHATS);
+    expect(page.accountVault.lacksHistory(), what).toBe(false);
+    if (isOver) break;
+    expect(writes).toBeLessThan(60);
   }
 });

@@ -42,7 +42,8 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
 /** The history lies in a file now. */
 export async function noteFile(itemCount: number, sizeBytes: number): Promise<BackupMeta> {
   const meta = { lastRunAt: Date.now(), itemCount, sizeBytes };
-  await setBackupMeta(meta);
+  // The file is safe, even where there is no room to note that.
+  await setBackupMeta(meta).catch(() => undefined);
   noteBackup();
   return meta;
 }

@@ -46,13 +46,12 @@ export type QuorSyncChunk = { index: number; total: number; chunkBase64: string;
 
 type PackingApp = {
   store: Store;
-  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'historyStore'>;
+  services: Parameters<typeof describeAccount>[0]['services'];
 };
 
 /** `secret` is the phrase, or the private key of an account without one. */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
-  const { contacts, conversations, groups } = await loadHistory(app);
-  const verifiedPeers = await app.services.historyStore.loadVerified();
+  const { contacts, conversations, groups, verifiedPeers } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
   const payload: QuorSyncPayload = {
     version: BUNDLE_VERSION,
@@ -152,6 +151,7 @@ export type Restoration = {
   restoredMessages: number;
   restoredGroups: number;
   quorId: string;
+  lacksHistory?: boolean;
 };
 
 /** Null when the user keeps the account that is on this device. */
@@ -166,12 +166,14 @@ export async function applyRestoration(
   const secret = readTrimmed(identity.mnemonic, 400) || readTrimmed(identity.legacyKeyHex, 200);
   if (!history || !secret) throw new Error('Invalid QuorSync payload structure');
   const quorId = readTrimmed(identity.quorId, 100) || nickname || '';
-  if (!(await installAccount({ secret, quorId, nickname, password, history }))) return null;
+  const installed = await installAccount({ secret, quorId, nickname, password, history });
+  if (!installed) return null;
   const friends = history.contacts.filter(({ did, unconfirmed }) => !isGroupDid(did) && !unconfirmed);
   return {
     restoredContacts: friends.length,
     restoredMessages: countMessages(history.conversations),
     restoredGroups: history.groups.length,
     quorId,
+    lacksHistory: installed.lacksHistory,
   };
 }

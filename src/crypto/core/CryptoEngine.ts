@@ -282,7 +282,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       const distribution = parse(distributionCodec, text);
       const { group_id: group, sender_did: sender } = distribution;
       const known = records.get('member', `${group} ${sender}`);
-      const next = acceptDistribution(known ?? [], distribution);
+      const next = acceptDistribution(known ?? [], distribution, now());
       if (next === known) return;
       records.set('member', `${group} ${sender}`, next);
       if (known) return;

@@ -83,8 +83,8 @@ test.each([
       () => delivered.length && deliver(chance.pick(delivered)),
       (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP) }),
       (member) => {
-        // As the app does: with every new key all members get it. Of one sender five are kept.
-        if (++rotations > 4) return;
+        // As the app does: with every new key all members get it.
+        rotations++;
         toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
         toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
       },
@@ -103,7 +103,7 @@ test.each([
       while (inTransit.length) deliver(inTransit.pop()!);
       for (const member of group) {
         member.waiting = [];
-        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, 9) });
+        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 2) });
         write(member);
       }
     }
@@ -150,6 +150,40 @@ test('a key that is handed out late opens the last 200 messages, and none before
   // The same key once more changes nothing.
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
+});
+
+test('a former key opens what was sent with it as long as mail may wait, however many follow', () => {
+  const DAY = 86_400_000;
+  const { bytes } = createChance(6);
+  const author = createEngine(bytes, SEEDS[0]!);
+  let time = 0;
+  const reader = createCryptoEngine({ random: bytes, now: () => time });
+  reader.import_private_key(SEEDS[1]!, '');
+  let epoch = 1;
+  const textOfNextKey = () => {
+    reader.group_accept_distribution(author.group_advance_epoch(GROUP, ++epoch));
+    return author.group_encrypt(GROUP, `text ${epoch}`);
+  };
+  const opened = (texts: readonly string[]) =>
+    texts.map((text) => {
+      try {
+        return Boolean(reader.group_decrypt(text));
+      } catch {
+        return false;
+      }
+    });
+
+  const first = Array.from({ length: 40 }, textOfNextKey);
+  time = 29 * DAY;
+  textOfNextKey();
+  expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
+  time = 31 * DAY;
+  const last = Array.from({ length: 4 }, textOfNextKey);
+  // The last of the first ones was in use until two days ago.
+  expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
+  // What one sender can have others keep has an end.
+  const flood = Array.from({ length: 150 }, textOfNextKey);
+  expect(opened(flood).filter(Boolean)).toHaveLength(100);
 });
 
 test('a stranger who hands out keys without end pushes out their own only', () => {

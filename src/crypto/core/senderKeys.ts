@@ -13,6 +13,7 @@ import {
   groupId,
   hexBytes,
   list,
+  optional,
   personDid,
   record,
   SUITE,
@@ -24,10 +25,13 @@ import { sign, signingKeys, verifies } from './curves';
 import { frame } from './frame';
 import type { Identity } from './identity';
 import { addOpened, openedCodec } from './openedMessages';
+import { isWithin } from './prekeys';
 import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
-/** Chains of one sender in one group: mail sent before a rotation may come after it. */
-const MAX_CHAINS = 5;
+/** As long as mail may wait at the gateway: what was sent before a rotation may come after it, and after many more. */
+const FORMER_KEPT_MS = 30 * 86_400_000;
+/** Of one sender in one group: so many are kept whatever the clock says, and never more than that. */
+const [MIN_CHAINS, MAX_CHAINS] = [5, 100];
 const MAX_OPENED = 32;
 /** So far back a distribution reaches: who missed the key can still open what was sent with it. */
 const REPAIR_WINDOW = 200;
@@ -49,6 +53,8 @@ export const memberKeysCodec = list(
     chain: chainCodec,
     skipped: list(skippedCodec),
     opened: openedCodec,
+    /** When a newer one came, unless this one has opened something since. */
+    replacedAt: optional(count),
   }),
 );
 /** Of one member in one group, oldest first. */
@@ -104,11 +110,15 @@ const distributed = (d: Omit<Distribution, 'signature'>): Bytes =>
   frame('halvex/skdist/1', d.group_id, d.sender_did, d.epoch, d.chain_id, d.chain.key, d.chain.n, d.signer);
 
 /** A chain that is known stays as it is: starting it again would open its messages again. */
-export function acceptDistribution(known: MemberKeys, d: Distribution): MemberKeys {
+export function acceptDistribution(known: MemberKeys, d: Distribution, nowMs: number): MemberKeys {
   if (didFromIdentityKey(d.identity_key) !== d.sender_did || !verifies(d.signature, distributed(d), d.identity_key))
     throw new CryptoError('signature verification failed');
   if (known.some(({ id }) => equal(id, d.chain_id))) return known;
-  return [...known, { id: d.chain_id, signer: d.signer, chain: d.chain, skipped: [], opened: '' }].slice(-MAX_CHAINS);
+  const former = known
+    .map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))
+    .filter(({ replacedAt }, i) => known.length - i < MIN_CHAINS || isWithin(FORMER_KEPT_MS, replacedAt, nowMs));
+  const added = { id: d.chain_id, signer: d.signer, chain: d.chain, skipped: [], opened: '', replacedAt: null };
+  return [...former, added].slice(-MAX_CHAINS);
 }
 
 type Head = Omit<GroupCiphertext, 'ct' | 'signature'>;
@@ -152,6 +162,6 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);
   const box = boxOf(messageKey, message.id, MESSAGE_LABEL);
   const plaintext = fromUtf8(open(box, named('halvex/sk/aad/1', message), message.ct)) ?? unreadable();
-  const next = { ...key, ...rest, opened };
+  const next = { ...key, ...rest, opened, replacedAt: null };
   return { known: known.map((entry) => (entry === key ? next : entry)), plaintext };
 }

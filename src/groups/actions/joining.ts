@@ -1,6 +1,6 @@
-/** Coming in by a link that a member gave away. Of it only its owner and token count: whatever else it says, nobody has proven. */
+/** Coming in by a link that a member gave away. Of it only whom to ask and the token count: whatever else it says, nobody has proven. */
 import { parseContactInput } from '../../foundation/contactInput';
-import { isGroupDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { isGroupDid, PERSON_DID, withoutDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { GroupId, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -8,6 +8,9 @@ import { translate } from '../../foundation/translate';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 import type { ActionDeps } from '../groupServices';
+
+/** Each changes the group for all, so the next one is asked while nobody has let the user in. */
+const ASK_NEXT_AFTER_MS = 3_000;
 
 export function createJoining({ store, services }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
@@ -32,16 +35,21 @@ export function createJoining({ store, services }: ActionDeps) {
       const { myIdentity: me } = store.get();
       const link = parseContactInput(input);
       if (!me || !link?.isGroup) return false;
-      const { did: groupId, owner = '', token, name } = link;
+      const { did: groupId, owner = '', others = [], token, name = '' } = link;
       if (openKnown(groupId, me)) return true;
       if (!token || !isGroupDid(groupId) || !PERSON_DID.test(owner)) {
         say('groupErr.linkNeeded');
         return true;
       }
-      services.groupLogs.begin(groupId, { name, createdBy: owner, standing: 'asked' });
-      // The owner, on a new device, finds the group by its log.
-      if (!sameDid(owner, me.did))
-        await services.groupKeys.tell(owner, joinPayload(groupId, me.did, me.nickname, token), { notify: false });
+      services.groupLogs.begin(groupId, { name, createdBy: owner, admins: others, standing: 'asked' });
+      // The chat of an earlier request may have been deleted.
+      const asked = findGroup(store.get().groups, groupId);
+      if (asked) store.set('contacts', (all) => upsertGroupContact(all, asked));
+      // Whoever lets people in, on a new device, finds the group by its log.
+      const doorkeepers = withoutDid([owner, ...others], me.did);
+      const request = joinPayload(groupId, me.did, me.nickname, token);
+      for (const [i, did] of doorkeepers.entries())
+        await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * ASK_NEXT_AFTER_MS });
       services.threads.openThread(groupId);
       services.toast(`${translate('scanner.actionJoinGroup')}: ${groupDisplayName(name)}`);
       return true;

@@ -1,4 +1,5 @@
 /** Encrypts what goes to a whole group: for those who belong to it at this moment, with a key that all of them have or get. */
+import type { GroupCiphertext } from '../../crypto/actions';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupSending } from '../../messaging/sending/sendingPorts';
@@ -48,7 +49,7 @@ export function createGroupFanouts({ store, services, now }: GroupDeps, sharing:
   }
 
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
-    const { notify, service, mentionedDids = [] } = options;
+    const { notify, service, mentionedDids = [], former } = options;
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
@@ -59,7 +60,8 @@ export function createGroupFanouts({ store, services, now }: GroupDeps, sharing:
       if (group.standing) await services.groupLogs.learn(groupId, { standing: undefined });
       await inTime(shareKey(group), KEYS_WAIT_MS);
 
-      const sk = await session.crypto.groupEncrypt(groupId, text);
+      const kept = tries ? undefined : (former?.sk as GroupCiphertext | undefined);
+      const sk = kept && Number(kept.epoch) >= group.epoch ? kept : await session.crypto.groupEncrypt(groupId, text);
       const present = sharing.openGroup(groupId);
       if (!present) continue;
       if (Number(sk.epoch) < present.epoch) {

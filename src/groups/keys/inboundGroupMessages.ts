@@ -11,57 +11,83 @@ import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
+import type { GroupTimers } from './groupTimers';
+import type { Hearsay } from './hearsay';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
-
-/** Of one connection: whoever writes for groups that nobody here knows only has so many logs read. */
-const MOST_UNKNOWN = 300;
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
+/** What was taken before its writer was put out has come by then, unless the reader was not connected. */
+const LATE_MS = 60_000;
+
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOutbox) {
-  const { store, services } = deps;
+type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
+
+export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
+  const { store, services, now } = deps;
+  /** Since when everything comes as soon as it was taken. */
+  let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
-  /** Of groups without a record, once on each connection. */
-  const lookups = new Map<GroupId, Promise<void>>();
+  /** Groups that the user does not belong to, by what the gateway said on this connection, and who had read how far then. */
+  const lookedUp = new Map<GroupId, number>();
 
-  /** Whether both belonged to the group when the gateway took it. */
-  function counts(groupId: GroupId, senderDid: Did, relayedAt: number): boolean {
+  const isShown = (groupId: GroupId) => findGroup(store.get().groups, groupId) !== undefined;
+
+  function wasIn(groupId: GroupId, did: Did, at: number, cameAt: number): boolean {
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
-    const isIn = (did: Did) =>
-      records.some((group) => group && !group.isClosed && includesDid(group.members, did)) ||
-      relayedAt < (services.groupLogs.wentAt(groupId, did) ?? 0);
-    return isIn(senderDid) && isIn(store.get().myIdentity?.did ?? '');
+    if (records.some((group) => group && !group.isClosed && includesDid(group.members, did))) return true;
+    const wentAt = services.groupLogs.wentAt(groupId, did) ?? 0;
+    return at < wentAt && (at < connectedAt || cameAt < wentAt + LATE_MS);
   }
+  /** Whether both belonged to the group when the gateway took it. */
+  const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
+    [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt, cameAt));
 
-  async function lookUp(groupId: GroupId, senderDid: Did): Promise<void> {
-    const { groupLogs } = services;
-    groupLogs.begin(groupId, { standing: standingWith(store.get(), senderDid) });
-    await groupLogs.whenRead(groupId);
-    if (!groupLogs.logged(groupId)) await groupLogs.forget(groupId);
-  }
+  /** Whoever has left reads nothing more, though the log may not say so yet. */
+  const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
+    isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
-  async function isFromMember(groupId: GroupId, { senderDid, relayedAt }: Arrival, seq: number): Promise<boolean> {
-    const { groupLogs } = services;
-    if (findGroup(store.get().groups, groupId)) await groupLogs.whenRead(groupId);
-    else {
-      if (!lookups.has(groupId) && lookups.size >= MOST_UNKNOWN) return false;
-      const lookup = lookups.get(groupId) ?? lookUp(groupId, senderDid);
-      lookups.set(groupId, lookup);
-      await lookup;
-    }
-    if (counts(groupId, senderDid, relayedAt)) return true;
+  /** The text may have come ahead of the invitation. */
+  const lookUp = (groupId: GroupId, arrival: Arrival, seq: number): Promise<void> =>
+    hearsay.follow(groupId, arrival.senderDid, {
+      isSettled: () => isShown(groupId) || seq <= (lookedUp.get(groupId) ?? -1),
+      async ask() {
+        const { groupLogs } = services;
+        await groupLogs.lookUp(groupId, { standing: standingWith(store.get(), arrival.senderDid) });
+        const areIn = wereIn(groupId, arrival);
+        if (areIn) await groupLogs.reveal(groupId);
+        else {
+          if (!groupLogs.logged(groupId)) lookedUp.set(groupId, Math.max(seq, lookedUp.get(groupId) ?? 0));
+          await groupLogs.forget(groupId);
+        }
+        return areIn;
+      },
+    });
+
+  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
+  const isUnwanted = (groupId: GroupId, did: Did): boolean =>
+    isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
+
+  async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
+    const cameAt = now();
+    if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
+    if (isUnwanted(groupId, arrival.senderDid)) return false;
+    await lookUp(groupId, arrival, seq);
+    if (!isShown(groupId)) return false;
+    if (counts(groupId, arrival, cameAt)) return true;
     // Its sender may know of a change that has not come here yet.
-    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
-    return counts(groupId, senderDid, relayedAt);
+    await hearsay.readUpTo(groupId, seq, arrival.senderDid);
+    return counts(groupId, arrival, cameAt);
   }
 
   async function open(sk: GroupCiphertext): Promise<Opened> {
@@ -77,11 +103,20 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
   }
 
   async function take(text: string, arrival: Arrival): Promise<void> {
-    const { threadDid: groupId, senderDid } = arrival;
-    if (await services.inboundControls(text, arrival)) return;
-    const payload = parsePayload(text);
-    if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
-    if (payload.kind !== 'plain')
+    const { threadDid: groupId, senderDid, relayedAt } = arrival;
+    const control = parsePeerControl(text);
+    const payload = control ? null : parsePayload(text);
+    const saysWords = payload?.kind === 'plain' || control?.kind === 'edit';
+    if (saysWords && services.groupLogs.wasMuted(groupId, senderDid, relayedAt))
+      return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
+    if (await services.inboundControls(text, arrival)) {
+      if (control?.kind !== 'expire') return;
+      // Its chat may have been deleted.
+      const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
+      return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
+    }
+    if (payload?.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
+    if (payload?.kind !== 'plain')
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
@@ -135,6 +170,13 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
       return isRead;
     },
 
+    /** What a gateway had dropped on its way to this device alone comes from its sender. */
+    async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
+      const { senderDid } = arrival;
+      if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
+      await inTurnOf(groupId, () => take(text, { ...arrival, threadDid: groupId }));
+    },
+
     drain,
 
     async drainAll(): Promise<void> {
@@ -142,15 +184,17 @@ export function createInboundGroupMessages(deps: GroupDeps, payloads: PayloadOut
     },
 
     /** Their answer to a request, or a new key by itself. */
-    keyCame(groupId: GroupId, senderDid: Did): Promise<unknown> {
-      late.answered(groupId, senderDid);
+    keyCame(groupId: GroupId, senderDid: Did, chainId: string): Promise<unknown> {
+      late.answered(groupId, senderDid, chainId);
       return drain(groupId, senderDid);
     },
 
     /** On a new connection everything may be looked up and asked once more. */
     beginAnew(): void {
+      connectedAt = now();
       late.beginAnew();
-      lookups.clear();
+      hearsay.beginAnew();
+      lookedUp.clear();
     },
   };
 }

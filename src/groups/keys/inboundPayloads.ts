@@ -10,43 +10,70 @@ import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
 import { kickPayload, type LetterTag } from '../../protocol/groups/groupPayloads';
-import {
-  type GroupPayload,
-  type PayloadOf,
-  parsePayload,
-  readInviteLink,
-} from '../../protocol/groups/parseGroupPayload';
+import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { takeJoinRequest, takeRefusal } from '../joinRequests';
+import type { GroupTimers } from './groupTimers';
+import type { Hearsay } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
 import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-type Parts = { payloads: PayloadOutbox; sharing: KeySharing; messages: InboundGroupMessages };
+type Parts = {
+  payloads: PayloadOutbox;
+  sharing: KeySharing;
+  hearsay: Hearsay;
+  timers: GroupTimers;
+  messages: InboundGroupMessages;
+};
 
-export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, messages }: Parts) {
+export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hearsay, timers, messages }: Parts) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
-    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, inviteLink, seq = 0, at } = payload;
+    const {
+      groupId,
+      groupName: name,
+      members,
+      createdBy,
+      createdAt,
+      avatarRef,
+      inviteLink,
+      timer,
+      seq = 0,
+      at,
+    } = payload;
     const { senderDid, relayedAt } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
     const known = findGroup(store.get().groups, groupId);
     const standing = standingWith(store.get(), senderDid);
-    groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, standing, lastCommitSeq: seq });
+    async function ask(): Promise<boolean> {
+      // What strangers say of a group is not shown before the log says so, too.
+      if (standing) await groupLogs.lookUp(groupId, { standing, lastCommitSeq: seq });
+      else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, lastCommitSeq: seq });
+      await groupLogs.whenRead(groupId);
+      return isGroupMember(groupLogs.logged(groupId), me());
+    }
+    if (known) await groupLogs.whenRead(groupId);
+    else await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask });
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
-    await groupLogs.whenRead(groupId);
-    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    await hearsay.readUpTo(groupId, seq, senderDid);
+    if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
     if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
-    if (!isGroupMember(logged, senderDid)) return;
+    const isFromMember = isGroupMember(logged, senderDid);
+    // Whoever has added somebody may leave at once.
+    if (isFromMember || sameDid(groupLogs.broughtBy(groupId), senderDid)) await groupLogs.reveal(groupId);
+    const isShown = findGroup(store.get().groups, groupId) !== undefined;
+    if (!isShown) return groupLogs.forget(groupId);
+    if (!isFromMember) return;
     // A message of somebody else may have come first.
     if (!standing)
       store.set('contacts', (all) =>
@@ -74,18 +101,24 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, mess
       if (!isUnreadableError(error)) throw error;
       return warn('accept group_sk_dist failed', error);
     }
-    const inviteLink = readInviteLink(parseFields(text)?.inviteLink);
+    const { inviteLink, timer } = readSoFar(parseFields(text) ?? {});
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
+    // The log may have yet to be read: nothing else waits for it.
+    if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
     // Whoever wrote may have to wait for their turn behind this very key.
-    void messages.keyCame(groupId, senderDid).catch((error) => warn('late messages not read', error));
+    void messages
+      .keyCame(groupId, senderDid, String(distribution.chain_id))
+      .catch((error) => warn('late messages not read', error));
   }
 
   async function takeRequest({ groupId, chainId, seq = 0 }: PayloadOf<'group_sk_request'>, senderDid: Did) {
     const { groupLogs } = services;
-    if (!findGroup(store.get().groups, groupId)) return;
+    if (!findGroup(store.get().groups, groupId)) return sharing.answerFormer(groupId, senderDid, chainId);
     await groupLogs.whenRead(groupId);
-    if (seq > groupLogs.seqOf(groupId)) await groupLogs.readUpTo(groupId, seq);
+    await hearsay.readUpTo(groupId, seq, senderDid);
     const group = sharing.openGroup(groupId);
+    if (!isGroupMember(findGroup(store.get().groups, groupId), me()))
+      return sharing.answerFormer(groupId, senderDid, chainId);
     if (includesDid(group?.bannedDids, senderDid)) {
       warn('rejecting sk_request from banned peer:', senderDid);
       const name = displayNameForDid(store.get().contacts, senderDid);
@@ -104,8 +137,10 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, mess
         return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
+      case 'group_missed':
+        return messages.takeMissed(payload.groupId, payload.text, arrival);
       case 'group_join':
-        return takeJoinRequest(deps, payload, senderDid);
+        return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':
         return takeRefusal(deps, payload, senderDid);
       case 'group_unsupported': {

@@ -15,7 +15,9 @@ import type { GroupDeps } from '../groupServices';
 import {
   among,
   chainOf,
+  closed,
   createOwnChains,
+  isHeldBy,
   type OwnChain,
   SENDER_KEY_OUTBOX_KEY,
   waitingFor,
@@ -23,14 +25,24 @@ import {
   withDue,
   withHanded,
   withLost,
+  withUse,
 } from './ownChains';
 import { asService } from './payloadOutbox';
+
+/**
+ * Members often hand each other keys at the same time, as when all of them write. Each begins with those behind them in one circle, so
+ * that of two people only one has to begin a session: the other finds it there.
+ */
+function inCircle(dids: readonly Did[], me: Did): Did[] {
+  const sorted = dids.toSorted();
+  return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
+}
 
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
-export function createKeySharing({ store, services, kv, locks }: GroupDeps, postman: Postman) {
-  const chains = createOwnChains(kv);
+export function createKeySharing({ store, services, kv, now, locks }: GroupDeps, postman: Postman) {
+  const chains = createOwnChains(kv, now);
   const renewals = inTurn();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
@@ -59,7 +71,7 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       const next = Math.max(epoch, chainOf(old).epoch);
       const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
       postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(withChain(all, old), distribution))).at(-1)!;
+      return (await chains.update(id, (all) => withChain(withChain(all, old, now()), distribution, now()))).at(-1)!;
     });
 
   /** As it is now: it opens no more than the last messages, of which a new member need not know many. */
@@ -74,13 +86,19 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
    */
   async function handOver(groupId: GroupId): Promise<void> {
     if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
-    const group = findGroup(store.get().groups, groupId);
+    const known = findGroup(store.get().groups, groupId);
+    const group = known?.isProvisional || isGroupMember(known, store.get().myIdentity?.did) ? known : undefined;
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
-    const known = await chains.update(groupId, (all) => (group ? among(all, toDidSet(group.members)) : all));
-    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink };
-    for (const chain of known) {
-      const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
+    const all = await chains.update(groupId, (chains) =>
+      group ? among(chains, toDidSet(group.members)) : closed(chains, now()),
+    );
+    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer: group?.timer };
+    for (const chain of all) {
+      const waiting = inCircle(
+        waitingFor(chain).filter((did) => !logged || logged.has(did)),
+        normalizeDid(store.get().myIdentity?.did ?? ''),
+      );
       if (!waiting.length) continue;
       const reached = await postman.deliverToEach(
         waiting,
@@ -89,7 +107,6 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       );
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
-    if (!group && !(await pending(groupId)).length) await chains.forget(groupId);
   }
 
   /** One tab at a time, and in it one pass after the other. */
@@ -130,27 +147,39 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     await prepare(group, othersIn(group));
   }
 
+  /** To those who have not had it. Whoever could not be reached before is not waited for. */
+  async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
+    const { holders } = await prepare(group, othersIn(group));
+    if (Object.values(holders).includes('due')) await finish([group.id]);
+  }
+
   return {
     openGroup,
     othersIn,
     finish,
     rotateGroupSenderKey,
+    shareSenderKeyToMembers,
 
-    /** To those who have not had it. Whoever could not be reached before is not waited for. */
-    async shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
-      const { holders } = await prepare(group, othersIn(group));
-      if (Object.values(holders).includes('due')) await finish([group.id]);
+    /**
+     * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes
+     * without end cannot have others fill what is kept of their keys.
+     */
+    async shareAhead(group: GroupRecord): Promise<void> {
+      const present = (await chains.read(group.id)).at(-1);
+      if (!present?.isUnused || present.epoch >= group.epoch) await shareSenderKeyToMembers(group);
     },
 
     /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
     async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
-      const known = await chains.update(groupId, (all) => withDue(all, chainId, dids, { isOwed: true }));
+      const known = await chains.update(groupId, (all) =>
+        withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
+      );
       if (known.some(({ id }) => id === chainId)) {
         finishSoon(groupId);
         return true;
       }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
-      await chains.update(groupId, (all) => withChain(all, distribution));
+      await chains.update(groupId, (all) => withChain(all, distribution, now()));
       return false;
     },
 
@@ -161,10 +190,10 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<void> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // What they have not got yet comes anyway.
-      const theirs = (await chains.read(group.id)).filter(
-        (chain) => chain.holders[asker] === 'has' && (chain.id === id || chain.id === chainId),
-      );
+      // What they have not got yet comes anyway. Whoever lacks a former one may lack the present one, too.
+      const isWanted = (chain: OwnChain) =>
+        chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
+      const theirs = (await chains.read(group.id)).filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
@@ -173,6 +202,16 @@ export function createKeySharing({ store, services, kv, locks }: GroupDeps, post
       } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
+    },
+
+    /** The same where the user writes no more: whoever read their texts there may have to do so on another device. */
+    async answerFormer(groupId: GroupId, did: Did, chainId?: string): Promise<void> {
+      const asker = normalizeDid(did);
+      const isTheirs = (chain: OwnChain) => chain.id === chainId && isHeldBy(chain, asker);
+      if (!chainId || !(await chains.read(groupId)).some(isTheirs)) return;
+      await chains.update(groupId, (all) => withLost(closed(all, now()), chainId, asker));
+      postman.tryAgain([asker]);
+      finishSoon(groupId);
     },
 
     /** How many members still lack a key. */

@@ -9,6 +9,8 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
+/** As long as gateways keep mail. */
+const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const MOST_ENTRIES = 10_000;
 
 export type GroupRetryEntry = {
@@ -16,11 +18,15 @@ export type GroupRetryEntry = {
   sk: GroupCiphertext;
   /** Of its row. */
   msgLocalId: MessageId;
-  /** By the gateway's clock. */
+  /** When the gateway took it. */
   receivedAt: number;
+  /** When it reached this device, perhaps weeks later: only from then on its key can come. */
+  arrivedAt?: number;
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
   text?: string;
+  /** Its row says so. Remembered as long as the gateway may bring it again. */
+  isGivenUp?: true;
 };
 
 function readEntry(value: unknown): GroupRetryEntry | null {
@@ -33,8 +39,10 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     sk: sk as GroupCiphertext,
     msgLocalId,
     receivedAt,
+    arrivedAt: readNumber(fields?.arrivedAt),
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),
+    isGivenUp: fields?.isGivenUp === true || undefined,
   };
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
@@ -63,6 +71,9 @@ export function createLateMessageStore(kv: Kv, now: () => number) {
       return entries.length ? entries : null;
     });
 
+  const isExpired = ({ receivedAt, arrivedAt = receivedAt }: GroupRetryEntry): boolean =>
+    now() - arrivedAt >= GROUP_RETRY_TTL_MS;
+
   return {
     /** Resolves once it is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
@@ -90,12 +101,19 @@ export function createLateMessageStore(kv: Kv, now: () => number) {
       return [...records.keys()].map((key) => key.slice(GROUP_RETRY_QUEUE_KEY.length + 1));
     },
 
-    isExpired: ({ receivedAt }: Pick<GroupRetryEntry, 'receivedAt'>): boolean =>
-      now() - receivedAt >= GROUP_RETRY_TTL_MS,
+    isExpired,
 
-    async remove(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
-      const gone = new Set(ids);
-      await update(groupId, (entries) => entries.filter(({ msgLocalId }) => !gone.has(msgLocalId)));
+    /** They wait no longer. */
+    async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
+      const settled = new Set(ids);
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) => now() - receivedAt < MAIL_LIFETIME_MS;
+      await update(groupId, (entries) =>
+        entries.flatMap((entry) => {
+          const isSettled = settled.has(entry.msgLocalId);
+          if (!isSettled && !entry.isGivenUp) return entry;
+          return (entry.isGivenUp || isExpired(entry)) && isRemembered(entry) ? { ...entry, isGivenUp: true } : [];
+        }),
+      );
     },
   };
 }

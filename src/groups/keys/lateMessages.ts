@@ -23,10 +23,13 @@ import type { PayloadOutbox } from './payloadOutbox';
 
 /**
  * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
- * what everybody has to do.
+ * what everybody has to do. As long as keys of other members keep coming, so may this one, within limits.
  */
 const ASK_AFTER_MS = 3_000;
 const ASK_AFTER_MS_PER_MEMBER = 200;
+const MOST_DELAYS = 20;
+/** Of one member. The next ones are asked for when these come. */
+const MOST_ASKED = 20;
 
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
@@ -42,24 +45,40 @@ export function createLateMessages(
   { payloads, open, take }: Parts,
 ) {
   const waiting = createLateMessageStore(kv, now);
-  /** Who was asked for a key and has not sent one since, and for which messages: an answer that did not help helps no second time. */
+  /** For which messages a key was asked for: an answer that did not help helps no second time. */
   const asked = new Set<string>();
+  /** When the last key came for a group by itself. */
+  const cameAt = new Map<GroupId, number>();
+  /** Which keys of a member have not come, and whether they were asked for yet. */
+  const missing = new Map<string, Map<string, boolean>>();
+  const missingOf = (groupId: GroupId, senderDid: Did): Map<string, boolean> => {
+    const name = `${groupId} ${senderDid}`;
+    const keys = missing.get(name) ?? new Map();
+    missing.set(name, keys);
+    return keys;
+  };
   /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
   const kept = new Set<string>();
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [sender, message] = [`${groupId} ${senderDid}`, String(sk.id)];
+    const [chainId, message, keys] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
+    if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);
-    if (asked.has(sender)) return;
-    asked.add(sender);
-    const more = { chainId: String(sk.chain_id), seq: services.groupLogs.seqOf(groupId) };
-    setTimeout(() => {
-      if (asked.has(sender)) void payloads.tell(senderDid, skRequestPayload(groupId, more));
-    }, delayMs);
+    if (keys.has(chainId)) return;
+    keys.set(chainId, false);
+    const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
+    const askUnlessBusy = (delays: number) => {
+      if (!keys.has(chainId)) return;
+      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
+      if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      keys.set(chainId, true);
+      void payloads.tell(senderDid, skRequestPayload(groupId, more));
+    };
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
   }
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
@@ -80,7 +99,7 @@ export function createLateMessages(
 
   const entryOf = (sk: GroupCiphertext, arrival: Arrival, msgLocalId = nextMessageId()): GroupRetryEntry => {
     const { senderDid, relayedAt: receivedAt, fromMe } = arrival;
-    return { senderDid, sk, msgLocalId, receivedAt, fromMe };
+    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), fromMe };
   };
 
   const changeRow = (groupId: GroupId, id: MessageId, change: (row: ChatMessage) => ChatMessage[]) =>
@@ -109,7 +128,7 @@ export function createLateMessages(
     if (!ids.length) return;
     for (const id of ids) settling.add(id);
     services.stateSaver.onSaved(async () => {
-      await waiting.remove(groupId, ids);
+      await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
     });
@@ -148,16 +167,15 @@ export function createLateMessages(
     },
 
     /** It comes again with each login while another device may want it, also after this one has given it up. */
-    keeps: async (sk: GroupCiphertext, { threadDid: groupId, relayedAt: receivedAt }: Arrival): Promise<boolean> =>
-      kept.has(String(sk.id)) ||
-      waiting.isExpired({ receivedAt }) ||
-      (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
+    keeps: async (sk: GroupCiphertext, { threadDid: groupId }: Arrival): Promise<boolean> =>
+      kept.has(String(sk.id)) || (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
 
     async drain(groupId: GroupId, senderDid?: Did): Promise<{ waiting: number; left: number }> {
       const isTried = (entry: GroupRetryEntry) =>
+        !entry.isGivenUp &&
         !settling.has(entry.msgLocalId) &&
         (!senderDid || entry.text !== undefined || sameDid(entry.senderDid, senderDid));
       const entries = (await waiting.list(groupId)).filter(isTried).sort((a, b) => a.receivedAt - b.receivedAt);
@@ -177,7 +195,14 @@ export function createLateMessages(
     },
 
     groupIds: waiting.listGroupIdsWithPending,
-    answered: (groupId: GroupId, senderDid: Did): void => void asked.delete(`${groupId} ${senderDid}`),
-    beginAnew: (): void => asked.clear(),
+    answered(groupId: GroupId, senderDid: Did, chainId: string): void {
+      const keys = missingOf(groupId, senderDid);
+      if (!keys.get(chainId)) cameAt.set(groupId, performance.now());
+      keys.delete(chainId);
+    },
+    beginAnew(): void {
+      asked.clear();
+      for (const keys of missing.values()) keys.clear();
+    },
   };
 }

@@ -10,8 +10,10 @@ import { readFields, readList, readNumber, readText } from '../../foundation/rea
 import type { Did, GroupId } from '../../foundation/records';
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
-/** As many as receivers keep of one sender. */
-const MOST_CHAINS = 5;
+/** As long as gateways keep mail: until then somebody may ask for what opens it, on a new device perhaps all at once. */
+const FORMER_KEPT_MS = 30 * 86_400_000;
+/** So many are kept whatever the clock says, and never more than that: as receivers do. */
+const [MIN_CHAINS, MAX_CHAINS] = [5, 100];
 
 /** "owed": something was sent that they cannot read without it. */
 export type Holder = 'due' | 'owed' | 'has';
@@ -23,6 +25,11 @@ export type OwnChain = {
   holders: Readonly<Record<Did, Holder>>;
   /** Who asked for it and was given it once more. If that does not help them, the chain itself is of no use. */
   answered: readonly Did[];
+  /** Nothing was sent with it yet. */
+  isUnused?: true;
+  /** When the next chain took its place, and who had this one by then, in one text: there may be many of both. */
+  replacedAt?: number;
+  had?: string;
 };
 /** Oldest first: the last one is in use. */
 export type OwnChains = readonly OwnChain[];
@@ -38,16 +45,36 @@ function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => Own
   return next.some((chain, i) => chain !== chains[i]) ? next : chains;
 }
 
-/** Who has not got an older one yet, and was sent nothing with it, needs it no longer. */
-export function withChain(chains: OwnChains, distribution: SenderKeyDistribution): OwnChains {
+/** Who has not got it yet, and was sent nothing with it, needs it no longer. */
+function replaced(chain: OwnChain, now: number): OwnChain {
+  if (chain.replacedAt !== undefined) return chain;
+  const holders = Object.entries(chain.holders);
+  const had = holders.flatMap(([did, holder]) => (holder === 'has' ? did : []));
+  const owed = holders.filter(([, holder]) => holder === 'owed');
+  return { ...chain, holders: Object.fromEntries(owed), replacedAt: now, had: had.join(' ') };
+}
+
+/** Of the former ones only those count with which something was sent. */
+export function withChain(chains: OwnChains, distribution: SenderKeyDistribution, now: number): OwnChains {
   const { id, epoch } = chainOf(distribution);
   if (chains.some((chain) => chain.id === id)) return changed(chains, id, (chain) => ({ ...chain, distribution }));
-  const older = chains.map((chain) => ({
-    ...chain,
-    holders: Object.fromEntries(Object.entries(chain.holders).filter(([, holder]) => holder !== 'due')),
-  }));
-  return [...older, { id, epoch, distribution, holders: {}, answered: [] }].slice(-MOST_CHAINS);
+  const former = chains
+    .filter(({ isUnused }) => !isUnused)
+    .map((chain) => replaced(chain, now))
+    .filter(({ replacedAt }, i, { length }) => length - i < MIN_CHAINS || now - replacedAt! < FORMER_KEPT_MS);
+  const added: OwnChain = { id, epoch, distribution, holders: {}, answered: [], isUnused: true };
+  return [...former, added].slice(-MAX_CHAINS);
 }
+
+/** The user writes there no more, and whoever has a former key may still ask for it. */
+export const closed = (chains: OwnChains, now: number): OwnChains =>
+  chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
+
+export const withUse = (chains: OwnChains, id: string): OwnChains =>
+  changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined } : chain));
+
+export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
+  holders[did] === 'has' || (had?.includes(did) ?? false);
 
 /** Notes who has to get a chain and has not got it yet. */
 export const withDue = (chains: OwnChains, id: string, dids: readonly Did[], { isOwed = false } = {}): OwnChains => {
@@ -89,12 +116,20 @@ function readChain(value: unknown): OwnChain | null {
   const [id, epoch] = [readText(fields?.id), readNumber(fields?.epoch)];
   const [distribution, holders] = [readFields(fields?.distribution), readFields(fields?.holders)];
   if (!id || epoch === undefined || !distribution || !holders) return null;
-  const answered = readList(fields?.answered, 1_000, (did) => readText(did)) ?? [];
-  return { id, epoch, distribution: distribution as SenderKeyDistribution, holders: holders as never, answered };
+  return {
+    id,
+    epoch,
+    distribution: distribution as SenderKeyDistribution,
+    holders: holders as never,
+    answered: readList(fields?.answered, 1_000, (did) => readText(did)) ?? [],
+    isUnused: fields?.isUnused === true || undefined,
+    replacedAt: readNumber(fields?.replacedAt),
+    had: readText(fields?.had),
+  };
 }
-const readChains = (stored: unknown): OwnChains => readList(stored, MOST_CHAINS, readChain) ?? [];
+const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
 
-export function createOwnChains(kv: Kv) {
+export function createOwnChains(kv: Kv, now: () => number) {
   const keyOf = (groupId: GroupId) => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}` as const;
   return {
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyOf(groupId))),
@@ -109,15 +144,19 @@ export function createOwnChains(kv: Kv) {
       return result;
     },
 
-    /** The groups in which somebody still waits for a key. */
+    /** The groups in which somebody still waits for a key. Those that the user has left are forgotten in the end. */
     async unfinished(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      return [...records]
-        .filter(([, chains]) => readChains(chains).some((chain) => waitingFor(chain).length))
-        .map(([key]) => key.slice(SENDER_KEY_OUTBOX_KEY.length + 1));
+      const isOver = ({ replacedAt = Infinity }: OwnChain) => now() - replacedAt >= FORMER_KEPT_MS;
+      const waiting: GroupId[] = [];
+      for (const [key, stored] of records) {
+        const chains = readChains(stored);
+        if (chains.length && chains.every(isOver)) await kv.delete(key);
+        else if (chains.some((chain) => waitingFor(chain).length))
+          waiting.push(key.slice(SENDER_KEY_OUTBOX_KEY.length + 1));
+      }
+      return waiting;
     },
-
-    forget: (groupId: GroupId): Promise<void> => kv.delete(keyOf(groupId)),
   };
 }
 export type OwnChainStore = ReturnType<typeof createOwnChains>;

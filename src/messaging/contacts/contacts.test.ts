@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { FriendRequest } from '../../foundation/records';
 import { joinContacts } from '../stored/contactStore';
-import { BEA, CAL, GROUP, messagingStore, person } from '../testing/fixtures';
+import { BEA, CAL, GROUP, messagingStore, person, T } from '../testing/fixtures';
 import { createAccountPort } from './accountPort';
 import { BLOCKLIST_KEY, blockPeer, isBlocked, loadBlocklist, saveBlocklist, unblockPeer } from './blocklist';
 import {
@@ -59,6 +59,16 @@ test('only people whom the user knows and has not blocked are friends', () => {
   ];
   const blockedPeers = [{ did: 'did:quor:blocked', name: '' }];
   expect(selectFriends({ contacts, blockedPeers, myIdentity: null }).map(({ name }) => name)).toEqual(['Ann']);
+});
+
+test('a timer that was chosen by a clock ahead of time is dated back in every tab', () => {
+  const timer = (expireAfterSec: number, expireSetAt: number, more = {}) => [
+    person(BEA, 'Bea', { expireAfterSec, expireSetAt, ...more }),
+  ];
+  const [wrong, right] = [timer(60, T + 1e9), timer(60, T)];
+  expect(joinContacts(wrong, right, wrong)).toEqual(right);
+  expect(joinContacts(wrong, timer(60, T + 1e9, { pinned: true }), right)).toEqual(timer(60, T, { pinned: true }));
+  expect(joinContacts(timer(0, 1), right, timer(300, T + 1))).toEqual(timer(300, T + 1));
 });
 
 test('whom one tab knows as a friend is no stranger because another has only seen them write', () => {

@@ -145,6 +145,7 @@ test('a file for a group is encrypted for its members once it was uploaded', asy
       built.push(text);
       return { recipients: [BEA], fanout: { type: 'GROUP_FANOUT', sender_did: ann.did } };
     },
+    sendAgain: async () => {},
     flushSenderKeys: async () => {},
     drainDecryptRetries: async () => {},
   };

@@ -66,8 +66,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const { text: whole, former } = splitFormer(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
-      if (claimedId !== undefined && !fromMe && !isGroupDid(threadDid))
-        services.receipts.follow(senderDid, claimedId, former);
+      const groupId = isGroupDid(threadDid) ? threadDid : undefined;
+      if (claimedId !== undefined && !fromMe) services.receipts.follow(senderDid, claimedId, former, groupId);
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);
@@ -82,7 +82,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           time: clockTimeLabel(relayedAt),
           isSelf: fromMe,
           expireAt,
-          ...(isGroupDid(threadDid) && { groupId: threadDid }),
+          ...(groupId && { groupId }),
         },
       });
     },

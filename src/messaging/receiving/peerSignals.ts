@@ -180,10 +180,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /** Whoever says what they lack also wants to know what they should have. */
-  function hearMissing(peerDid: Did, missing: readonly MessageId[] | undefined) {
+  function hearMissing(peerDid: Did, missing: readonly MessageId[] | undefined, groupId?: GroupId) {
     if (!missing || !store.get().isCryptoLeader) return;
     noteHearing(peerDid);
-    if (missing.length) void services.messageOutbox.sendMissing(peerDid, missing);
+    if (missing.length) void services.messageOutbox.sendMissing(peerDid, missing, groupId);
   }
 
   return {
@@ -194,20 +194,20 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
     applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, { missing, unseen }: Uncovered = {}): void {
+      // Members say only what they have read.
+      const uncovered = groupId ? [...(missing ?? []), ...(unseen ?? [])] : missing;
       const markRead = (message: ChatMessage): ChatMessage => {
-        const read = withReport(
-          message,
-          { upTo, missing },
-          unseen?.includes(sharedIdOf(message)) ? 'delivered' : 'read',
-        );
-        if (!groupId || read.status !== 'read' || sharedIdOf(read) > upTo) return read;
+        const id = sharedIdOf(message);
+        const read = withReport(message, { upTo, missing: uncovered }, unseen?.includes(id) ? 'delivered' : 'read');
+        const isRead = read.status === 'read' || read.reported === 'read';
+        if (!groupId || !isRead || id > upTo || uncovered?.includes(id)) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
       };
       store.set('conversations', (all) =>
         updateMessages(all, groupId ?? peerDid, (messages) => changeEach(messages, markRead)),
       );
-      hearMissing(peerDid, missing);
+      hearMissing(peerDid, missing, groupId);
     },
 
     applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly MessageId[]): void {

@@ -145,4 +145,23 @@ test('what came after later texts had been read is not called read with them', a
   expect(await said()).toEqual([read(T + 2, undefined, { unseen: [T + 1] })]);
   receipts.read(BEA, T + 1);
   expect(await said()).toEqual([read(T + 2)]);
+
+  // A photo bears the time at which it was chosen, and leaves later.
+  for (const group of [undefined, GROUP]) {
+    receipts.follow(CAL, T + 2, undefined, group);
+    receipts.read(CAL, T + 2, group);
+    await said();
+    for (const comes of ['first', 'once more']) {
+      receipts.follow(CAL, T + 1, T + 2, group);
+      if (!group) {
+        expect(receipts.wasRead(CAL, T + 1), comes).toBe(comes !== 'first');
+        receipts.arrived(CAL, T + 1);
+      }
+      expect(await said(), comes).toEqual(
+        group ? [] : [read(T + 2, group, comes === 'first' ? { unseen: [T + 1] } : {})],
+      );
+      receipts.read(CAL, T + 2, group);
+      expect(await said(), comes).toEqual(comes === 'first' ? [read(T + 2, group)] : []);
+    }
+  }
 });

@@ -59,11 +59,11 @@ export function createReceipts({ store, services, now }: Deps) {
 
   /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
   function covering(
-    { did, upTo }: { did: Did; upTo: MessageId },
+    { did, upTo, from = did }: { did: Did; upTo: MessageId; from?: string },
     encode: (but: Required<Uncovered>) => string,
     sent: () => void,
   ): Receipt {
-    const look = () => ({ missing: missingFrom(did, upTo), unseen: unseenFrom(did) });
+    const look = () => ({ missing: missingFrom(from, upTo), unseen: unseenFrom(from) });
     const before = look();
     const isStillSo = () => {
       const now = look();
@@ -81,8 +81,8 @@ export function createReceipts({ store, services, now }: Deps) {
       const upTo = groupId ? read : mayName(did, read);
       if (upTo > (told[key] ?? 0))
         yield covering(
-          { did, upTo },
-          (but) => encodeReceiptControl(upTo, groupId, groupId ? {} : but),
+          { did, upTo, from: key },
+          (but) => encodeReceiptControl(upTo, groupId, but),
           () => stored.raise('told', key, upTo),
         );
     }
@@ -142,10 +142,9 @@ export function createReceipts({ store, services, now }: Deps) {
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
-    if (!groupId)
-      for (const [did, upTo] of read)
-        if (forgetUnseen(did, upTo)) stored.settle('told', normalizeDid(did), Number.POSITIVE_INFINITY);
-    stored.raiseAll('read', Object.fromEntries(read.map(([did, upTo]) => [receiptKey(did, groupId), upTo])));
+    const due = read.map(([did, upTo]) => [receiptKey(did, groupId), upTo] as const);
+    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) stored.settle('told', from, Number.POSITIVE_INFINITY);
+    stored.raiseAll('read', Object.fromEntries(due));
     sendIn(pause(READ_PAUSE_MS));
   }
 
@@ -159,10 +158,10 @@ export function createReceipts({ store, services, now }: Deps) {
       !missing.has(did) && id <= (stored.load('read')[did] ?? 0) && !unseenFrom(did).includes(id),
 
     /** A person's text has come, which names the one that left before it. */
-    follow(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
-      const did = normalizeDid(peerDid);
-      if (!noteArrived(did, id, former)) return;
-      if (id <= (stored.load('read')[did] ?? 0)) noteUnseen(did, id);
+    follow(peerDid: Did, id: MessageId, former: MessageId | undefined, groupId?: GroupId): void {
+      const from = receiptKey(peerDid, groupId);
+      if (!noteArrived(from, id, former)) return;
+      if (id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
     },
 
     /** A person's message stands in the conversation. */

@@ -14,6 +14,7 @@ import {
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
+import { MEDIA_OUTBOX_KEY } from '../media/mediaOutbox';
 import { sharedIdOf } from '../messageReducers';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
@@ -255,12 +256,18 @@ test('a text never overtakes an earlier one of its conversation; others do not w
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
 });
 
-test('without keys a text to a person fails at once; a group’s text waits', async () => {
-  const { outbox, services, world, text, statuses } = outboxHarness();
+test('without keys a text to a person fails at once; a group’s text waits, and so does one whose file was uploaded', async () => {
+  const kv = createMemoryKv();
+  const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
   const error = expect.objectContaining({ message: 'PEER_NO_KEYS' });
   expect(await outbox.deliver(text(T))).toEqual({ outcome: 'failed', error });
   expect([statuses()?.[0], await outbox.getPendingCount()]).toEqual(['failed', 0]);
+
+  await kv.put(MEDIA_OUTBOX_KEY, { [T + 2]: { ...text(T + 2), attempts: 0, createdAt: T } });
+  expect((await outbox.deliverUploaded(text(T + 2))).outcome).toBe('parked');
+  world.encrypt = async () => {};
+  expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
 
   const buildGroupFanout = vi
     .fn()
@@ -331,14 +338,37 @@ test('control traffic wakes nobody and is not listed; a deleted conversation tak
 });
 
 test('what others are told holds here as well, though the page ended before it stored that', async () => {
-  const { outbox, store } = outboxHarness();
+  const { outbox, store, world } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
-  const controls = [encodeExpireControl(300, T + 8), encodeExpireControl(60, T + 7), encodeRecallControl(T)];
+  const shown: unknown[] = [];
+  store.subscribe(() => shown.push(store.get().conversations[BEA]?.[1]?.reactions?.[0]?.emoji));
+  const controls = [
+    ...[encodeExpireControl(300, T + 8), encodeExpireControl(60, T + 7), encodeRecallControl(T)],
+    ...[encodeReactionControl(T + 1, '👍', ME), encodeReactionControl(T + 1, '❤️', ME)],
+    encodeEditControl(T + 2, 'new text', T + 9),
+  ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
   await outbox.flush();
+  expect(world.relayed).toEqual(controls);
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
-  expect(store.get().conversations[BEA]?.[0]).toMatchObject({ id: T, recalled: true });
+  const [unsent, reactedTo, edited] = store.get().conversations[BEA]!;
+  expect([unsent, edited]).toMatchObject([{ id: T, recalled: true }, { isEdited: true }]);
+  expect(reactedTo?.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
+  expect(shown).not.toContain('👍');
+});
+
+test('a timer that was chosen by a clock ahead of time gives way to a later one', async () => {
+  const { outbox, store, services } = outboxHarness();
+  store.set('contacts', [person(BEA, 'Bea')]);
+  const ahead = T + 1e9;
+  const text = encodeExpireControl(300, ahead);
+  await outbox.enqueue({ id: ahead, conversationId: BEA, isGroup: false, text, notify: false });
+  await outbox.flush();
+  expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
+  const source = { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: T + 5_000 };
+  applyControl({ kind: 'expire', ttlSec: 60, setAt: T + 4_000 }, source, { store, services });
+  expect(store.get().contacts[0]?.expireAfterSec).toBe(60);
 });
 
 test('after a session began anew, what waits is encrypted for the new one', async () => {
@@ -419,6 +449,20 @@ test.each<[how: string, world: Partial<World>]>([
   expect(rows()).toEqual(former);
   expect(world.toasts).toContain(translate('toast.recallTooLate'));
   expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('a word about later texts covers one whose receipt was lost, and none that had not left yet', async () => {
+  const { outbox, store, world, text, statuses } = outboxHarness();
+  const reportAll = () =>
+    store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, reported: 'read' as const })) }));
+  reportAll();
+  world.accepts = () => false;
+  await outbox.deliver(text(T));
+  reportAll();
+  world.accepts = () => true;
+  await outbox.flush();
+  await outbox.deliver(text(T + 1));
+  expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
 });
 
 test('an unsend holds whose message is ahead of the gateway’s clock', async () => {

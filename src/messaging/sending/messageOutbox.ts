@@ -8,23 +8,26 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import type { Did, MessageId, MessageStatus } from '../../foundation/records';
+import type { Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
+import { findContact } from '../contactList';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
+import { MOST_AHEAD_MS } from '../messageClock';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
+import { mayPost } from './mayPost';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
-import { findEarly, isForGood, signalOf } from './waitingSignals';
+import { findEarly, isForGood, isOutdone, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -86,6 +89,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
   }
 
+  /** The user may have been muted while the text waited. */
+  function refusalIn(did: Did) {
+    const { contacts, groups, myIdentity: me } = store.get();
+    const thread = findContact(contacts, did);
+    return thread && me && mayPost(thread, groups, me.did, now());
+  }
+
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
     const { session, features } = services;
@@ -97,9 +107,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
+      const refusal = entry.notify !== false && refusalIn(did);
+      if (refusal) throw new Error(refusal.text);
       const mentionedDids = decodeEnvelope(text).mentions;
-      const { recipients, fanout } = await groups.buildGroupFanout(did, text, { notify, ...service, mentionedDids });
-      return { deliver: () => gateway.deliverFanout(recipients, fanout) };
+      const options = { notify, ...service, mentionedDids, former: entry.fanout };
+      const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
+      return { fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
@@ -117,7 +130,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
     const leaving = numbering.startTime(entry);
-    const { envelope, deliver } = await seal(leaving);
+    const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored?.text !== entry.text) return stored;
@@ -125,12 +138,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       stored.handedOver = true;
       stored.lastAttemptAt = now();
       if (envelope) stored.encryptedEnvelope = envelope;
+      if (fanout) stored.fanout = fanout;
       return stored;
     });
     if (!current) return null;
     // Edited while it was being encrypted.
     if (current.text !== leaving.text) return handOver(current);
     if (leaving !== entry) numbering.showTime(entry, leaving);
+    if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
     return { envelopeId: envelope?.id, accepted: deliver() };
   }
 
@@ -212,8 +227,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       }
       return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
-      // What changes a conversation has to arrive, or both sides would differ from then on.
-      if (job.isGroup || job.notify === false) return { outcome: 'parked', error };
+      // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
+      // is not there any more to try again.
+      if (job.isGroup || job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
       report(job, 'failed');
       return { outcome: 'failed', error };
@@ -230,14 +246,15 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   }
 
   /** The page in which it was written may have ended before it stored what that changes on this side. */
-  function takeEffectHere(entry: MessageOutboxEntry) {
+  async function takeEffectHere(entry: MessageOutboxEntry) {
     const { myIdentity: me } = store.get();
     if (!me) return;
     store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
-    // Reactions and edits may have been followed by others; of these the last word holds, however late they take effect.
-    if (control?.kind !== 'expire' && control?.kind !== 'recall') return;
-    const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId: entry.id };
+    if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
+    // Not by a clock that was ahead: nothing that others choose later would hold here.
+    const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
+    const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
     applyControl(control, source, { store, services });
   }
 
@@ -263,8 +280,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         held.add(entry.conversationId);
         return { accepted: Promise.resolve(false) };
       });
-      if (handed) takeEffectHere(entry);
-      if (handed?.envelopeId && !entry.encryptedEnvelope) resending.leftAnew(entry);
+      if (handed) await takeEffectHere(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;
@@ -382,9 +398,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },
 
-    async sendMissing(did: Did, ids: readonly MessageId[]): Promise<void> {
-      await resending.sendMissing(did, ids);
-      await flush();
+    /** What a gateway has dropped, as somebody has found who reads; in a group for them alone. */
+    async sendMissing(did: Did, ids: readonly MessageId[], groupId?: GroupId): Promise<void> {
+      if (!groupId) {
+        await resending.sendMissing(did, ids);
+        await flush();
+      } else await services.features.outbound.groups?.sendAgain(groupId, did, resending.missedBy(did, ids, groupId));
     },
 
     stop: (): void => clearTimeout(timer),

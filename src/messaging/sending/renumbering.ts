@@ -5,6 +5,7 @@
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
+import type { RelayEnvelope } from '../../gateway/wire';
 import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
@@ -20,6 +21,8 @@ export type MessageOutboxEntry = QueueJob & {
   text: string;
   /** Made once for a person; every further attempt sends the same. */
   encryptedEnvelope?: CipherEnvelope;
+  /** The same of a text to a group. */
+  fanout?: RelayEnvelope;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
   /** Of a text that disappears: for how long it stands, which begins when it leaves. */

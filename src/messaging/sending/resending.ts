@@ -3,10 +3,10 @@
  * encrypted anew, and what had left without a word that it arrived waits again, ahead of everything else for that person.
  */
 import type { Store } from '../../foundation/app';
-import { normalizeDid, sameDid } from '../../foundation/did';
-import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { messagesOf } from '../conversations';
-import { beginTexts } from '../formerTexts';
+import { beginTexts, mayLeaveAgain } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs } from './persistentQueue';
@@ -38,7 +38,7 @@ export function createResending({ store, services, now, update }: Deps) {
     const moves = rows.map(({ id }) => ({
       did,
       from: id,
-      to: { id, status: 'sending', reported: undefined } as const,
+      to: { id, status: 'sending', reported: undefined, readByDids: undefined } as const,
     }));
     if (moves.length) services.stateSaver.moveMessages(moves);
   }
@@ -62,17 +62,35 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
-  /** A receipt that was written before they came may name them again. */
-  const sentAgainAt = new Map<MessageId, number>();
-  const isUnderway = (row: ChatMessage) => Math.abs(now() - (sentAgainAt.get(sharedIdOf(row)) ?? 0)) < ON_ITS_WAY_MS;
+  const sentAgainAt = new Map<string, number>();
+  /** Not twice in a moment: a receipt that was written before it came may name it again. */
+  function startsAnew(row: ChatMessage, to = ''): boolean {
+    const key = `${sharedIdOf(row)} ${to}`;
+    if (Math.abs(now() - (sentAgainAt.get(key) ?? 0)) < ON_ITS_WAY_MS) return false;
+    sentAgainAt.set(key, now());
+    return true;
+  }
 
   return {
     /** A gateway has dropped these, as their reader has found. They keep their tick, and leave once more. */
     async sendMissing(peerDid: Did, ids: readonly MessageId[]): Promise<void> {
       const did = normalizeDid(peerDid);
-      const rows = rowsOf(did).filter((row) => ids.includes(sharedIdOf(row)) && isUnreported(row) && !isUnderway(row));
-      for (const row of rows) sentAgainAt.set(sharedIdOf(row), now());
+      const rows = rowsOf(did).filter((row) => ids.includes(sharedIdOf(row)) && isUnreported(row) && startsAnew(row));
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
+    },
+
+    /** The same in a group, for one of its members: the others have them. */
+    missedBy(peerDid: Did, ids: readonly MessageId[], groupId: GroupId): string[] {
+      const isMissed = (row: ChatMessage) =>
+        ids.includes(sharedIdOf(row)) &&
+        (row.status === 'sent' || row.status === 'read') &&
+        !row.recalled &&
+        !includesDid(row.readByDids, peerDid) &&
+        mayLeaveAgain(groupId, sharedIdOf(row)) &&
+        startsAnew(row, peerDid);
+      return rowsOf(groupId)
+        .filter(isMissed)
+        .map(({ text }) => text);
     },
 
     /** The user's own device began the new session: what had left before is read before that. */
@@ -92,8 +110,8 @@ export function createResending({ store, services, now, update }: Deps) {
 
     isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
 
-    /** It has left in a new envelope. */
-    leftAnew({ id, conversationId: did }: MessageOutboxEntry): void {
+    /** Nobody has had it like this: what was read meanwhile were later ones. */
+    leavesAnew({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(
         did,
         rowsOf(did).filter((row) => row.id === id && row.reported),

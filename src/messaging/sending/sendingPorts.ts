@@ -4,12 +4,17 @@ import type { RelayEnvelope } from '../../gateway/wire';
 import type { Delivery } from './messageOutbox';
 
 export type GroupSending = {
-  /** For those who belong to the group at this moment, each of whom has the key by then or gets it right behind. */
+  /**
+   * For those who belong to the group at this moment, each of whom has the key by then or gets it right behind. `former`: what was made
+   * of this text before, and may be there. Unless somebody has gone since, it is the same one again.
+   */
   buildGroupFanout(
     groupId: GroupId,
     text: string,
-    options?: { notify?: boolean; service?: true; mentionedDids?: readonly Did[] },
+    options?: { notify?: boolean; service?: true; mentionedDids?: readonly Did[]; former?: RelayEnvelope },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
+  /** Texts that have left, for one member who never got them. */
+  sendAgain(groupId: GroupId, to: Did, texts: readonly string[]): Promise<void>;
   /** Keys, invitations and requests that still have to leave: to one person, or all. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
   /** Messages that came before their key. */

@@ -19,6 +19,17 @@ export function isForGood(entry: Entry): boolean {
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
+/** Of several reactions to one message the last one holds. */
+export function isOutdone(entry: MessageOutboxEntry, entries: readonly MessageOutboxEntry[]): boolean {
+  const reaction = signalOf(entry);
+  if (reaction?.kind !== 'react') return false;
+  return entries.some((other) => {
+    if (other.createdAt <= entry.createdAt || other.conversationId !== entry.conversationId) return false;
+    const later = signalOf(other);
+    return later?.kind === 'react' && later.msgId === reaction.msgId && later.author === reaction.author;
+  });
+}
+
 /** The user's message that a signal speaks of. */
 function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
   const control = signalOf(entry);

@@ -24,11 +24,12 @@ import type {
 import { readInviteLink } from '../../protocol/groups/parseGroupPayload';
 import { readMediaDescriptor } from '../../protocol/media';
 import { MAX_MESSAGES_PER_CONVERSATION } from '../conversations';
+import { withOverdue } from '../overdue';
 import { type BackupContact, readBackupContact, toBackupContact } from './backupContact';
 import { normalizeVerifiedPeers } from './contactStore';
 import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
-import { normalizeConversations } from './storedConversations';
+import { normalizeConversations, toStoredThread } from './storedConversations';
 
 const MOST_CONTACTS = 20_000;
 const MOST_GROUPS = 5_000;
@@ -54,13 +55,19 @@ export type BackupOptions = {
   account?: MovingAccount;
 };
 
-type App = { store: Store; services: Pick<Services, 'stateSaver' | 'historyStore'> };
+type App = { store: Store; services: Pick<Services, 'stateSaver'> };
 
-/** Everything that this device keeps by now, with what was written a moment ago. Fails when that could not be stored. */
-export async function loadHistory({ store, services: { stateSaver, historyStore } }: App) {
-  await stateSaver.saveOrFail();
-  const [contacts, conversations] = await Promise.all([historyStore.loadContacts(), historyStore.loadConversations()]);
-  return { contacts, conversations, groups: store.get().groups };
+/** What the user sees by now, whether or not the disk had room for it. Saving brings along what other tabs wrote. */
+export async function loadHistory({ store, services: { stateSaver } }: App) {
+  await stateSaver.save();
+  const { contacts, conversations, overdue, groups, verifiedPeers } = store.get();
+  const threads = Object.entries(normalizeConversations(withOverdue(conversations, overdue)));
+  return {
+    contacts,
+    conversations: Object.fromEntries(threads.map(([did, messages]) => [did, toStoredThread(messages)])),
+    groups,
+    verifiedPeers,
+  };
 }
 
 export async function buildBackupPayload(
@@ -69,14 +76,14 @@ export async function buildBackupPayload(
   nickname: string,
   { includeConversations = true, includeVerified, fromDeviceTransfer, account }: BackupOptions = {},
 ): Promise<BackupPayload> {
-  const { contacts, conversations, groups } = await loadHistory(app);
+  const { contacts, conversations, groups, verifiedPeers } = await loadHistory(app);
   return {
     did,
     nickname,
     contacts: contacts.map(toBackupContact),
     conversations: includeConversations ? conversations : {},
     groups,
-    ...(includeVerified && { verified_peers: await app.services.historyStore.loadVerified() }),
+    ...(includeVerified && { verified_peers: verifiedPeers }),
     ...(fromDeviceTransfer && { from_device_transfer: true }),
     account,
   };

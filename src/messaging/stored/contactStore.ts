@@ -16,11 +16,18 @@ export const VERIFIED_KEY = 'halvex_verified_v1';
 
 export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;
 
+/** The later choice, but for one that was dated back in one tab since: another one's clock had been ahead. */
+function timerOf(mine: Contact, theirs: Contact, before: Contact | undefined): Contact {
+  if (theirs.expireSetAt === before?.expireSetAt) return mine;
+  if (before && mine.expireSetAt === before.expireSetAt) return theirs;
+  return (theirs.expireSetAt ?? 0) > (mine.expireSetAt ?? 0) ? theirs : mine;
+}
+
 const records = storedRecords<Contact>(
   storedContactFields,
   (contact) => contact.did,
-  (joined, mine, theirs) => {
-    const { expireAfterSec, expireSetAt } = (theirs.expireSetAt ?? 0) > (mine.expireSetAt ?? 0) ? theirs : mine;
+  (joined, mine, theirs, before) => {
+    const { expireAfterSec, expireSetAt } = timerOf(mine, theirs, before);
     return {
       ...joined,
       expireAfterSec,

@@ -1,12 +1,23 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
-import { isAgentDid, normalizeDid } from '../../foundation/did';
+import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { CausalClock } from '../CausalClock';
-import { advanceStatus, isSameMessage } from '../messageReducers';
+import { advanceStatus, isSameMessage, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
 type Thread = readonly ChatMessage[];
+
+/** Each person's own: two tabs may have taken those of different people at the same moment. */
+function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, theirs: ChatMessage) {
+  const byPerson = ({ reactions = [] }: ChatMessage) =>
+    new Map(reactions.flatMap(({ emoji, dids }) => dids.map((did) => [did, emoji] as const)));
+  const [old, my] = [before ? byPerson(before) : new Map<Did, string>(), byPerson(mine)];
+  let joined = theirs.reactions ?? [];
+  for (const did of new Set([...old.keys(), ...my.keys()]))
+    if (my.get(did) !== old.get(did)) joined = withReaction(joined, did, my.get(did) ?? '');
+  return joined.length ? joined : undefined;
+}
 
 const records = storedRecords<ChatMessage>(
   {
@@ -40,6 +51,9 @@ const records = storedRecords<ChatMessage>(
   (joined, mine, theirs, before) => ({
     ...joined,
     ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
+    reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
+    // Nobody takes back that they have read it.
+    readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
     // One tab only knows that it came, and the user has read it in the other.
     ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
   }),

@@ -20,6 +20,8 @@ test('what happened in a group is told from where its reader stands', () => {
     [write.addPayload(GROUP, [CAL, DAN], ['x', 'Dan'], BEA, 'y'), 'Bea added Cousin Cal, ~Dan'],
     [write.addPayload(GROUP, [DAN], [''], ME, 'Max'), 'You added User dddddd'],
     [write.addPayload(GROUP, [DAN], ['Dan'], DAN, 'Dan'), '~Dan joined by QR code'],
+    [write.addPayload(GROUP, [DAN], ['Dan'], BEA, '', true), 'Bea let ~Dan in by the invite link'],
+    [write.addPayload(GROUP, [ME], ['Max'], BEA, '', true), 'Bea let Max in by the invite link'],
     [write.kickPayload(GROUP, ME, 'Max', CAL, 'Boss'), 'Cousin Cal removed you from the group'],
     [write.kickPayload(GROUP, DAN, 'Bea', BEA, 'Bea'), 'Bea removed ~Bea'],
     [write.leavePayload(GROUP, BEA, 'Somebody else'), 'Bea left the group'],

@@ -41,16 +41,18 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
   const byWhom = (actor: By, mine: TextKey, others: TextKey, params?: TextParams): Said =>
     isMe(actor.byDid) ? [mine, params] : [others, { ...params, by: by(actor) }];
 
-  function added({ added, addedNames, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
+  function added({ added, addedNames, byLink, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
     const [first = ''] = added;
+    // Rows of earlier versions.
     if (added.length === 1 && sameDid(first, actor.byDid))
       return isMe(first)
         ? ['groupSys.youJoinedViaQr']
         : ['groupSys.joinedViaQr', { name: nameOf(first, addedNames[0] || actor.byName) }];
     const names = added.map((did, i) => nameOf(did, addedNames[i])).join(getLocale() === 'en' ? ', ' : '、');
-    return byWhom(actor, 'groupSys.youInvite', 'groupSys.invite', {
-      names: names || translate('groupSys.newMembers'),
-    });
+    const whom = { names: names || translate('groupSys.newMembers') };
+    return byLink
+      ? byWhom(actor, 'groupSys.youLetIn', 'groupSys.letIn', whom)
+      : byWhom(actor, 'groupSys.youInvite', 'groupSys.invite', whom);
   }
 
   function say(event: GroupPayload): Said {

@@ -27,7 +27,7 @@ export const encodeReceiptControl = (
   encodeControl('receipt', {
     upTo,
     gid: groupId || undefined,
-    m: groupId ? undefined : missing,
+    m: groupId && !missing.length ? undefined : missing,
     u: unseen.length ? unseen : undefined,
   });
 

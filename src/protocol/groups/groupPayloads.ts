@@ -3,7 +3,7 @@
  * group stands so in its rows, and is turned into a sentence when it is drawn.
  */
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupId, GroupRecord, InviteLink, MediaDescriptor } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, GroupTimer, InviteLink, MediaDescriptor } from '../../foundation/records';
 import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './protocolVersion';
 
 export const NAME_LENGTH = 64;
@@ -12,13 +12,13 @@ export const NOTICE_LENGTH = 1_000;
 
 /** As the crypto core made it; nobody else reads it. */
 export type Distribution = Readonly<Record<string, unknown>>;
-/** How far its sender had read the group's log, and the link that they know: a member who is behind can tell. */
-export type KnownSoFar = { seq?: number; inviteLink?: InviteLink };
+/** How far its sender had read the group's log, and what they know beside it: a member who is behind can tell. */
+export type KnownSoFar = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
 /** Keys and requests for them. */
 export const KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
 /** What one member sends another. */
-export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick'] as const;
+export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick', 'group_missed'] as const;
 export type LetterTag = (typeof LETTER_TAGS)[number];
 /** What goes to a whole group, and what its rows say. */
 type OtherTag =
@@ -48,10 +48,7 @@ const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
 /** `at`: when the user let them in, and so before whatever they wrote there since. */
-export const invitePayload = (
-  group: GroupRecord,
-  { seq, inviteLink, at }: KnownSoFar & { at?: number } = {},
-): string => {
+export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar & { at?: number } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
   return payload('group_invite', {
     protocolVersion,
@@ -67,18 +64,20 @@ export const invitePayload = (
     bannedDids: group.bannedDids ?? [],
     muteAll: Boolean(group.muteAll),
     admins: group.admins ?? [],
-    seq,
-    inviteLink,
+    ...soFar,
     at,
   });
 };
 
-export const senderKeyPayload = (distribution: Distribution, { seq, inviteLink }: KnownSoFar = {}): string =>
-  payload('group_sk_dist', { distribution, seq, inviteLink });
+export const senderKeyPayload = (distribution: Distribution, soFar: KnownSoFar = {}): string =>
+  payload('group_sk_dist', { distribution, ...soFar });
 
 /** `chainId` names the key that is missing. */
 export const skRequestPayload = (groupId: GroupId, more: { chainId?: string; seq?: number } = {}): string =>
   payload('group_sk_request', { groupId, ...more });
+
+/** What went to the whole group, for one who never got it. */
+export const missedPayload = (groupId: GroupId, text: string): string => tagged('group_missed', { groupId, text });
 
 /** For those who belong to the group already. */
 export const linkPayload = (groupId: GroupId, inviteLink: InviteLink): string =>
@@ -93,13 +92,15 @@ export const leavePayload = (groupId: GroupId, leaverDid: Did, leaverName: strin
 
 export const dissolvePayload = (groupId: GroupId, byDid: Did): string => payload('group_dissolve', { groupId, byDid });
 
+/** `byLink`: they showed the link, as whoever let them in says. */
 export const addPayload = (
   groupId: GroupId,
   added: readonly Did[],
   addedNames: readonly string[],
   byDid: Did,
   byName: string,
-): string => payload('group_add', { groupId, added, addedNames: addedNames.map(cut), ...by(byDid, byName) });
+  byLink?: true,
+): string => payload('group_add', { groupId, added, addedNames: addedNames.map(cut), ...by(byDid, byName), byLink });
 
 export const renamePayload = (groupId: GroupId, name: string, byDid: Did, byName: string): string =>
   payload('group_rename', { groupId, name: name.slice(0, GROUP_NAME_LENGTH), ...by(byDid, byName) });

@@ -1,5 +1,6 @@
 /** Reads what `groupPayloads` writes, here or at a peer. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
+import { clampExpireSeconds } from '../../foundation/expiry';
 import {
   type Fields,
   parseFields,
@@ -13,7 +14,7 @@ import {
   readWhole,
   type Sparse,
 } from '../../foundation/readers';
-import type { Did, InviteLink } from '../../foundation/records';
+import type { Did, GroupTimer, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { GROUP_NAME_LENGTH, type GroupTag, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './protocolVersion';
@@ -46,7 +47,17 @@ export function readInviteLink(value: unknown): InviteLink | undefined {
     ...(link.revoked === true && { revoked: true }),
   };
 }
-const soFar = (fields: Fields) => ({ seq: readWhole(fields.seq), inviteLink: readInviteLink(fields.inviteLink) });
+function readTimer(value: unknown): GroupTimer | undefined {
+  const timer = readFields(value);
+  const [seconds, setAt] = [readWhole(timer?.seconds), readWhole(timer?.setAt)];
+  return seconds === undefined || setAt === undefined ? undefined : { seconds: clampExpireSeconds(seconds), setAt };
+}
+/** What travels with keys and invitations. */
+export const readSoFar = (fields: Fields) => ({
+  seq: readWhole(fields.seq),
+  inviteLink: readInviteLink(fields.inviteLink),
+  timer: readTimer(fields.timer),
+});
 
 /** One reader for each kind; null where a field is missing that it cannot do without. */
 const READERS = {
@@ -72,13 +83,13 @@ const READERS = {
       muteAll: readBoolean(fields.muteAll),
       admins: dids(fields.admins, MAX_GROUP_MEMBERS),
       at: readNumber(fields.at),
-      ...soFar(fields),
+      ...readSoFar(fields),
     };
   },
   group_sk_dist(fields: Fields) {
     const distribution = readFields(fields.distribution);
     const protocolVersion = parseGroupProtocolVersion(fields.protocolVersion);
-    return distribution && { kind: 'group_sk_dist' as const, protocolVersion, distribution, ...soFar(fields) };
+    return distribution && { kind: 'group_sk_dist' as const, protocolVersion, distribution, ...readSoFar(fields) };
   },
   group_sk_request(fields: Fields) {
     const groupId = did(fields.groupId);
@@ -94,6 +105,10 @@ const READERS = {
     if (!groupId || memberDid === undefined) return null;
     const token = readText(fields.token, 64);
     return { kind: 'group_join' as const, groupId, memberDid, memberName: name(fields.memberName), token };
+  },
+  group_missed(fields: Fields) {
+    const [groupId, text] = [did(fields.groupId), readText(fields.text)];
+    return groupId && text ? { kind: 'group_missed' as const, groupId, text } : null;
   },
   group_leave(fields: Fields) {
     const [groupId, leaverDid] = [did(fields.groupId), did(fields.leaverDid)];
@@ -127,7 +142,14 @@ const READERS = {
     const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) =>
       (readAsText(entry) ?? '').slice(0, NAME_LENGTH),
     );
-    return { kind: 'group_add' as const, groupId, added, addedNames: addedNames ?? [], ...actor(fields) };
+    return {
+      kind: 'group_add' as const,
+      groupId,
+      added,
+      addedNames: addedNames ?? [],
+      ...actor(fields),
+      byLink: fields.byLink === true,
+    };
   },
   group_rename(fields: Fields) {
     const [groupId, groupName] = [did(fields.groupId), readTrimmed(fields.name, GROUP_NAME_LENGTH)];

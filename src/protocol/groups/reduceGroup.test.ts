@@ -79,10 +79,10 @@ test.each(refused)('refuses %s', (_what, by, change) => {
   expect(reduceGroup(lab, change, { did: by }, 9)).toBe('refused');
 });
 
-test('whoever comes by a link was invited by nobody', () => {
+test('whoever comes by a link was let in by a member, which only that member says', () => {
   const change = readGroupChange({ ...add(EVE), byLink: true })!;
   const { row } = reduceGroup(lab, change, { did: ANN, name: 'Ann' }, 9) as { row: string };
-  expect(parsePayload(row)).toMatchObject({ kind: 'group_add', added: [EVE], byDid: EVE, byName: 'Eve' });
+  expect(parsePayload(row)).toMatchObject({ kind: 'group_add', added: [EVE], byDid: ANN, byName: 'Ann', byLink: true });
 });
 
 test('nobody acts in a closed group, and whoever was removed stays out', () => {

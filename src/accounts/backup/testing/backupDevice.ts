@@ -16,7 +16,12 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
   const store = messagingStore();
   const begun: string[] = [];
   const renewed: string[] = [];
+  /** What the user says when asked whether so many deleted messages are to come back. */
+  const user = { agrees: false, asked: [] as number[] };
   const services = {
+    overlays: {
+      confirm: async ({ title }: { title: string }) => user.asked.push(Number(/\d+/.exec(title))) > 0 && user.agrees,
+    },
     session: isRunning ? {} : null,
     contactStore,
     historyStore,
@@ -40,5 +45,5 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     await services.stateSaver.save();
   }
   const texts = (did: string) => messagesOf(store.get().conversations, did).map(({ text }) => text);
-  return { ...app, kv, stores: historyStore, begun, renewed, texts };
+  return { ...app, kv, stores: historyStore, begun, renewed, user, texts };
 }

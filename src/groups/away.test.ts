@@ -1,0 +1,50 @@
+/** Whoever was away for weeks reads what was written meanwhile, however often the keys of the group have changed. */
+import { expect, test } from 'vitest';
+import type { TestUser } from '../messaging/testing/testUser';
+import { didsOf, eventually, found, peopleInGroups, seesGroup, texts, write } from './testing/people';
+
+const people = peopleInGroups();
+const DAY = 86_400_000;
+
+test.each(['the same phone', 'a new one'])('after eight departures all texts can be read on %s', async (phone) => {
+  const leavers = Array.from({ length: 8 }, (_, i) => `Leaver ${i}`);
+  const [ann, bob, cal, ...others] = await people.friends('Ann', 'Bob', 'Cal', ...leavers);
+  const lab = await found(ann, 'Lab', [bob, cal, ...others]);
+  const isComplete = { members: didsOf(ann, bob, cal, ...others) };
+  for (const one of [bob, cal, ...others]) await seesGroup(one, lab, isComplete);
+  await bob.services.stateSaver.save();
+  const { contacts } = bob.store.get();
+  const seedHex = await bob.services.session!.crypto.exportPrivateKey();
+  bob.close();
+
+  const written: string[] = [];
+  const say = (user: TestUser, body: string) => {
+    written.push(body);
+    return write(user, lab, body);
+  };
+  for (const [i, leaver] of others.entries()) {
+    await say(ann, `Ann ${i}`);
+    await say(cal, `Cal ${i}`);
+    await say(leaver, `Leaver ${i}`);
+    await eventually(() => expect(texts(cal, lab)).toHaveLength(written.length));
+    await leaver.services.groupActions.leaveGroup(lab);
+    const stay = { members: didsOf(ann, bob, cal, ...others.slice(i + 1)) };
+    for (const one of [ann, cal]) await seesGroup(one, lab, stay);
+  }
+
+  // All share one local storage here: what one of them deletes stays with the others.
+  localStorage.clear();
+
+  const later = 16 * DAY;
+  await people.gateway().advance(later);
+  const now = () => Date.now() + later;
+  const isSame = phone === 'the same phone';
+  const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
+  // On a slow line the log comes after the keys.
+  const { groupLogs } = back.services;
+  const { whenRead } = groupLogs;
+  groupLogs.whenRead = (id) => whenRead(id).then(() => new Promise((done) => setTimeout(done, 500)));
+  await back.connect();
+  await back.touch();
+  await eventually(() => expect([...texts(back, lab)].sort()).toEqual([...written].sort()));
+});

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import type { SenderKeyDistribution } from '../../crypto/actions';
+import { closed, isHeldBy, type OwnChains, waitingFor, withChain, withDue, withHanded, withUse } from './ownChains';
+
+const DAY = 86_400_000;
+const [BOB, CAL] = ['did:quor:b', 'did:quor:c'];
+const key = (n: number) => ({ chain_id: `k${n}`, epoch: n }) as unknown as SenderKeyDistribution;
+const ids = (chains: OwnChains) => chains.map(({ id }) => id);
+
+/** Made for Bob, who has it, and Cal, who was sent something that needs it. */
+function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
+  const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB]), `k${n}`, [BOB]);
+  return withUse(withDue(handed, `k${n}`, [CAL], { isOwed: true }), `k${n}`);
+}
+const used = (from: number, to: number, now: number, chains: OwnChains = []) =>
+  Array.from({ length: to - from + 1 }, (_, i) => from + i).reduce((all, n) => withUsed(all, n, now), chains);
+
+test('a former key is remembered, with those who may ask for it, while a text that needs it may wait', () => {
+  let chains = used(1, 8, 0);
+  for (const chain of chains) {
+    expect([isHeldBy(chain, BOB), isHeldBy(chain, CAL)], chain.id).toEqual([true, false]);
+    expect(waitingFor(chain), chain.id).toEqual([CAL]);
+  }
+  // Nobody was sent anything with these.
+  for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY);
+  expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
+  // The eighth was in use until the twentieth day, and some are kept whatever the clock says.
+  expect(ids(withChain(chains, key(12), 40 * DAY))).toEqual(['k5', 'k6', 'k7', 'k8', 'k12']);
+  expect(ids(used(12, 200, 20 * DAY, chains))).toHaveLength(100);
+});
+
+test('whoever has left a group still owes what was sent there', () => {
+  const left = closed(withDue(used(1, 2, 0), 'k2', ['did:quor:d']), DAY);
+  expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
+  expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);
+  expect(closed(left, 2 * DAY)).toBe(left);
+});

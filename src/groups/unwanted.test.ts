@@ -1,0 +1,99 @@
+/** People who are blocked, former members and strangers write to groups of every kind: nobody else's mail waits for theirs. */
+import { expect, test } from 'vitest';
+import { randomHex } from '../foundation/bytes';
+import type { GroupId } from '../foundation/records';
+import type { TestUser } from '../messaging/testing/testUser';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
+
+const people = peopleInGroups();
+
+/** More than a device takes in at once. */
+const MANY = 150;
+
+/** Texts that nobody can open, as a changed app may send them. `seq`: how far their writer says they have read. */
+async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => GroupId, seq = 1_000_000) {
+  const send = (i: number) => {
+    const group_id = groupOf(i);
+    const named = { group_id, sender_did: from.did, id: randomHex(16) };
+    const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: '', signature: '' };
+    const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: seq + i, notify: true };
+    return from.services.session!.gateway.deliverFanout([to.did], fanout as never);
+  };
+  await Promise.all(Array.from({ length: MANY }, (_, i) => send(i)));
+}
+
+test('a friend’s text waits for none that name groups which the user left, was never in, or shares with others', async () => {
+  const [ann, bob, eve, dan] = await people.friends('Ann', 'Bob', 'Eve', 'Dan');
+  const left = await found(bob, 'Left', [ann, eve]);
+  const kept = await found(bob, 'Kept', [ann, eve]);
+  for (const lab of [left, kept]) await seesGroup(ann, lab, { members: didsOf(ann, bob, eve) });
+  await bob.services.groupActions.handleKickMember(kept, eve.did, 'Eve');
+  await seesGroup(ann, kept, { members: didsOf(ann, bob) });
+  await ann.services.groupActions.leaveGroup(left);
+  await seesGroup(bob, left, { members: didsOf(bob, eve) });
+  const before = ann.store.get();
+
+  goOffline(ann);
+  await flood(eve, ann, () => left);
+  await flood(eve, ann, () => kept);
+  await flood(dan, ann, () => `did:quor:group:${randomHex(8)}`);
+  await write(bob, ann.did, 'hello');
+  await write(bob, kept, 'and here');
+  goOnline(ann);
+  await eventually(() => expect([texts(ann, bob.did), texts(ann, kept)]).toEqual([['hello'], ['and here']]));
+  const after = ann.store.get();
+  expect(after.groups.map(({ id }) => id)).toEqual([kept]);
+  expect(after.contacts.map(({ did }) => did)).toEqual(before.contacts.map(({ did }) => did));
+  // Nothing of it comes again.
+  const { frames } = people.gateway();
+  const saved = () => new Set(frames.flatMap(({ did, data }) => (did === ann.did && (data.saved as string[])) || []));
+  await ann.services.stateSaver.save();
+  await eventually(() => expect(saved().size).toBeGreaterThan(3 * MANY));
+});
+
+test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const shared = await found(cal, 'Shared', [ann, bob]);
+  const older = await found(bob, 'Older', [ann, cal]);
+  for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
+  await ann.services.conversationActions.blockContact(bob.did);
+  const trap = await found(bob, 'Hi again', [ann, cal]);
+  await write(bob, trap, 'you cannot get rid of me');
+  // Nor by somebody who does not belong to it either.
+  await flood(dan, ann, () => trap);
+  for (const lab of [shared, older]) await write(bob, lab, 'who brings the tent?');
+  for (const lab of [shared, older]) await eventually(() => expect(texts(ann, lab)).toEqual(['who brings the tent?']));
+  expect(ann.store.get().groups.map(({ id }) => id)).not.toContain(trap);
+  // A friend who writes there has something to say.
+  await eventually(() => expect(texts(cal, trap)).toEqual(['you cannot get rid of me']));
+  await write(cal, trap, 'Ann, are you here?');
+  await eventually(() => expect(texts(ann, trap)).toEqual(['Ann, are you here?']));
+  await write(bob, trap, 'you see?');
+  await write(bob, shared, 'I will');
+  await eventually(() => expect(texts(ann, shared)).toContain('I will'));
+  expect(texts(ann, trap)).toEqual(['Ann, are you here?']);
+});
+
+test('after leaving without a connection nothing more comes of the group', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(bob, 'Lab', [ann]);
+  await seesGroup(ann, lab, { members: didsOf(ann, bob) });
+  goOffline(ann);
+  for (const body of ['one', 'two']) await write(bob, lab, body);
+  await ann.services.groupActions.leaveGroup(lab);
+  await write(bob, ann.did, 'hello');
+  goOnline(ann);
+  await eventually(() => expect(texts(ann, bob.did)).toEqual(['hello']));
+  await seesGroup(bob, lab, { members: didsOf(bob) });
+  expect(texts(ann, lab)).toEqual([]);
+});
