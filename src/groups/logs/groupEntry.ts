@@ -215,7 +215,9 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
   const { log, read, done, missing, standIn, split } = entry;
   const known = new Set([...missing, ...read].map(({ id }) => id));
   // Made before what was read was kept.
-  const own = done.filter(({ id }) => !known.has(id)).map((one): ReadChange => ({ ...one, by: me, number: 0 }));
+  const own = done
+    .filter(({ id }) => !known.has(id))
+    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log.numbers), by: me, number: 0 }));
   const all = [...read, ...own];
   return {
     ...entry,

@@ -129,7 +129,7 @@ export function sortMissing(
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one };
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      const next = { ...one, id: randomHex(8), by: me, byName: undefined };
+      const next = { ...one, by: me, byName: undefined };
       return { missing: [...kept, next, ...rest], next };
     }
     if (change.kind === 'kick' || (change.kind === 'leave' && record.members.includes(by))) kept.push(one);
