@@ -68,6 +68,20 @@ test('a member hands in what somebody else has signed, and it counts once', asyn
   expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
 });
 
+test('what the log does not take is answered with the reason', async () => {
+  const gateway = await runGateway();
+  const full = await runGateway({ textQuotaBytes: 100 });
+  const [ann, eve] = (await connect(gateway.origin, 2)) as [TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([]));
+  await ann.next('GROUP_COMMIT');
+  await commit(eve, ferns, rename('Mosses'));
+  expect(await eve.next('GROUP_REFUSED')).toEqual({ event: 'GROUP_REFUSED', group_id: ferns, reason: 'no member' });
+  const again = await connectTestClient(full.origin, { identity: ann.identity });
+  await commit(again, ferns, founding([]));
+  expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');
+});
+
 test('whoever is out reads the log up to the commit that says so, also after a restart', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });

@@ -1,6 +1,6 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
-import { didShortCode, handleToDid, normalizeDid } from './did';
+import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { parseUrl } from './parseUrl';
 import type { Did, GroupId } from './records';
 
@@ -80,7 +80,9 @@ function parseInviteLink(text: string): ContactTarget | null {
         }
       : of;
   }
-  return code ? { did: handleToDid(code), name, quorId, isGroup: false, rawUrl: text } : null;
+  // A voucher has a code, too.
+  const did = handleToDid(code ?? '');
+  return PERSON_DID.test(did) ? { did, name, quorId, isGroup: false, rawUrl: text } : null;
 }
 
 const handleTarget = (text: string): ContactTarget | null => {

@@ -169,6 +169,8 @@ export type GroupRecord = {
   standing?: 'asked' | 'unconfirmed';
   /** Until the user has closed the notice about it. */
   split?: GroupSplit;
+  /** Rows of the user's own changes that nobody else has seen yet. */
+  waiting?: readonly MessageId[];
 };
 
 /** One open request, as stored and shown. */

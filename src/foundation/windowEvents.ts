@@ -11,8 +11,6 @@ export interface WindowEvents {
   'halvex:scheduled_changed': { count: number };
   /** Disappearing messages are gone for good, with their files. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** The gateway reports this account online in several places. */
-  'halvex:multi-session-conflict': { activeCount: number };
   /** A push woke the phone's shell. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };

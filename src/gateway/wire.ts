@@ -62,6 +62,8 @@ export type GroupSyncResult = {
   /** The gateway takes what its log lacks from any member, whoever signed it. */
   takes_all?: boolean;
 };
+/** A change that the log does not take, or not now. One that comes again, or that others have handed in before, has no answer. */
+export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'no member' | 'invalid' };
 export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =
@@ -87,6 +89,7 @@ export type GatewayEvent =
   | { event: 'PEER_OFFLINE'; did: Did }
   | { event: 'GROUP_COMMIT'; data: GroupCommit }
   | ({ event: 'GROUP_SYNC' } & GroupSyncResult)
+  | ({ event: 'GROUP_REFUSED' } & GroupRefusal)
   /** `sha256` (hex, of the received bytes) tells which upload a blob answer belongs to. */
   | { event: 'BLOB_STORED'; cid: string; sha256?: string }
   | { event: 'BLOB_REJECTED'; reason: string; sha256?: string }

@@ -116,6 +116,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const { gateway, identity } = services.session!;
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
+      gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
       const current = new BroadcastChannel(`halvex-groups-v1:${identity.did}`);
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);

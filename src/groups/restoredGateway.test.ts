@@ -70,6 +70,7 @@ test('what was changed comes back, though those who did it never do, and one not
   const speaker = late[0]!;
   await write(speaker, lab, 'Who has the tea?');
   for (const user of others) await eventually(() => expect(texts(user, lab)).toContain('Who has the tea?'));
+  expect(texts(cal, lab)).toEqual([]);
   expect(viewOf(speaker, lab)?.members).toEqual(didsOf(ann, bob, ...others));
   await dan.services.groupLogs.closeSplit(lab);
   expect(groupOf(dan, lab)?.split).toBeUndefined();

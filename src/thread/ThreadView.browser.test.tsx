@@ -311,7 +311,15 @@ test('what is open over a conversation closes with its message, and not when tha
   expect(store.get().openSheets).toEqual([]);
 });
 
+test('a mouse finds the menu of the message that it is over', async () => {
+  open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, 'Coffee')] });
+  await userEvent.hover(page.getByText('Coffee', { exact: true }));
+  await userEvent.click(page.getByTitle('More', { exact: true }).last());
+  await expect.element(page.getByRole('dialog').getByText('Coffee')).toBeVisible();
+});
+
 test('search goes from hit to hit and round again', async () => {
+  await page.viewport(700, 800);
   const texts = ['Tea?', 'Coffee', 'tea, please', 'TEA it is'];
   const { store } = open({ [BEA]: texts.map((text, i) => message(Date.now() - 60_000 + i, text)) });
   await userEvent.click(button('Search this chat'));

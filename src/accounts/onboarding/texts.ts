@@ -26,6 +26,10 @@ export const onboardingTexts = {
   profileSave: ['保存', 'Save'],
   profileNickDefault: ['请取一个自己的昵称，不要用系统默认的', 'Pick your own nickname — not the system default'],
   next: ['下一步', 'Next'],
+  words: [
+    '先抄下 12 位助记词（忘记密码时需要）',
+    'Write down your 12 recovery words first, in case you forget your password',
+  ],
   enter: ['进入聊天', 'Enter chat'],
   restoreCta: ['已有账号？导入私钥 / 扫码', 'Already have an account? Import Private Key / Scan QR'],
   restoreTitle: ['私钥迁移与恢复', 'Private Key Transfer & Restore'],

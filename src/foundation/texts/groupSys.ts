@@ -15,6 +15,7 @@ export const groupSys = {
   invite: ['{by} 邀请 {names} 加入了群聊', '{by} added {names}'],
   joinedViaQr: ['{name} 通过扫码加入了群聊', '{name} joined by QR code'],
   youJoinedViaQr: ['你通过扫码加入了群聊', 'You joined by QR code'],
+  waits: ['等待网关确认', 'waiting for the gateway'],
   letIn: ['{by} 通过邀请链接让 {names} 加入了群聊', '{by} let {names} in by the invite link'],
   youLetIn: ['你通过邀请链接让 {names} 加入了群聊', 'You let {names} in by the invite link'],
   rename: ['{by} 把群名改为“{name}”', '{by} renamed the group to “{name}”'],

@@ -47,13 +47,13 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, now);
   /** For which messages a key was asked for: an answer that did not help helps no second time. */
   const asked = new Set<string>();
-  /** When the last key came for a group. */
+  /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member were asked for and have not come since. */
-  const missing = new Map<string, Set<string>>();
-  const missingOf = (groupId: GroupId, senderDid: Did): Set<string> => {
+  /** Which keys of a member have not come, and whether they were asked for yet. */
+  const missing = new Map<string, Map<string, boolean>>();
+  const missingOf = (groupId: GroupId, senderDid: Did): Map<string, boolean> => {
     const name = `${groupId} ${senderDid}`;
-    const keys = missing.get(name) ?? new Set();
+    const keys = missing.get(name) ?? new Map();
     missing.set(name, keys);
     return keys;
   };
@@ -69,13 +69,14 @@ export function createLateMessages(
     if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);
     if (keys.has(chainId)) return;
-    keys.add(chainId);
+    keys.set(chainId, false);
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
       const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
-      if (isBusy && delays) setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
-      else void payloads.tell(senderDid, skRequestPayload(groupId, more));
+      if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      keys.set(chainId, true);
+      void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
     setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
   }
@@ -195,8 +196,9 @@ export function createLateMessages(
 
     groupIds: waiting.listGroupIdsWithPending,
     answered(groupId: GroupId, senderDid: Did, chainId: string): void {
-      cameAt.set(groupId, performance.now());
-      missingOf(groupId, senderDid).delete(chainId);
+      const keys = missingOf(groupId, senderDid);
+      if (!keys.get(chainId)) cameAt.set(groupId, performance.now());
+      keys.delete(chainId);
     },
     beginAnew(): void {
       asked.clear();

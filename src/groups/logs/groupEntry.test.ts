@@ -157,7 +157,7 @@ function play(seed: number, steps: number) {
       if (left) devices.set(me, left);
     } else if (chance(0.15) && commits.length > 2) {
       // The gateway is brought back from an older copy.
-      const kept = commits.length - pick([1, 2, commits.length >> 1]);
+      const kept = commits.length - pick([1, 2, commits.length >> 1, commits.length]);
       [commits, copies] = [commits.slice(0, kept), copies.slice(0, kept + 1)];
       current.clear();
     } else if (chance(0.02)) away.add(truth().record?.createdBy ?? me);
@@ -223,4 +223,34 @@ test('a member who opens the link on a new device is in as soon as the log was r
     3,
   ).entry;
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
+});
+
+test('an older log brings nobody back who went, also before changes were kept, or when thousands were made since', () => {
+  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const handing = { me: bea, takesAll: true };
+  const made: ReadCommit[] = [];
+  const add = (did: Did, change: GroupChange) => {
+    const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
+    made.push({ seq, by: { did }, at: seq, number, id: `${seq}`, top: `${seq}`, change, payload: 'f'.repeat(1_000) });
+  };
+  add(ada, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal, dan], link });
+  add(dan, { kind: 'leave' });
+  add(ada, { kind: 'kick', did: cal, name: '' });
+  const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
+    readOn(
+      readOn(entry, { commits, latest: commits.length }, handing, 1).entry,
+      { commits, latest: commits.length },
+      handing,
+      1,
+    );
+  const before = read(newEntry(LAB), made).entry;
+  for (let i = 0; i < 1_200; i++) add(ada, { kind: 'rename', name: `Lab ${i}` });
+  const long = read(before, made).entry;
+  expect(shownRecord(long, bea)?.name).toBe('Lab 1199');
+  expect(JSON.stringify(long).length).toBeLessThan(1_000_000);
+  for (const entry of [before, long, { ...before, read: [] }]) {
+    const again = read(entry, made.slice(0, 1)).entry;
+    expect(shownRecord(again, bea)).toMatchObject({ members: [ada, bea], bannedDids: [cal] });
+  }
 });

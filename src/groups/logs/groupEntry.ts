@@ -135,7 +135,9 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
   const split = isWhole ? entry.split : undefined;
-  return { ...record, members, epoch, standing, timer, inviteLink, split, lastCommitSeq: log.seq || undefined };
+  const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
+  const told = { standing, timer, inviteLink, split, waiting };
+  return { ...record, ...told, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */
@@ -213,7 +215,9 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
   const { log, read, done, missing, standIn, split } = entry;
   const known = new Set([...missing, ...read].map(({ id }) => id));
   // Made before what was read was kept.
-  const own = done.filter(({ id }) => !known.has(id)).map((one): ReadChange => ({ ...one, by: me, number: 0 }));
+  const own = done
+    .filter(({ id }) => !known.has(id))
+    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log.numbers), by: me, number: 0 }));
   const all = [...read, ...own];
   return {
     ...entry,

@@ -5,7 +5,8 @@
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
-import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
+import { translate } from '../../foundation/translate';
+import type { GroupCommit, GroupRefusal, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
@@ -13,6 +14,7 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import type { Committed, GroupDeps } from '../groupServices';
+import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
 import {
   committedRecord,
@@ -26,9 +28,12 @@ import {
 } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-/** A gateway without room drops a commit and says nothing. */
+/** So long a change waits for the log before it is offered again. */
 const REPEAT_AFTER_MS = 30_000;
 const MOST_EARLY = 100;
+
+/** All members hand in what the log lacks. One is enough. */
+const TURN_MS = 10;
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
@@ -40,6 +45,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const asked = new Map<GroupId, number>();
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
+  /** Own changes for which the gateway had no room. */
+  const toldOf = new Set<string>();
   /** Of the gateway, as it said last. */
   let takesAll = false;
   const handing = () => ({ me: entries.me(), takesAll });
@@ -200,7 +207,11 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     }, REPEAT_AFTER_MS);
     sent.set(id, { id: next.id, timer });
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, record.epoch, payload);
-    if ('by' in next && next.by !== entries.me()) return void submit(next.payload!);
+    if ('by' in next && next.by !== entries.me()) {
+      const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
+      const turn = Math.random() * record.members.length * TURN_MS;
+      return void setTimeout(() => connected() && isStillNext() && submit(next.payload!), turn);
+    }
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
     const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
@@ -242,6 +253,17 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
         ask(entry.id);
         void tellOwn(entry.id).catch(report);
       }
+    },
+
+    /** It is offered again now and then; of what the gateway has no room for, the user hears once. */
+    async takeRefusal({ group_id, reason }: GroupRefusal) {
+      const id = normalizeDid(group_id);
+      const own = entries.get(id)?.due[0];
+      if (reason !== 'no room') return ask(id);
+      if (!own || toldOf.has(own.id)) return;
+      toldOf.add(own.id);
+      await loadTexts();
+      services.toast(translate('group.gatewayFull'));
     },
 
     /** Resolves with the next answer that ends the log. */

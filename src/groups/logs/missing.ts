@@ -30,26 +30,37 @@ export const wentBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did |
   return change.kind === 'leave' ? by : undefined;
 };
 
+/** It happened before, as everybody saw. Somebody else may have removed the same person once more. */
+export const isKnown = (
+  missing: readonly ReadChange[],
+  { id, by, change }: { id?: string; by: { did: Did }; change?: GroupChange },
+): boolean => {
+  const gone = change && wentBy({ by: normalizeDid(by.did), change });
+  return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
+};
+
 /** A removal says how far its maker had read what the other one did. */
 export const withKnown = (change: GroupChange, numbers: LoggedGroup['numbers']): GroupChange =>
   change.kind === 'kick' ? { known: numbers[normalizeDid(change.did)] ?? 0, ...change } : change;
 
-/** The oldest lose their payload, and then those go that put nobody out. */
+/** When there are too many, the oldest lose their payload, and the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
-  const surplus =
-    all.length < MOST_CHANGES
-      ? -1
-      : Math.max(
-          0,
-          all.findIndex((one) => !wentBy(one)),
-        );
-  let room = MOST_HEX_DIGITS;
-  return [...all.filter((_, i) => i !== surplus), next].reduceRight<ReadChange[]>((kept, one) => {
-    const { payload, ...bare } = one;
-    room -= payload?.length ?? 0;
-    kept.unshift(payload && room < 0 ? bare : one);
-    return kept;
-  }, []);
+  const kept = [...all, next];
+  if (kept.length > MOST_CHANGES)
+    kept.splice(
+      Math.max(
+        0,
+        kept.findIndex((one) => !wentBy(one)),
+      ),
+      1,
+    );
+  let surplus = kept.reduce((sum, { payload = '' }) => sum + payload.length, -MOST_HEX_DIGITS);
+  for (let i = 0; surplus > 0; i++) {
+    const { payload = '', ...bare } = kept[i]!;
+    surplus -= payload.length;
+    kept[i] = bare;
+  }
+  return kept;
 }
 
 /** A departure that was read before the changes themselves were kept. */
@@ -118,7 +129,7 @@ export function sortMissing(
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one };
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      const next = { ...one, id: randomHex(8), by: me, byName: undefined };
+      const next = { ...one, by: me, byName: undefined };
       return { missing: [...kept, next, ...rest], next };
     }
     if (change.kind === 'kick' || (change.kind === 'leave' && record.members.includes(by))) kept.push(one);

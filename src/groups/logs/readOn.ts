@@ -2,7 +2,7 @@
 import { applyCommit, type NextCommit } from '../../protocol/groups/applyCommit';
 import type { Verdict } from '../../protocol/groups/reduceGroup';
 import { completeEntry, type GroupEntry, isSettled, type OwnChange, startAgain, withCommit } from './groupEntry';
-import { type Handing, sortMissing } from './missing';
+import { type Handing, isKnown, sortMissing } from './missing';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. */
 export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string };
@@ -40,8 +40,7 @@ export function readOn(
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
     const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));
-    const isBack = next.missing.some(({ id }) => id === commit.id);
-    const isNews = next.isWhole && next.log.record !== undefined && !isBack;
+    const isNews = next.isWhole && next.log.record !== undefined && !isKnown(next.missing, commit);
     const after = withCommit(next, { ...commit, log, verdict }, me);
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;

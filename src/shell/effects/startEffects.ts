@@ -7,6 +7,7 @@ import { watch } from '../../foundation/watch';
 import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
 import { followDisk } from './followDisk';
+import { followOpenThread } from './followOpenThread';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
@@ -22,6 +23,7 @@ const whileRunning = [
   askForNewPassword,
   listenForDeepLinks,
   followBackNavigation,
+  followOpenThread,
   followDisk,
   followPresence,
   keepAccountCopy,

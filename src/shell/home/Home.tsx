@@ -148,6 +148,7 @@ function HomeTabs() {
         active={active}
         onSelect={(id) => {
           store.set('settingsSection', null);
+          store.set('showArchived', false);
           store.set('activeTab', id);
         }}
       />
