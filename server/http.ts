@@ -92,7 +92,7 @@ type Deps = {
   /** For paths without a route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
-  sources: Pick<Sources, 'crowdOf'>;
+  sources: Pick<Sources, 'breadthOf'>;
   bearerOf(header: string | undefined): Did | undefined;
   addressOf(request: IncomingMessage): string;
   now(): number;
@@ -103,7 +103,7 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
   const unsent = { sums: createTally(), mostOf: ({ times }: Network) => MOST_UNSENT * times };
   const downloads = {
     sums: createTally(),
-    mostOf: (network: Network) => MOST_DOWNLOADS * network.times * sources.crowdOf(network),
+    mostOf: (network: Network) => MOST_DOWNLOADS * sources.breadthOf(network),
   };
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();

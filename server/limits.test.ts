@@ -41,7 +41,7 @@ test('limits hold for an address and, wider, for the networks around it, and gro
       10,
       60_000,
       () => 0,
-      () => crowd,
+      ({ times }) => times * crowd,
     );
     return Array.from({ length: 2_000 }, (_, i) => quota.take(addresses[i % addresses.length]!)).filter(Boolean).length;
   };
@@ -275,7 +275,7 @@ test('an address has so many downloads open, and others go on', async () => {
     routes: [{ method: 'GET', path: '/file', answer: stuck }],
     otherwise: async () => undefined,
     intake: createIntake(),
-    sources: { crowdOf: () => 1 },
+    sources: { breadthOf: () => 1 },
     bearerOf: () => undefined,
     addressOf: ({ headers }) => String(headers.from),
     now: () => 0,

@@ -4,14 +4,16 @@ import { BlockList, isIP } from 'node:net';
 const familyOf = (address: string) => (isIP(address) === 6 ? 'ipv6' : 'ipv4');
 
 export function createNetworks(entries: readonly string[]): (address: string) => boolean {
-  const list = new BlockList();
+  // One for each family: all of IPv4 would lie in "::ffff:0:0/96".
+  const lists = { ipv4: new BlockList(), ipv6: new BlockList() };
   for (const entry of entries) {
     const [address = '', prefix] = entry.split('/');
     if (!isIP(address)) throw new Error(`Not an address or network: ${entry}`);
-    if (prefix) list.addSubnet(address, Number(prefix), familyOf(address));
-    else list.addAddress(address, familyOf(address));
+    const family = familyOf(address);
+    if (prefix) lists[family].addSubnet(address, Number(prefix), family);
+    else lists[family].addAddress(address, family);
   }
-  return (address) => isIP(address) !== 0 && list.check(address, familyOf(address));
+  return (address) => isIP(address) !== 0 && lists[familyOf(address)].check(address, familyOf(address));
 }
 
 export function isNetwork(entry: string): boolean {

@@ -1,8 +1,6 @@
 /** Web push: who may be woken where, and the posting itself. A push carries no content and no sender. */
-import { lookup } from 'node:dns';
 import { request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
-import type { LookupFunction } from 'node:net';
 import { isIP } from 'node:net';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
 import { readFields } from '../src/foundation/readers';
@@ -10,6 +8,7 @@ import type { Did } from '../src/foundation/records';
 import type { Clock } from './clock';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './networks';
+import { createPublicLookup } from './publicLookup';
 import { createPushQueue } from './pushQueue';
 import type { Settings } from './settings';
 import { one, type Store } from './store/store';
@@ -37,17 +36,6 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-/** The gateway posts to whatever a client names: never to this machine or its neighbours, whatever the name server says. */
-const publicLookup: LookupFunction = (host, options, callback) =>
-  lookup(host, { ...options, all: true }, (error, addresses) => {
-    const list = Array.isArray(addresses) ? addresses : [];
-    const refused = list.some(({ address }) => isPrivateAddress(address));
-    const problem = error ?? (refused || !list[0] ? new Error('not a public address') : null);
-    if (problem) callback(problem, '', 4);
-    else if (options.all) callback(null, list);
-    else callback(null, list[0]!.address, list[0]!.family);
-  });
-
 export async function createPush({ store, settings, publicOrigin, allowLoopback, clock, report }: Deps) {
   const { query } = store;
   // A new key would make every client subscribe anew.
@@ -60,6 +48,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     query('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?', endpoint, did);
   const of = (did: Did) => query<Subscription>('SELECT * FROM subscriptions WHERE did = ?', did);
 
+  const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: () => performance.now(), report });
   let looked = Promise.resolve();
 

@@ -63,16 +63,16 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   };
 }
 
-/** Counts for addresses and the networks around them. `crowdOf` says how many people share the limit of one. */
+/** Counts for addresses and the networks around them. `breadthOf` says how many times `most` each of them may have. */
 export function createAddressQuota(
   most: number,
   windowMs: number,
   now: () => number,
-  crowdOf: (network: Network) => number = () => 1,
+  breadthOf: (network: Network) => number = ({ times }) => times,
 ) {
   const quota = createQuota(most, windowMs, now);
   const isSpent = (address: string) =>
-    networksOf(address).some((network) => quota.isSpent(network.name, network.times * crowdOf(network)));
+    networksOf(address).some((network) => quota.isSpent(network.name, breadthOf(network)));
   const add = (address: string) => {
     for (const { name } of networksOf(address)) quota.add(name);
   };

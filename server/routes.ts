@@ -39,7 +39,7 @@ type Deps = {
   bundles: Bundles;
   directory: Directory;
   push: Push;
-  sources: Pick<Sources, 'crowdOf'>;
+  sources: Pick<Sources, 'breadthOf'>;
   vaultCopies: VaultCopies;
   now(): number;
   /** The notice that the host has put up, if any. */
@@ -94,7 +94,7 @@ export function createRoutes(deps: Deps): Route[] {
   /** Each lookup has its own count per address, so that one busy screen does not block another. */
   const limited = (route: Route): Route => ({
     ...route,
-    quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.crowdOf),
+    quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),
   });
   /** For requests that name a DID: the token has to prove that very one. */
   const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>

@@ -72,7 +72,7 @@ type Deps = {
   tokens: Tokens;
   gatewayDid: Did;
   siblings: Pick<Siblings, 'own'>;
-  sources: Pick<Sources, 'crowdOf'>;
+  sources: Pick<Sources, 'breadthOf'>;
   now(): number;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
@@ -404,7 +404,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   return {
     /** Takes over a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
-      const mostOf = (network: Network) => settings.strangersPerAddress * network.times * sources.crowdOf(network);
+      const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf) !== undefined;
       if (full || switches.refuseConnections) {
         stream.on('error', () => {});

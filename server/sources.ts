@@ -71,10 +71,10 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
       addresses.set(did, address);
       if (addresses.size > MOST_KNOWN) forgetOne();
     },
-    /** By how much a limit has to grow for those who share it. */
-    crowdOf({ name }: Network): number {
+    /** By how much the limit of one person at one address has to grow for a network and those who share it. */
+    breadthOf({ name, times }: Network): number {
       if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();
-      return Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));
+      return times * Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));
     },
     /** `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {

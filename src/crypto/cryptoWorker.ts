@@ -70,7 +70,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const createEngine = () => createCryptoEngine({ random: randomBytes, now });
   const store = createStateStore({ kv, subtle: deps.subtle, now });
   const cache = createPrefetchedBundleCache({ kv, clock });
-  const lookup = createPrekeyLookup({ httpBase: () => httpBase, fetch: deps.fetch, cache });
+  const lookup = createPrekeyLookup({ httpBase: () => httpBase, fetch: deps.fetch, cache, clock });
 
   const leadership = createLeadership({
     locks: deps.locks,

@@ -30,6 +30,7 @@ function scripted(...answers: Answer[]) {
     return createPrekeyLookup({
       httpBase: () => 'https://gw',
       cache,
+      clock,
       async fetch(url, options) {
         requests.push({ url, dids: options?.body && JSON.parse(String(options.body)).dids });
         const answer = answers.shift();

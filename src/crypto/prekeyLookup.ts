@@ -1,7 +1,7 @@
 /**
  * Fetches the key bundles of peers. The gateway is asked for four people at once, three of whom nobody is. That hides the fourth
- * from a glance at its log and no more: the gateway itself sees whose bundle it finds. When it cannot answer that, the one person
- * is asked for alone.
+ * from a glance at its log and no more: the gateway itself sees whose bundle it finds. Whoever is wanted in the same moment, as
+ * when a group is founded, is asked for together. When the gateway cannot answer that, each person is asked for alone.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
@@ -10,17 +10,23 @@ import type { BodyOf, UncheckedAnswer } from '../foundation/gatewayRequests';
 import { parseFields } from '../foundation/readers';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import { CryptoError } from './CryptoError';
+import { type Clock, wait } from './clock';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
 const REQUEST_LIMIT_MS = 8_000;
+const GATHER_MS = 5;
+/** Gateways look for 16 at once. */
+const MOST_WANTED = 13;
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
-type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache };
+type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache; clock: Clock };
 
 export type PrekeyLookup = ReturnType<typeof createPrekeyLookup>;
 
-export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
+export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   const underWay = new Map<Did, Promise<string>>();
+  /** The request that is about to leave. */
+  let next: { dids: Did[]; results: ReturnType<typeof askAmongDecoys> } | undefined;
 
   /** A bundle is used only when its identity key yields the DID it was asked for. */
   function accept(did: Did, bundle: object | null | undefined): string {
@@ -43,9 +49,9 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
   }
 
   /** Null when the gateway gave no usable answer. */
-  async function askAmongDecoys(did: Did): Promise<string | null> {
+  async function askAmongDecoys(wanted: readonly Did[]): Promise<Partial<LookupResult>[] | null> {
     const decoys = Array.from({ length: 3 }, () => QUOR_DID_PREFIX + toHex(randomBytes(16)));
-    const dids = shuffleDids([did, ...decoys]);
+    const dids = shuffleDids([...wanted, ...decoys]);
     const answer = await fetch(
       `${httpBase()}/prekeys/lookup`,
       {
@@ -59,8 +65,26 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
     const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
       ? await answer.json().catch(() => null)
       : null;
-    if (!body) return null;
-    const results: Partial<LookupResult>[] = Array.isArray(body.results) ? body.results : [];
+    return body && (Array.isArray(body.results) ? body.results : []);
+  }
+
+  /** Also for whoever else is asked for within a moment. */
+  function askSoon(did: Did): ReturnType<typeof askAmongDecoys> {
+    if (!next || next.dids.length === MOST_WANTED) {
+      const dids: Did[] = [];
+      const results = wait(clock, GATHER_MS).then(() => {
+        if (next?.dids === dids) next = undefined;
+        return askAmongDecoys(dids);
+      });
+      next = { dids, results };
+    }
+    next.dids.push(did);
+    return next.results;
+  }
+
+  async function find(did: Did): Promise<string> {
+    const results = await askSoon(did);
+    if (!results) return fetchPeerBundle(did);
     const found = results.find(
       (entry) =>
         entry?.found === true &&
@@ -82,9 +106,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache }: Deps) {
       if (cached) return cached;
       let lookup = underWay.get(did);
       if (!lookup) {
-        lookup = askAmongDecoys(did)
-          .then((json) => json ?? fetchPeerBundle(did))
-          .finally(() => underWay.delete(did));
+        lookup = find(did).finally(() => underWay.delete(did));
         underWay.set(did, lookup);
       }
       return lookup;

@@ -61,18 +61,19 @@ test('a friend’s text waits for none that name groups which the user left, was
   await eventually(() => expect(saved().size).toBeGreaterThan(3 * MANY));
 });
 
-test('whoever is blocked reaches the user only in groups to which others have brought both', async () => {
+test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await found(cal, 'Shared', [ann, bob]);
-  await seesGroup(ann, shared, { members: didsOf(ann, bob, cal) });
+  const older = await found(bob, 'Older', [ann, cal]);
+  for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
   const trap = await found(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
   // Nor by somebody who does not belong to it either.
   await flood(dan, ann, () => trap);
-  await write(bob, shared, 'who brings the tent?');
-  await eventually(() => expect(texts(ann, shared)).toEqual(['who brings the tent?']));
-  expect(ann.store.get().groups.map(({ id }) => id)).toEqual([shared]);
+  for (const lab of [shared, older]) await write(bob, lab, 'who brings the tent?');
+  for (const lab of [shared, older]) await eventually(() => expect(texts(ann, lab)).toEqual(['who brings the tent?']));
+  expect(ann.store.get().groups.map(({ id }) => id)).not.toContain(trap);
   // A friend who writes there has something to say.
   await eventually(() => expect(texts(cal, trap)).toEqual(['you cannot get rid of me']));
   await write(cal, trap, 'Ann, are you here?');

@@ -2,21 +2,23 @@ import type { Kv, KvRecordKey, KvSelection } from '../kv';
 
 /** The key-value store for tests in Node: values are copied in and out and changes are all or nothing, as in a database. */
 export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<Record<K, unknown>> = {}): Kv<K> {
-  let records = new Map(Object.entries(initial)) as Map<K, unknown>;
+  const records = new Map(Object.entries(initial)) as Map<K, unknown>;
 
   const select = (selection: KvSelection<K>) => {
-    const chosen = [...records].filter(([key]) =>
-      'prefix' in selection ? key.startsWith(selection.prefix) : selection.includes(key),
-    );
+    const keys =
+      'prefix' in selection
+        ? [...records.keys()].filter((key) => key.startsWith(selection.prefix))
+        : [...new Set(selection)].filter((key) => records.has(key));
+    const chosen = keys.map((key): [K, unknown] => [key, records.get(key)]);
     return new Map(structuredClone(chosen.sort(([a], [b]) => (a < b ? -1 : 1))));
   };
   const updateMany: Kv<K>['updateMany'] = async (selection, change) => {
-    const next = new Map(records);
-    for (const [key, value] of change(select(selection))) {
-      if (value === null) next.delete(key);
-      else if (value !== undefined) next.set(key, structuredClone(value));
+    // Nothing is written when one of them cannot be.
+    const changes = [...change(select(selection))].map(([key, value]): [K, unknown] => [key, structuredClone(value)]);
+    for (const [key, value] of changes) {
+      if (value === null) records.delete(key);
+      else if (value !== undefined) records.set(key, value);
     }
-    records = next;
   };
   return {
     updateMany,

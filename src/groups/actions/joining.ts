@@ -9,6 +9,9 @@ import { findContact, findGroup, upsertGroupContact } from '../../messaging/cont
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 import type { ActionDeps } from '../groupServices';
 
+/** Each changes the group for all, so the next one is asked while nobody has let the user in. */
+const ASK_NEXT_AFTER_MS = 3_000;
+
 export function createJoining({ store, services }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
 
@@ -43,11 +46,10 @@ export function createJoining({ store, services }: ActionDeps) {
       const asked = findGroup(store.get().groups, groupId);
       if (asked) store.set('contacts', (all) => upsertGroupContact(all, asked));
       // Whoever lets people in, on a new device, finds the group by its log.
-      await services.groupKeys.tell(
-        withoutDid([owner, ...others], me.did),
-        joinPayload(groupId, me.did, me.nickname, token),
-        { notify: false },
-      );
+      const doorkeepers = withoutDid([owner, ...others], me.did);
+      const request = joinPayload(groupId, me.did, me.nickname, token);
+      for (const [i, did] of doorkeepers.entries())
+        await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * ASK_NEXT_AFTER_MS });
       services.threads.openThread(groupId);
       services.toast(`${translate('scanner.actionJoinGroup')}: ${groupDisplayName(name)}`);
       return true;

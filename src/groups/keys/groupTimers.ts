@@ -4,7 +4,7 @@
  */
 import type { Did, GroupId, GroupTimer } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
-import { findContact } from '../../messaging/contactList';
+import { findContact, findGroup } from '../../messaging/contactList';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
 
@@ -21,6 +21,8 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
     ): Promise<void> {
       const { groupLogs } = services;
       await groupLogs.whenRead(groupId);
+      const known = findGroup(store.get().groups, groupId)?.timer;
+      if (known && known.setAt >= setAt) return;
       const group = groupLogs.logged(groupId);
       if (!group || !isGroupMember(group, by)) return;
       const mayChoose = canEditGroupInfo(groupRoleOf(by, group.createdBy, group.admins));
@@ -32,9 +34,9 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
     start: (): (() => void) =>
       watch(
         store,
-        ({ contacts }) => contacts,
+        ({ contacts, isCryptoLeader }) => (isCryptoLeader ? contacts : null),
         (contacts) => {
-          if (!store.get().isCryptoLeader) return;
+          if (!contacts) return;
           for (const { id, timer } of store.get().groups) {
             const { expireAfterSec: seconds = 0, expireSetAt: setAt = 0 } = findContact(contacts, id) ?? {};
             if (setAt > (timer?.setAt ?? 0)) void services.groupLogs.learn(id, { timer: { seconds, setAt } });

@@ -29,6 +29,15 @@ import {
 } from './ownChains';
 import { asService } from './payloadOutbox';
 
+/**
+ * Members often hand each other keys at the same time, as when all of them write. Each begins with those behind them in one circle, so
+ * that of two people only one has to begin a session: the other finds it there.
+ */
+function inCircle(dids: readonly Did[], me: Did): Did[] {
+  const sorted = dids.toSorted();
+  return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
+}
+
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
@@ -86,7 +95,10 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
     );
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer: group?.timer };
     for (const chain of all) {
-      const waiting = waitingFor(chain).filter((did) => !logged || logged.has(did));
+      const waiting = inCircle(
+        waitingFor(chain).filter((did) => !logged || logged.has(did)),
+        normalizeDid(store.get().myIdentity?.did ?? ''),
+      );
       if (!waiting.length) continue;
       const reached = await postman.deliverToEach(
         waiting,

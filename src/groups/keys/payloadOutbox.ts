@@ -17,8 +17,12 @@ type PayloadJob = QueueJob & {
   notify: boolean;
   /** Only for its members. */
   groupId?: GroupId;
+  /** Only while the user waits to be let in there. */
+  asksFor?: GroupId;
+  /** After it was given. */
+  delayMs?: number;
 };
-export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId'>>;
+export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'asksFor' | 'delayMs'>>;
 
 /** Others cannot be read without it. It wakes people for `groupId` alone. */
 export const asService =
@@ -36,14 +40,17 @@ export function createPayloadOutbox({ store, nextMessageId, ...queueDeps }: Grou
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Whom it is still for. */
-  function readersOf({ to, groupId }: PayloadJob): Did[] {
+  function readersOf({ to, groupId, asksFor }: PayloadJob): Did[] {
+    if (asksFor && findGroup(store.get().groups, asksFor)?.standing !== 'asked') return [];
     const members = groupId && findGroup(store.get().groups, groupId)?.members;
     return members ? to.filter((did) => members.includes(did)) : to;
   }
 
+  const waitOf = ({ createdAt, delayMs = 0 }: PayloadJob) => Math.max(0, delayMs - Math.abs(now() - createdAt));
+
   async function send(job: PayloadJob): Promise<void> {
     const { id, text, notify, groupId } = job;
-    if (underWay.has(id)) return;
+    if (underWay.has(id) || waitOf(job)) return;
     underWay.add(id);
     try {
       const handOver = asService(notify ? groupId : undefined);
@@ -67,9 +74,10 @@ export function createPayloadOutbox({ store, nextMessageId, ...queueDeps }: Grou
   }
 
   async function tryLater() {
-    const left = (await queue.getAll()).filter(({ id }) => !underWay.has(id)).flatMap((job) => job.to);
+    const left = (await queue.getAll()).filter(({ id }) => !underWay.has(id));
     clearTimeout(timer);
-    if (left.length && postman.isReady()) timer = setTimeout(() => void flush(), postman.pauseFor(left));
+    const pauses = left.map((job) => Math.max(waitOf(job), postman.pauseFor(job.to)));
+    if (left.length && postman.isReady()) timer = setTimeout(() => void flush(), Math.min(...pauses));
   }
 
   return {
@@ -79,12 +87,12 @@ export function createPayloadOutbox({ store, nextMessageId, ...queueDeps }: Grou
     async tell(
       to: Did | readonly Did[],
       text: string,
-      { notify = false, groupId }: PayloadOptions = {},
+      { notify = false, ...more }: PayloadOptions = {},
     ): Promise<void> {
       const dids = [to].flat().map(normalizeDid);
       const [conversationId] = dids;
       if (!conversationId) return;
-      const job = await queue.enqueue({ id: nextMessageId(), conversationId, to: dids, text, notify, groupId });
+      const job = await queue.enqueue({ id: nextMessageId(), conversationId, to: dids, text, notify, ...more });
       void send(job).then(tryLater);
     },
 

@@ -1,0 +1,31 @@
+/** Finds the addresses of hosts that strangers named, such as those of push services. */
+import { Resolver } from 'node:dns/promises';
+import type { LookupFunction } from 'node:net';
+import { isPrivateAddress } from './networks';
+
+/**
+ * Never this machine or its neighbours, whatever the name server says. The system's own lookup would do four at a time for the whole
+ * process, files and databases included, and a name server can take half a minute to say nothing.
+ */
+export function createPublicLookup(servers?: readonly string[]): LookupFunction {
+  const resolver = new Resolver({ timeout: 2_000, tries: 2 });
+  if (servers) resolver.setServers(servers);
+
+  async function find(host: string) {
+    const [v4, v6] = await Promise.allSettled([resolver.resolve4(host), resolver.resolve6(host)]);
+    if (v4.status === 'rejected' && v6.status === 'rejected') throw v4.reason;
+    const found = [
+      ...(v4.status === 'fulfilled' ? v4.value : []).map((address) => ({ address, family: 4 })),
+      ...(v6.status === 'fulfilled' ? v6.value : []).map((address) => ({ address, family: 6 })),
+    ];
+    if (!found.length || found.some(({ address }) => isPrivateAddress(address)))
+      throw new Error('not a public address');
+    return found;
+  }
+
+  return (host, options, callback) =>
+    void find(host).then(
+      (found) => (options.all ? callback(null, found) : callback(null, found[0]!.address, found[0]!.family)),
+      (error) => callback(error, '', 4),
+    );
+}
